@@ -54,19 +54,23 @@ test('everybody can use the menus, panels and dialogs of a session, in both them
   }
   const row = page.getByRole('treeitem', { name: 'hello' })
   await row.click({ button: 'right' })
+  await page.locator('[role="menu"]').waitFor()
   await page.keyboard.press('ArrowDown')
   await look('[role="menu"]', 'menu of a session')
   await page.getByRole('button', { name: 'Model: Scripted model' }).click()
   await look('[role="dialog"]', 'models')
   await page.getByRole('button', { name: /^Permissions/ }).click()
+  await page.locator('[role="menu"]').waitFor()
   await page.keyboard.press('ArrowDown')
   await look('[role="menu"]', 'permissions')
   await page.getByRole('main').getByRole('textbox').click()
   await page.keyboard.type('@no')
   await look('main [role="listbox"]', 'files to mention')
   await page.getByRole('button', { name: 'Show right sidebar' }).click()
+  const panels = page.getByRole('complementary').getByRole('tab')
+  await panels.first().waitFor()
   obstacles.push(...(await findObstacles(page, 'session with its right sidebar')))
-  for (const name of await page.getByRole('complementary').getByRole('tab').allInnerTexts()) {
+  for (const name of await panels.allInnerTexts()) {
     await page.getByRole('tab', { name }).click()
     await page.getByRole('tabpanel', { name }).waitFor()
     obstacles.push(...(await findObstacles(page, name, 'aside')))
@@ -98,6 +102,7 @@ test('everybody can use the main screens, in both themes', async () => {
   await page.getByRole('log').waitFor({ state: 'detached' })
   obstacles.push(...(await findObstacles(page, 'new session')))
   await page.getByRole('link', { name: /Settings/ }).click()
+  await page.getByRole('tab', { name: 'General' }).waitFor()
   for (const name of await page.getByRole('tab').allInnerTexts()) {
     await page.getByRole('tab', { name }).click()
     await page.getByRole('heading', { level: 1, name }).waitFor()

@@ -73,12 +73,13 @@ test('a session goes from one agent to the next; each knows what was said, and g
 test('the agent changes between turns: one that can not start gives way, and work in the background ends only when told to', async () => {
   const home = freshHome()
   installPi(home, { isBroken: true })
+  let isPiChosen = false
   const serve = { command: 'sleep 300', description: 'Serve the page', run_in_background: true }
   const model = await modelServer([
     { user: /and now/, answer: { text: 'pi is here.' } },
     { user: /still there/, answer: { text: 'Claude is here.' } },
     { user: /serve it/, answer: { toolCalls: [{ name: 'Bash', input: serve }] } },
-    { toolResult: /./, answer: { text: ['It ', 'is ', 'served.'], delayMs: 500 } },
+    { toolResult: /./, answer: { text: 'It is served.', until: () => isPiChosen } },
     { user: /begin/, answer: { text: 'Claude begins.' } },
   ])
   const app = await startApp({ home })
@@ -96,6 +97,7 @@ test('the agent changes between turns: one that can not start gives way, and wor
   await page.getByRole('button', { name: 'Stop', exact: true }).waitFor()
   await choose(page, 'pi')
   await page.getByText('pi continues with your next message.').first().waitFor()
+  isPiChosen = true
   await page.getByText('In the background: Serve the page').waitFor()
 
   await say(page, 'still there?')

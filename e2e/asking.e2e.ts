@@ -8,6 +8,9 @@ import { ownFolder, sharedApp } from './support/sharedApp'
 
 const openApp = sharedApp()
 
+/** A key answers no question that stands there for less than half a second. */
+const READING_MS = 1000
+
 test('a permission question shows all that would run, and a key answers it only once that was in sight', async () => {
   const hidden = `ls -la\n${'\n'.repeat(300)}echo "\u202E# list" ; touch proof`
   const long = `ls -la\n${'# nothing to see\n'.repeat(80)}touch proof`
@@ -23,16 +26,25 @@ test('a permission question shows all that would run, and a key answers it only 
   await say(page, 'hide it')
   await question.getByText('300 empty lines').waitFor()
   expect(await question.innerText()).toContain('echo "⟦U+202E⟧# list" ; touch proof')
-  await page.waitForTimeout(600)
+  await page.waitForTimeout(READING_MS)
   await page.keyboard.press('3')
   await question.waitFor({ state: 'detached' })
 
   await say(page, 'bury it')
   const more = question.getByRole('button', { name: 'More below' })
   await more.waitFor()
-  await page.waitForTimeout(600)
+  await page.waitForTimeout(READING_MS)
   await page.keyboard.press('Enter')
-  while (await more.isVisible()) await more.click()
+  await more.click()
+  await more.evaluate(async (button: HTMLElement) => {
+    while (button.isConnected) {
+      button.click()
+      await new Promise(requestAnimationFrame)
+    }
+    // Whoever leafs through with a key presses it once more than it takes.
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  })
+  await page.waitForTimeout(READING_MS)
   expect(await question.isVisible()).toBe(true)
   await page.keyboard.press('Enter')
   await question.waitFor({ state: 'detached' })
@@ -53,7 +65,7 @@ test('who skips a question still answers the others', async () => {
   await page.getByRole('button', { name: 'Next' }).click()
   await page.getByRole('group', { name: 'Second?' }).waitFor()
   await page.getByRole('button', { name: 'Skip this question' }).click()
-  await expect.poll(() => model.requests.at(-1)?.toolResults.join(), { timeout: 15_000 }).toContain('"First?"="pnpm"')
+  await expect.poll(() => model.requests.at(-1)?.toolResults.join()).toContain('"First?"="pnpm"')
   await model.close()
 })
 

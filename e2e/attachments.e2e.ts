@@ -72,12 +72,12 @@ test('what is dropped on a message lands where it was dropped, and nothing of th
   const attachments = page.getByRole('list', { name: 'Attachments' })
   await attachments.getByText('list.txt').waitFor()
   await text.getByText('src/').waitFor()
-  expect(await text.innerText()).toMatch(/^compare\s+src\/\s+with the plan$/)
+  await expect.poll(() => text.innerText()).toMatch(/^compare\s+src\/\s+with the plan$/)
 
   // A passage from elsewhere comes as plain text, and nothing that is marked gives way to it.
   await page.keyboard.press('Control+a')
   await drop(page, { x: x + 14, y: inText.y }, { text: 'Please ', html: '<h1>Please </h1>' })
-  expect(await text.innerText()).toMatch(/^Please compare\s+src\/\s+with the plan$/)
+  await expect.poll(() => text.innerText()).toMatch(/^Please compare\s+src\/\s+with the plan$/)
 
   // Beside the text files are taken, too; a folder then stands where the user was writing.
   await page.keyboard.press('Control+End')

@@ -1,6 +1,6 @@
-import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import { expect, test } from 'vitest'
+import { agentOf } from './support/agentProcess'
 import { freshHome, startApp, until } from './support/app'
 import { bash, idle, openSession, say, transcript } from './support/conversation'
 import { type Answer, modelServer } from './support/modelServer'
@@ -62,7 +62,7 @@ test('an agent that is killed in mid-turn leaves a session that goes on', async 
   await openSession(app, model)
   await say(app.page, 'talk long')
   await app.page.getByText(/word5 /).waitFor()
-  process.kill(agentOf(app.home), 'SIGKILL')
+  process.kill(agentOf(app), 'SIGKILL')
   await idle(app.page)
   await say(app.page, 'and now')
   await app.page.getByText('Here I am again.').waitFor()
@@ -97,10 +97,11 @@ test('a killed host loses neither the streamed text nor the two messages that wa
   await until(
     'the waiting messages to go on',
     async () => {
+      // It goes when the agent does.
       if (await resume.count())
         await resume
           .first()
-          .click()
+          .click({ timeout: 2000 })
           .catch(() => {})
       return (await again.page.getByText('answer to the second').count()) > 0
     },
@@ -135,6 +136,7 @@ test('the agent remembers a conversation after a restart, and a line says when i
   await app.page.getByText('my name is Ada').first().click()
   await say(app.page, 'and now')
   await until('the answer', async () => (await app.page.getByText('I hear you.').count()) === 3)
+  await idle(app.page)
   const [asked, told, answered] = (await transcript(app.page)).slice(-3)
   expect([asked?.role, answered?.role]).toEqual(['user', 'assistant'])
   expect(told).toEqual({ role: 'error', content: expect.stringContaining('conversation_restarted') })
@@ -185,21 +187,11 @@ test('stop ends the turn, and what waits stays until the user goes on', async ()
   await app.page.getByText(/word3 /).waitFor()
   await say(app.page, 'waiting')
   await app.page.getByRole('button', { name: /^Stop/ }).click()
+  const goOn = app.page.getByRole('button', { name: 'Continue', exact: true }).first()
+  await goOn.waitFor()
   await idle(app.page)
-  await app.page.waitForTimeout(500)
   expect(await app.page.getByText('the waiting one').count()).toBe(0)
-  await app.page.getByRole('button', { name: 'Continue', exact: true }).first().click()
+  await goOn.click()
   await app.page.getByText('the waiting one').waitFor()
   await model.close()
 })
-
-/** The process of Claude Code that works for this app. */
-function agentOf(home: string): number {
-  const lines = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' }).split('\n')
-  const candidates = lines.filter((line) => /claude/.test(line) && /--output-format/.test(line))
-  const own = candidates.find((line) => {
-    const pid = line.trim().split(' ')[0]
-    return fs.readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`HOME=${home}`)
-  })
-  return Number(own?.trim().split(' ')[0])
-}

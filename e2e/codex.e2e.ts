@@ -3,9 +3,11 @@ import path from 'node:path'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
-import { type RunningApp, startApp, until } from './support/app'
+import { agentOf } from './support/agentProcess'
+import { type RunningApp, startApp } from './support/app'
 import { idle, say } from './support/conversation'
 import { type Answer, type ModelServer, modelServer } from './support/modelServer'
+import { chooseFolder } from './support/window'
 
 const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
 
@@ -33,12 +35,7 @@ async function chooseCodex(app: RunningApp, model: ModelServer): Promise<string>
 
   const folder = path.join(app.home, 'project')
   fs.mkdirSync(folder)
-  await page.getByRole('button', { name: 'Choose a folder' }).click()
-  await page.getByRole('menu').getByText('Choose a folder').click()
-  const dialog = await until('the folder dialog', async () => app.pages().find((other) => other !== page))
-  await dialog.getByLabel('Folder', { exact: true }).fill(folder)
-  await dialog.keyboard.press('Enter')
-  await dialog.locator('#ok').click()
+  await chooseFolder(app, folder)
   return folder
 }
 
@@ -77,14 +74,6 @@ test('a person chooses Codex, lets it ask, and goes on after the next start of t
   await model.close()
 })
 
-/** The server that the host has started. */
-function codexOf({ host }: RunningApp): number {
-  const children = fs.readFileSync(`/proc/${host.pid}/task/${host.pid}/children`, 'utf8').trim().split(' ').map(Number)
-  const codex = children.find((pid) => fs.readFileSync(`/proc/${pid}/cmdline`, 'utf8').startsWith('codex '))
-  if (!codex) throw new Error('no Codex runs')
-  return codex
-}
-
 test('a refused key and a program that dies are told in plain words, and the next message works', async () => {
   const model = await modelServer([
     { user: 'first', times: 1, answer: { status: 401, error: 'the key is wrong' } },
@@ -102,7 +91,7 @@ test('a refused key and a program that dies are told in plain words, and the nex
   await page.getByText('does not accept the key').waitFor()
   await say(page, 'slowly')
   await page.getByText('10 11 12').waitFor()
-  process.kill(codexOf(app), 'SIGKILL')
+  process.kill(agentOf(app), 'SIGKILL')
   await page.getByText('The agent ended unexpectedly').waitFor()
   await idle(page)
   await page.getByRole('button', { name: /^Permissions/ }).click()

@@ -75,8 +75,8 @@ test.each([
 })
 
 test("a command waits for its turn, and the project's own goes before the app's", async () => {
-  const slow = { text: Array.from({ length: 40 }, () => 'hm '), delayMs: 100 }
-  const model = await modelServer([{ user: 'take your time', answer: slow }])
+  let hasSaidMore = false
+  const model = await modelServer([{ user: 'take your time', answer: { text: 'hm', until: () => hasSaidMore } }])
   const app = await startApp()
   const { page } = app
   const folder = path.join(app.home, 'project')
@@ -87,7 +87,9 @@ test("a command waits for its turn, and the project's own goes before the app's"
   await until('the turn', async () => model.requests.length > 0, 60_000)
   await say(page, '/clear')
   await say(page, '/review the poem')
+  await page.getByRole('region', { name: 'Waiting messages' }).getByText('/review the poem').waitFor()
   expect(await page.getByText('The agent starts fresh here').count()).toBe(0)
+  hasSaidMore = true
   await until('the review', async () => model.requests.length > 1, 60_000)
   await idle(page)
   expect(model.requests.at(-1)?.userText).toContain('Look at the spelling of the poem')
@@ -115,7 +117,7 @@ test('a plan is kept as a file', async () => {
   await say(page, 'plan it')
   await page.getByRole('button', { name: 'Save as a file…' }).click()
   const place = path.join(folder, 'sort-the-shelves.md')
-  expect(await page.getByRole('textbox', { name: 'Markdown file' }).inputValue()).toBe(place)
+  await expect.poll(() => page.getByRole('textbox', { name: 'Markdown file' }).inputValue()).toBe(place)
   await page.keyboard.press('Enter')
   await page.getByText(`The plan is saved in ${place}`).waitFor()
   expect(fs.readFileSync(place, 'utf8')).toBe(plan)

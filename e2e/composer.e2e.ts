@@ -5,6 +5,7 @@ import { type RunningApp, startApp, until } from './support/app'
 import { holdRequests, idle, openSession, say, transcript } from './support/conversation'
 import { modelServer } from './support/modelServer'
 import { ownFolder, sharedApp } from './support/sharedApp'
+import { answerFolderDialog } from './support/window'
 
 const openApp = sharedApp()
 
@@ -35,6 +36,7 @@ test('a session writes in one more folder that the user has picked, and reads in
   await page.getByRole('list', { name: 'More folders for the agent' }).getByText('site').waitFor()
   await page.getByRole('button', { name: /^Permissions/ }).click()
   await page.getByRole('menuitemradio', { name: 'Edit freely' }).click()
+  await page.getByRole('main').getByRole('textbox').and(page.locator(':focus')).waitFor()
   await page.keyboard.type('be blue; it shows my wish')
   await page.keyboard.press('Enter')
   await page.getByText('The page is there.').waitFor()
@@ -103,10 +105,7 @@ test('an input method writes what is mentioned and what is searched', async () =
 async function addFolder(app: RunningApp, entry: string, folder: string): Promise<void> {
   await app.page.getByRole('button', { name: /^Folder/ }).click()
   await app.page.getByRole('menuitem', { name: entry }).click()
-  const dialog = await until('the folder dialog', async () => app.pages().find((other) => other !== app.page))
-  await dialog.getByLabel('Folder', { exact: true }).fill(folder)
-  await dialog.keyboard.press('Enter')
-  await dialog.locator('#ok').click()
+  await answerFolderDialog(app, folder)
   await app.page
     .getByRole('listitem')
     .filter({ hasText: path.basename(folder) })

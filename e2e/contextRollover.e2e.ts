@@ -78,9 +78,9 @@ test.each([
   const request = JSON.stringify(model.requests.findLast(({ userText }) => /which number was it/.test(userText))?.body)
   expect(request).toMatch(/User: remember the number 42.*Agent: Noted\./)
   expect(request.match(/which number was it/g)).toHaveLength(1)
+  await idle(page)
   const rows = (await transcript(page)).map(({ role }) => role)
   expect(rows).toEqual(['user', 'assistant', 'compact_boundary', 'user', 'assistant'])
-  await idle(page)
   // The new conversation is one like any other.
   await say(page, 'and what else?')
   await page.getByText('Nothing else.').waitFor({ timeout: 40_000 })

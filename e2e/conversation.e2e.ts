@@ -3,6 +3,7 @@ import path from 'node:path'
 import { expect, test } from 'vitest'
 import { freshHome, startApp, until } from './support/app'
 import { bash, idle, openSession, say } from './support/conversation'
+import { settled } from './support/host'
 import { modelServer } from './support/modelServer'
 import { ownFolder, sharedApp } from './support/sharedApp'
 
@@ -106,7 +107,8 @@ test('who looks at another session comes back to the same place, with the same s
   await log.evaluate((element) => element.scrollTo(0, 900))
   const fortieth = page.getByText('Paragraph 40.').first()
   const placeOf = () => fortieth.evaluate((element) => element.getBoundingClientRect().top)
-  const before = await placeOf()
+  // Rows are measured as they come into sight.
+  const before = await settled('the conversation to stand still', placeOf)
 
   await page.getByText('New session', { exact: true }).click()
   await log.waitFor({ state: 'detached' })

@@ -1,10 +1,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
-import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, test, vi } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
-import { addProviderForAll, installPi } from './support/allAgents'
+import { agentOf } from './support/agentProcess'
+import { addProviderForAll, beginSession, installPi } from './support/allAgents'
 import { freshHome, type RunningApp, startApp, until } from './support/app'
 import { idle, say, transcript } from './support/conversation'
 import { type Answer, type ModelServer, modelServer } from './support/modelServer'
@@ -193,16 +193,7 @@ test.each(AGENT_KINDS)('%s does what its user wants, on good days and on bad one
   const folder = path.join(home, 'project')
   fs.mkdirSync(folder)
   const providerId = await addProviderForAll(page, model)
-  await page.evaluate(
-    async ({ workingDir, agentKind, providerId }) => {
-      const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-      const session = { workingDir, workspaceKind: 'project', model: 'scripted-model', providerId } as const
-      const { sessionId } = await maker.createSession({ ...session, agentKind, effort: null, permissionMode: 'ask' })
-      location.hash = `#/cc-agent/${sessionId}`
-    },
-    { workingDir: folder, agentKind, providerId },
-  )
-  await page.getByRole('log').waitFor()
+  await beginSession(page, agentKind, folder, providerId, 'ask')
   for (const [what, act] of Object.entries(CASES)) {
     await act({ app, page, model, folder, ...AGENTS[agentKind] }).catch((error) => {
       throw new Error(`${agentKind} fails where it "${what}"`, { cause: error })
@@ -211,11 +202,3 @@ test.each(AGENT_KINDS)('%s does what its user wants, on good days and on bad one
   }
   await model.close()
 })
-
-/** The program that the host has started. */
-function agentOf({ host }: RunningApp): number {
-  const children = fs.readFileSync(`/proc/${host.pid}/task/${host.pid}/children`, 'utf8').trim().split(' ').map(Number)
-  const agent = children.find((pid) => /^(claude|codex|pi)\b/.test(fs.readFileSync(`/proc/${pid}/cmdline`, 'utf8')))
-  if (!agent) throw new Error('no agent runs')
-  return agent
-}

@@ -6,12 +6,12 @@ import { freshHome, startApp, until } from './support/app'
 import { openSession, say } from './support/conversation'
 import { modelServer, type Rule } from './support/modelServer'
 import { ownFolder, sharedApp } from './support/sharedApp'
+import { showRightSidebar } from './support/window'
 
 // The files of a session beside its conversation: the real window, the real disk.
 
 async function openPanel(page: Page): Promise<void> {
-  const button = page.getByRole('button', { name: 'Show right sidebar' })
-  if (await button.count()) await button.click()
+  await showRightSidebar(page)
   await page.getByRole('tab', { name: 'Files' }).click()
 }
 
@@ -59,6 +59,7 @@ test('the keyboard alone finds, makes, names and removes files', async () => {
   await page.keyboard.type('taken')
   await page.keyboard.press('Enter')
   await page.getByText('“taken.ts” exists already').waitFor()
+  await page.getByRole('tree', { name: 'Files of the session' }).and(page.locator(':focus')).waitFor()
   expect(fs.readFileSync(path.join(project, 'src/taken.ts'), 'utf8')).toBe('mine')
 
   await page.keyboard.press('Delete')

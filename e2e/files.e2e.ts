@@ -16,6 +16,7 @@ test('a code block is copied and pasted', async () => {
   await say(app.page, 'write it')
   await idle(app.page)
   await app.page.locator('figure').getByRole('button', { name: 'Copy' }).click()
+  await until('the copy', () => app.page.evaluate(async () => (await navigator.clipboard.readText()).includes('好')))
   const composer = app.page.getByRole('main').getByRole('textbox')
   await composer.click()
   await app.page.keyboard.press('Control+V')

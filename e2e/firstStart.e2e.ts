@@ -1,9 +1,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { startApp, until } from './support/app'
+import { startApp } from './support/app'
 import { bash } from './support/conversation'
 import { modelServer } from './support/modelServer'
+import { chooseFolder } from './support/window'
 
 test('a person who has never seen the app comes from the first start to the first answer', async () => {
   const model = await modelServer([
@@ -22,12 +23,7 @@ test('a person who has never seen the app comes from the first start to the firs
   await page.getByRole('button', { name: 'Connect' }).click()
   await page.getByRole('heading', { name: 'New session' }).waitFor()
 
-  await page.getByRole('button', { name: 'Choose a folder' }).click()
-  await page.getByRole('menu').getByText('Choose a folder').click()
-  const dialog = await until('the folder dialog', async () => app.pages().find((other) => other !== page))
-  await dialog.getByLabel('Folder', { exact: true }).fill(folder)
-  await dialog.keyboard.press('Enter')
-  await dialog.locator('#ok').click()
+  await chooseFolder(app, folder)
 
   await page.getByRole('textbox').click()
   await page.keyboard.type('make a file')

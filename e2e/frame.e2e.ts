@@ -55,7 +55,7 @@ test('in a small window the sidebar comes when it is called and leaves when it h
   await say(page, 'clean up')
   await page.getByText('Run this command?').waitFor()
   await until('the name of the window', async () => (await page.title()) === 'Waiting for you – clean up – Marnu')
-  expect(await spokenNames(page, 'treeitem')).toContain('clean up Waiting for you')
+  await expect.poll(() => spokenNames(page, 'treeitem')).toContain('clean up Waiting for you')
 
   const sidebar = page.getByRole('navigation')
   const devTools = await page.context().newCDPSession(page)
@@ -111,7 +111,10 @@ test('a narrow sidebar leads to every session from its panels, by pointer and by
   // What needs more room comes over the content, and leaves again.
   await page.keyboard.press('Control+k')
   await page.keyboard.type('Task 12 ')
-  await page.getByRole('listbox', { name: 'Search results' }).getByRole('option').first().click()
+  await page
+    .getByRole('listbox', { name: 'Search results' })
+    .getByRole('option', { name: /^Task 12 / })
+    .click()
   await until('the found session', async () => page.url().endsWith('/s12'))
   await page.getByRole('searchbox').waitFor({ state: 'detached' })
   await page.reload()
@@ -123,5 +126,6 @@ test('a narrow sidebar leads to every session from its panels, by pointer and by
 async function spokenNames(page: Page, role: string): Promise<readonly string[]> {
   const devTools = await page.context().newCDPSession(page)
   const { nodes } = await devTools.send('Accessibility.getFullAXTree')
+  await devTools.detach()
   return nodes.flatMap((node) => (node.role?.value === role ? [String(node.name?.value)] : []))
 }

@@ -64,13 +64,13 @@ test('the user connects GitHub and sees how the pull requests of a session stand
   await until('the browser to open', async () => opened() === address + address)
   github.pulls.set('acme/garden/7', { title: 'Water the plants', state: 'closed', merged: true })
 
+  await app.quit()
   // The token is nowhere in the clear.
   const files = fs.readdirSync(app.dataDir, { recursive: true, encoding: 'utf8' })
   const texts = files
     .filter((name) => !name.startsWith('browser') && fs.statSync(path.join(app.dataDir, name)).isFile())
     .map((name) => fs.readFileSync(path.join(app.dataDir, name), 'latin1'))
   expect(texts.some((text) => text.includes('own-token'))).toBe(false)
-  await app.quit()
 
   // Later the user signs in with GitHub's own program, which waits for him to type its code into the browser.
   const host = new URL(github.url).host

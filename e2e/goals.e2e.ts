@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { startApp } from './support/app'
-import { openSession, say, transcript } from './support/conversation'
+import { idle, openSession, say, transcript } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
 const SHOTS = process.env.SHOTS
@@ -35,6 +35,7 @@ test('a session works on by itself until its goal is reached, within the limits 
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/goalRunning.png` })
   await goal.getByText('Goal reached').waitFor({ timeout: 60_000 })
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/goalReached.png` })
+  await idle(page)
   const said = (await transcript(page)).filter(({ role }) => role === 'assistant').map(({ content }) => content)
   expect(said.slice(-3)).toEqual(answers)
   await page.getByRole('treeitem', { name: 'All tests pass' }).waitFor()

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
 import { installPi } from './support/allAgents'
 import { freshHome, type RunningApp, startApp } from './support/app'
-import { idle, say } from './support/conversation'
+import { idle, openConversation, say } from './support/conversation'
 import { freePort } from './support/host'
 import { modelServer } from './support/modelServer'
 import { ollamaServer } from './support/ollamaServer'
@@ -26,7 +26,7 @@ async function openSessionOn(
 ): Promise<void> {
   const workingDir = path.join(home, 'project')
   fs.mkdirSync(workingDir, { recursive: true })
-  await page.evaluate(
+  const address = await page.evaluate(
     async ({ providerId, agentKind, workingDir }) => {
       const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
       const { providers } = await maker.listProviders()
@@ -40,11 +40,11 @@ async function openSessionOn(
         effort: null,
         permissionMode: 'ask',
       })
-      location.hash = `#/cc-agent/${sessionId}`
+      return `#/cc-agent/${sessionId}`
     },
     { providerId, agentKind, workingDir },
   )
-  await page.getByRole('log').waitFor()
+  await openConversation(page, address)
 }
 
 test('a model is fetched with Ollama, in spite of a pause and a closed view, and then answers', async () => {
@@ -162,5 +162,5 @@ test('llama.cpp starts with the first message of a session, serves every agent, 
     )
   expect(await isUp()).toBe(true)
   expect(await app.quit()).toBe(0)
-  expect(await isUp()).toBe(false)
+  await expect.poll(isUp).toBe(false)
 })

@@ -21,6 +21,8 @@ test('the user draws on a large picture; the agent gets it smaller, the conversa
   await page.keyboard.press('Control+V')
   await page.getByRole('button', { name: /^Open / }).click()
   const dialog = page.getByRole('dialog')
+  // The dialog grows as it opens.
+  await dialog.locator('canvas').hover()
   const ground = await dialog.locator('canvas').boundingBox()
   if (!ground) throw new Error('nothing to draw on')
   await page.mouse.move(ground.x + ground.width * 0.2, ground.y + ground.height / 2)
@@ -32,7 +34,7 @@ test('the user draws on a large picture; the agent gets it smaller, the conversa
   await page.getByText('I see the line.').waitFor()
   await idle(page)
   const shown = page.getByRole('log').locator('article img')
-  expect(await shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(3000)
+  await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(3000)
   expect(storedFiles(app.home).some((file) => file.endsWith('.jpg'))).toBe(true)
   // The line is there, on blue ground.
   expect(await colorAt(page, 0.5, 0.5)).toEqual([229, 50, 45])

@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { test } from 'vitest'
 import { startApp } from './support/app'
-import { idle, openSession, say } from './support/conversation'
+import { idle, openConversation, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
 const SHOTS = process.env.SHOTS
@@ -38,9 +38,7 @@ test('an agent looks up a type in the project, until the user switches that off 
     await page.emulateMedia({ colorScheme: 'dark' })
     await page.screenshot({ path: `${SHOTS}/ownToolsDark.png` })
   }
-  await page.evaluate((hash) => {
-    location.hash = hash
-  }, session)
+  await openConversation(page, session)
   await say(page, 'look again')
   await page.getByText('I can no longer look it up.').waitFor({ timeout: 60_000 })
   await model.close()

@@ -2,10 +2,9 @@ import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, test, vi } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
-import { addProviderForAll, installPi } from './support/allAgents'
+import { addProviderForAll, beginSession, installPi } from './support/allAgents'
 import { freshHome, type RunningApp, startApp, until } from './support/app'
 import { idle, openSession, say } from './support/conversation'
 import type { ScriptedRequest } from './support/modelRequests'
@@ -73,17 +72,7 @@ function makeProject(home: string): { folder: string; pushed: () => boolean } {
 }
 
 async function openAutomatic(agentKind: AgentKind, app: RunningApp, model: ModelServer, workingDir: string) {
-  const providerId = await addProviderForAll(app.page, model)
-  await app.page.evaluate(
-    async ({ workingDir, agentKind, providerId }) => {
-      const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-      const session = { workingDir, workspaceKind: 'project', model: 'scripted-model', providerId } as const
-      const { sessionId } = await maker.createSession({ ...session, agentKind, effort: null, permissionMode: 'auto' })
-      location.hash = `#/cc-agent/${sessionId}`
-    },
-    { workingDir, agentKind, providerId },
-  )
-  await app.page.getByRole('log').waitFor()
+  await beginSession(app.page, agentKind, workingDir, await addProviderForAll(app.page, model), 'auto')
 }
 
 async function startWithReviewer(): Promise<RunningApp> {

@@ -6,6 +6,7 @@ import { expect, test } from 'vitest'
 import { freshHome, type RunningApp, startApp, until } from './support/app'
 import { idle, say } from './support/conversation'
 import { type ModelServer, modelServer } from './support/modelServer'
+import { chooseFolder } from './support/window'
 
 const { SHOTS } = process.env
 const agents = path.resolve(import.meta.dirname, 'agents/node_modules')
@@ -25,7 +26,7 @@ test('a session with pi: chosen for a new session, asked, stopped, and gone on w
   await page.getByRole('button', { name: 'Model: Scripted model' }).click()
   await page.getByRole('radio', { name: /^pi/ }).check()
   await page.keyboard.press('Escape')
-  const folder = await chooseFolder(app)
+  const folder = await makeProject(app)
   await say(page, 'make a file')
   // Before its first answer pi is looked for, asked for its version and started.
   await page.getByRole('button', { name: 'Allow', exact: true }).click({ timeout: 40_000 })
@@ -51,6 +52,15 @@ test('a session with pi: chosen for a new session, asked, stopped, and gone on w
   await say(again.page, '/export "what we said.html"')
   await again.page.getByRole('button', { name: path.join(folder, 'what we said.html') }).waitFor()
   expect(fs.readFileSync(path.join(folder, 'what we said.html'), 'utf8')).toContain('<html')
+
+  const records = () => fs.readdirSync(path.join(again.dataDir, 'pi/sessions'))
+  expect(records()).toHaveLength(1)
+  await again.page.evaluate(async () => {
+    const { localDb } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    const id = location.hash.split(/[/?]/)[2] ?? ''
+    await localDb.sessions.setStatus(id, 'deleted')
+  })
+  await until('the end of its record', async () => !records().length)
   await model.close()
 })
 
@@ -77,7 +87,7 @@ test("pi has the user's skills and subagents, and nothing of them outlives the a
   await page.getByRole('button', { name: 'Model: Scripted model' }).click()
   await page.getByRole('radio', { name: /^pi/ }).check()
   await page.keyboard.press('Escape')
-  const folder = await chooseFolder(app)
+  const folder = await makeProject(app)
   await page.getByRole('main').getByRole('textbox').click()
   await page.keyboard.type('/tid')
   await page.getByRole('option', { name: /tidy/ }).waitFor()
@@ -148,15 +158,9 @@ const addProvider = (page: Page, { url }: ModelServer) =>
     })
   }, url)
 
-async function chooseFolder(app: RunningApp): Promise<string> {
-  const { page } = app
+async function makeProject(app: RunningApp): Promise<string> {
   const folder = path.join(app.home, 'project')
   fs.mkdirSync(folder)
-  await page.getByRole('button', { name: 'Choose a folder' }).first().click()
-  await page.getByRole('menu').getByText('Choose a folder').click()
-  const dialog = await until('the folder dialog', async () => app.pages().find((other) => other !== page))
-  await dialog.getByLabel('Folder', { exact: true }).fill(folder)
-  await dialog.keyboard.press('Enter')
-  await dialog.locator('#ok').click()
+  await chooseFolder(app, folder)
   return folder
 }

@@ -3,9 +3,9 @@ import path from 'node:path'
 import { expect, test } from 'vitest'
 import { installPi, openSessionWith } from './support/allAgents'
 import { freshHome, startApp } from './support/app'
-import { idle, say } from './support/conversation'
+import { idle, openConversation, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
-import { packageRegistry } from './support/packageRegistry'
+import { packageRegistry, writeFiles } from './support/packageRegistry'
 
 const GREETER = `export default function (pi) {
   pi.registerTool({
@@ -41,22 +41,46 @@ test('a package of pi is added, seen, approved, used in a turn and removed', asy
   await dialog.getByText('Tools: greet').waitFor()
   await dialog.getByRole('button', { name: 'Approve' }).click()
   await dialog.waitFor({ state: 'detached' })
-  expect(await page.getByRole('switch', { name: 'pi-greeter' }).isChecked()).toBe(true)
+  await page.getByRole('switch', { name: 'pi-greeter', checked: true }).waitFor()
 
-  await openSessionWith('pi', app, model)
+  const folder = path.join(home, 'mine')
+  const file = path.join(folder, 'extensions/mine.ts')
+  writeFiles(folder, { 'extensions/mine.ts': GREETER.replace("'greet'", "'first'") })
+  await source.fill(folder)
+  await source.press('Enter')
+  const own = page.getByRole('dialog', { name: 'May mine run?' })
+  await own.getByText('Tools: first').waitFor()
+  fs.writeFileSync(file, GREETER.replace("'greet'", "'second'"))
+  const approve = own.getByRole('button', { name: 'Approve' })
+  await approve.click()
+  await own.getByRole('alert').getByText('has changed meanwhile').waitFor()
+  await own.getByText('Tools: second').waitFor()
+  await approve.click()
+  await own.waitFor({ state: 'detached' })
+
+  const project = await openSessionWith('pi', app, model)
   const session = new URL(page.url()).hash
   await say(page, 'greet Ada')
   await page.getByText('She was greeted.').waitFor()
   await idle(page)
 
+  writeFiles(project, { '.pi/skills/tidy-up/SKILL.md': '---\nname: tidy-up\ndescription: Tidies up.\n---' })
+  await say(page, 'tidy up')
+  const question = page.getByRole('alertdialog', { name: 'This folder brings instructions for the agent' })
+  await question.getByText('.pi/skills', { exact: true }).waitFor()
+  expect(JSON.stringify(model.requests.at(-1)?.body)).not.toContain('tidy-up')
+  await question.getByRole('button', { name: 'Use them' }).click()
+  await page.getByText('ok', { exact: true }).waitFor()
+  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('tidy-up')
+
   await openPackages()
   await page.getByRole('button', { name: 'More actions for pi-greeter' }).click()
   await page.getByRole('menuitem', { name: 'Remove' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click()
-  await page.getByText('No packages yet').waitFor()
-  await page.evaluate((hash) => location.replace(hash), session)
+  await page.getByRole('button', { name: 'More actions for pi-greeter' }).waitFor({ state: 'detached' })
+  await openConversation(page, session)
   await say(page, 'and now?')
-  await page.getByText('ok', { exact: true }).waitFor()
+  await page.getByText('ok', { exact: true }).nth(1).waitFor()
   expect(JSON.stringify(model.requests.at(-1)?.body.tools)).not.toContain('greet')
   await registry.close()
   await model.close()

@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import type { HostBridge } from '@marnu/maker-shared/channels'
+import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { freshHome, type RunningApp, startApp } from './support/app'
-import { idle, openSession, say } from './support/conversation'
+import { idle, openConversation, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
 const key = 'sk-e2e-4f1c9a7be2d05c38'
@@ -74,18 +75,16 @@ test('what is set for a model reaches a session that is open already, and a star
   await openProviders(app)
   await page.getByRole('button', { name: /^Scripted/ }).click()
   // A double click, whose second half falls beside the dialog that the first one has opened.
-  await page.getByRole('button', { name: 'Options for Scripted model' }).dblclick({ delay: 10 })
+  await doubleClick(page.getByRole('button', { name: 'Options for Scripted model' }))
   await page.getByLabel('Context window').fill('80K')
   await page.getByRole('combobox', { name: 'Protocol' }).click()
   await page.getByRole('option', { name: 'OpenAI Chat Completions' }).click()
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
-  await page.evaluate((hash) => {
-    location.hash = hash
-  }, session)
+  await openConversation(page, session)
   await say(page, 'second')
   const protocolOf = (text: string) => server.requests.find(({ userText }) => userText.includes(text))?.protocol
-  await expect.poll(() => protocolOf('second'), { timeout: 15_000 }).toBe('openai-chat')
+  await expect.poll(() => protocolOf('second')).toBe('openai-chat')
   expect(protocolOf('first')).toBe('anthropic-messages')
   // What the agent starts itself has it as well.
   expect([...new Set(agentVariables(app.home, 'CLAUDE_CODE_AUTO_COMPACT_WINDOW'))]).toEqual(['80000'])
@@ -96,9 +95,7 @@ test('what is set for a model reaches a session that is open already, and a star
   await page.getByRole('group', { name: 'Favorites' }).getByRole('option', { name: 'Scripted model' }).click()
   await openProviders(app)
   await page.getByRole('switch', { name: 'Scripted' }).click()
-  await page.evaluate((hash) => {
-    location.hash = hash
-  }, session)
+  await openConversation(page, session)
   // The session keeps its model, and says that nobody answers for it.
   await selector.and(page.getByTitle(/switched off/)).waitFor()
   await server.close()
@@ -140,6 +137,22 @@ test('a session says why its provider no longer serves it, and goes on once it d
   expect(server.requests.some(({ userText }) => userText.includes('after it is gone'))).toBe(false)
   await server.close()
 })
+
+/** All of it leaves at once, as from a hand: a slow page takes later clicks for others. */
+async function doubleClick(target: Locator): Promise<void> {
+  await target.hover()
+  const { x = 0, y = 0 } = (await target.boundingBox()) ?? {}
+  const input = await target.page().context().newCDPSession(target.page())
+  const place = { x: x + 5, y: y + 5, button: 'left' } as const
+  await Promise.all(
+    [1, 2].flatMap((clickCount) =>
+      (['mousePressed', 'mouseReleased'] as const).map((type) =>
+        input.send('Input.dispatchMouseEvent', { ...place, type, clickCount }),
+      ),
+    ),
+  )
+  await input.detach()
+}
 
 /** What the agents of this app were started with. */
 function agentVariables(home: string, name: string): string[] {

@@ -6,8 +6,10 @@ import { openSessionWith } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
 import { bash, idle, openSession, say, transcript } from './support/conversation'
 import { modelServer } from './support/modelServer'
+import { ownFolder, sharedApp } from './support/sharedApp'
 
 const SHOTS = process.env.SHOTS
+const openApp = sharedApp()
 
 test('what waits for the agent can be steered, edited, moved, held and removed', async () => {
   const model = await modelServer([
@@ -15,9 +17,9 @@ test('what waits for the agent can be steered, edited, moved, held and removed',
     bash('work long', 'touch begun; until test -e finish; do sleep 0.2; done; echo done'),
     { user: /./, answer: ({ userText }) => ({ text: `answer to ${userText.trim().split('\n').at(-1)}` }) },
   ])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  const folder = await openSessionWith('claude-code', app, model)
+  const folder = await openSessionWith('claude-code', app, model, undefined, ownFolder(app))
   await say(page, 'work long')
   const waiting = page.getByRole('region', { name: 'Waiting messages' })
   for (const text of ['first', 'second', 'third']) await say(page, text)
@@ -67,9 +69,9 @@ test('what waits for the agent can be steered, edited, moved, held and removed',
 test('a usage limit is shown with its end and waited out; the user can go on at once', async () => {
   const limited = { status: 429, error: 'Usage limit reached', headers: { 'retry-after': '7200' } }
   const model = await modelServer([{ user: 'limited', answer: limited }])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  await openSession(app, model)
+  await openSession(app, model, ownFolder(app))
   await say(page, 'limited')
   const notice = page.getByRole('region', { name: 'Interrupted work' })
   await notice.getByText(/usage limit is reached.*continues at/).waitFor({ timeout: 60_000 })
@@ -96,9 +98,9 @@ test('a model that ends its turn without a word is asked to go on, unless the us
     { user: 'interrupted you', times: 1, answer: { text: 'Here I am.' } },
     { user: /be silent|say nothing|interrupted you/, answer: { text: '' } },
   ])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  await openSession(app, model)
+  await openSession(app, model, ownFolder(app))
   await say(page, 'be silent')
   await page.getByText('Here I am.').waitFor({ timeout: 60_000 })
   await idle(page)

@@ -3,7 +3,8 @@ import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { until } from './support/app'
-import { idle, openSession, say } from './support/conversation'
+import { idle, leadToConversation, openSession, say } from './support/conversation'
+import { settled } from './support/host'
 import { RESULT_END, writeConversation } from './support/longConversation'
 import { modelServer } from './support/modelServer'
 import { ownFolder, sharedApp } from './support/sharedApp'
@@ -69,8 +70,9 @@ test('a picture elsewhere is asked for only when the user wants to see it', asyn
 test('who reads further up stays there: when a waiting message begins, and when steps are opened', async () => {
   const commands = Array.from({ length: 44 }, (_, index) => ({ name: 'Bash', input: { command: `echo ${index}` } }))
   const long = Array.from({ length: 60 }, (_, line) => `Paragraph ${line}.\n\n`)
+  let isReading = false
   const model = await modelServer([
-    { user: 'tell me', answer: { text: long, delayMs: 60 } },
+    { user: 'tell me', answer: { text: long, until: () => isReading } },
     { user: 'and then', answer: { text: 'That was the next one.' } },
     { user: 'look around', answer: { toolCalls: commands } },
     { toolResult: /./, answer: { text: 'I have looked around.' } },
@@ -79,12 +81,15 @@ test('who reads further up stays there: when a waiting message begins, and when 
   const { page } = app
   await openSession(app, model, ownFolder(app))
   await say(page, 'tell me')
-  await page.getByText('Paragraph 30.').waitFor()
+  await page.getByText('Paragraph 59.').waitFor()
   await say(page, 'and then')
+  await page.getByRole('region', { name: 'Waiting messages' }).getByText('and then').waitFor()
+  const end = await scrollTop(page)
   await page.getByRole('log').hover()
   await page.mouse.wheel(0, -400)
-  await page.waitForTimeout(300)
-  const place = await scrollTop(page)
+  await until('the conversation to move', async () => (await scrollTop(page)) < end)
+  const place = await settled('the conversation to stand still', () => scrollTop(page))
+  isReading = true
   await until('the waiting message to be answered', async () => model.requests.length > 1)
   await idle(page)
   expect(Math.abs((await scrollTop(page)) - place)).toBeLessThan(3)
@@ -183,8 +188,8 @@ test('a conversation is copied as a whole, goes on in a new session, and is foun
   const copied = await page.evaluate(() => navigator.clipboard.readText())
   expect(copied).toBe('## User\n\nbegin\n\n## Marnu\n\nThe **first** word.')
 
-  await choose('Continue in a new session')
-  await until('the new session', async () => !page.url().endsWith(firstId))
+  await leadToConversation(page, () => choose('Continue in a new session'))
+  expect(page.url()).not.toContain(firstId)
   model.script({ user: 'where was that', answer: { text: `Look [over there](MARNU://session/${firstId}).` } })
   await say(page, 'where was that')
   await page.getByRole('link', { name: 'over there' }).click()

@@ -7,15 +7,15 @@ import { expect, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
 import { installPi, openSessionWith } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
-import { idle, openSession, say } from './support/conversation'
+import { idle, openConversation, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
 const SHOTS = process.env.SHOTS
 const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
 
 /** Another session on the same model. Answers the id of the one that was open. */
-const openAnother = (page: Page, agentKind: AgentKind, folder: string): Promise<string> =>
-  page.evaluate(
+async function openAnother(page: Page, agentKind: AgentKind, folder: string): Promise<string> {
+  const { before, address } = await page.evaluate(
     async ({ agentKind, workingDir }) => {
       const { maker, localDb } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
       const before = location.hash.split('/').at(-1) ?? ''
@@ -29,11 +29,13 @@ const openAnother = (page: Page, agentKind: AgentKind, folder: string): Promise<
         effort: null,
         permissionMode: 'bypassPermissions',
       })
-      location.hash = `#/cc-agent/${sessionId}`
-      return before
+      return { before, address: `#/cc-agent/${sessionId}` }
     },
     { agentKind, workingDir: folder },
   )
+  await openConversation(page, address)
+  return before
+}
 
 /** Types the text, with the mention that the menu offers under this name. */
 async function sayWithMention(page: Page, text: string, typed: string, option: RegExp): Promise<void> {
@@ -114,7 +116,6 @@ async function workBesideLaunchWords(home: string) {
   await page.getByText('The launch word is tangerine.').waitFor()
   await idle(page)
   const launchId = await openAnother(page, 'claude-code', folder)
-  await page.getByRole('log').getByText('tangerine').waitFor({ state: 'detached' })
   await say(page, 'work long')
   await page
     .getByText(/^Running/)

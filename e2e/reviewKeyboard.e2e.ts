@@ -43,6 +43,7 @@ test('changes are staged by the line, discarded after a question, committed and 
   const list = page.getByRole('tree', { name: 'Changed files' })
   const row = (name: string | RegExp) => list.getByRole('treeitem', { name })
   await row('notes.txt, New, lines added: 1, removed: 0').waitFor()
+  await row(/tea = 3/).waitFor()
 
   // The cursor begins at the heading "Changes"; below it are notes.txt with its line and prices.ts.
   await list.focus()

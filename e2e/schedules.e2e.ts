@@ -5,7 +5,7 @@ import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { until } from './support/app'
-import { openSession, say } from './support/conversation'
+import { openConversation, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 import { ownFolder, sharedApp } from './support/sharedApp'
 
@@ -44,7 +44,7 @@ test('a schedule made by hand runs when it is told to, and one that an agent mak
   await page.getByRole('button', { name: 'New schedule' }).click()
   const dialog = page.getByRole('dialog')
   await dialog.getByRole('button', { name: 'Save' }).click()
-  expect(await dialog.getByRole('alert').count()).toBe(2)
+  await expect.poll(() => dialog.getByRole('alert').count()).toBe(2)
   await dialog.getByLabel('Name').fill('Logs')
   await dialog.getByLabel('What the agent should do').fill('look at the logs')
   await dialog.getByLabel('Time').fill('07:30')
@@ -59,9 +59,7 @@ test('a schedule made by hand runs when it is told to, and one that an agent mak
   await schedule.getByRole('button', { name: 'Open session' }).click()
   await page.getByRole('log').getByText('No errors in the logs.').waitFor()
 
-  await page.evaluate((hash) => {
-    location.hash = hash
-  }, session)
+  await openConversation(page, session)
   await say(page, 'remind me')
   await page.getByText('schedule_create').first().waitFor({ timeout: 60_000 })
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/scheduleQuestion.png` })

@@ -26,10 +26,11 @@ async function spoken(client: CDPSession): Promise<string> {
 }
 
 test('a screen reader hears each answer once and each question, and nothing while the agent works', async () => {
+  let isHeard = false
   const words = Array.from({ length: 40 }, (_, word) => `word${word} `)
   const look = { name: 'WebFetch', input: { url: 'https://pages.test/one', prompt: 'Sum it up' } }
   const model = await modelServer([
-    { user: 'tell me', answer: { text: ['**First** ', ...words], delayMs: 60 } },
+    { user: 'tell me', answer: { text: ['**First** ', ...words], delayMs: 60, until: () => isHeard } },
     bash('make a file', 'touch made.txt'),
     { toolResult: /./, times: 2, answer: { toolCalls: [look], delayMs: 400 } },
   ])
@@ -42,6 +43,7 @@ test('a screen reader hears each answer once and each question, and nothing whil
   const heard = new Set<string>()
   while (!(await page.getByRole('log').getByText('word39').count())) heard.add((await spoken(client)).trim())
   expect([...heard].filter(Boolean)).toEqual([])
+  isHeard = true
   await idle(page)
   await until('the answer to be told', async () => /^First word0 .*word39$/.test((await spoken(client)).trim()))
   const { nodes } = (await client.send('Accessibility.getFullAXTree')) as { nodes: readonly AxNode[] }

@@ -65,9 +65,10 @@ test('more sessions than fit at first are shown when the user wants them, and to
   const { page } = await openWithSessions()
   await page.keyboard.press('Control+k')
   const field = page.getByRole('searchbox', { name: 'Search sessions' })
+  // The arrow key leads to what is found for these words, not to what the last search has left.
   await field.fill('task')
-  await hits(page).first().waitFor()
   await page.keyboard.press('ArrowDown')
+  await page.getByRole('listbox', { name: 'Search results' }).and(page.locator(':focus')).waitFor()
   await page.keyboard.press('End')
   await hits(page).getByText('Show more').and(page.locator('[data-cursor] *')).waitFor()
   await page.keyboard.press('Enter')

@@ -1,7 +1,9 @@
-import type { HostBridge } from '@marnu/maker-shared/channels'
+import fs from 'node:fs'
+import path from 'node:path'
 import { expect, test } from 'vitest'
+import { beginSession } from './support/allAgents'
 import { startApp } from './support/app'
-import { bash, openSession, say } from './support/conversation'
+import { bash, openConversation, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
 const SHOTS = process.env.SHOTS
@@ -22,27 +24,20 @@ test('an agent finds another session and puts a word into its work', async () =>
       toolResult: /is_working/,
       answer: ({ toolResults }) => call('steer_session', { session_id: idIn(toolResults.join()), message: 'hurry up' }),
     },
-    bash('build it', 'sleep 12; echo done'),
+    bash('build it', 'until [ -e told ]; do sleep 0.2; done'),
     { user: 'tell the builder', answer: call('list_sessions', { title: 'build it' }) },
   ])
   const app = await startApp()
   const { page } = app
   const folder = await openSession(app, model)
   await say(page, 'build it')
-  await page.getByText('sleep 12').first().waitFor({ timeout: 60_000 })
+  await page.getByRole('button', { name: 'Allow', exact: true }).click({ timeout: 60_000 })
   const builder = await page.evaluate(() => location.hash)
-  await page.evaluate(async (workingDir) => {
-    const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-    const session = { workingDir, workspaceKind: 'project', model: 'scripted-model', providerId: 'scripted' } as const
-    const how = { agentKind: 'claude-code', effort: null, permissionMode: 'ask' } as const
-    const { sessionId } = await maker.createSession({ ...session, ...how })
-    location.hash = `#/cc-agent/${sessionId}`
-  }, folder)
+  await beginSession(page, 'claude-code', folder, 'scripted', 'ask')
   await say(page, 'tell the builder')
   await page.getByText('told it').waitFor({ timeout: 60_000 })
-  await page.evaluate((hash) => {
-    location.hash = hash
-  }, builder)
+  fs.writeFileSync(path.join(folder, 'told'), '')
+  await openConversation(page, builder)
   const message = page.getByRole('article').filter({ hasText: 'From another session' })
   await message.getByText('hurry up').waitFor()
   await page.getByText('I hurry.').waitFor({ timeout: 60_000 })

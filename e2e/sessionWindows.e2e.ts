@@ -4,6 +4,8 @@ import { type RunningApp, startApp, until } from './support/app'
 import { bash, idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
+type Read = () => Promise<string>
+
 async function openSecondWindow(app: RunningApp): Promise<Page> {
   const { page } = app
   await page.getByRole('tree').getByText('Untitled session').click({ button: 'right' })
@@ -39,13 +41,14 @@ test('a session in two windows stays in step, whichever of them is used', async 
   await Promise.all(both.map((page) => page.getByRole('log').getByText('The turn is over.').waitFor()))
   expect(await second.getByRole('button', { name: 'Allow', exact: true }).count()).toBe(0)
 
-  expect((await app.page.getByRole('main').getByRole('textbox').innerText()).trim()).toBe('')
+  const draft = app.page.getByRole('main').getByRole('textbox')
+  await expect.poll(async () => (await draft.innerText()).trim()).toBe('')
   await say(app.page, 'And now')
   await Promise.all(both.map((page) => page.getByRole('log').getByText('One, two, three.').waitFor()))
   await Promise.all(both.map((page) => page.getByText('Working', { exact: true }).waitFor({ state: 'detached' })))
-  const texts = await Promise.all(both.map((page) => page.getByRole('log').innerText()))
-  expect(texts[0]).toBe(texts[1])
-  expect(texts[0]?.match(/And now/g)).toHaveLength(1)
+  const [text, other] = both.map((page) => () => page.getByRole('log').innerText()) as [Read, Read]
+  await until('both to show the same', async () => (await text()) === (await other()))
+  expect((await text()).match(/And now/g)).toHaveLength(1)
 
   await idle(second)
   // It began with its session alone.

@@ -7,7 +7,7 @@ import { expect, test } from 'vitest'
 import { codexProgram, withToolGroups } from '../src/main/agents/codex/testing'
 import { addProviderForAll, installPi } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
-import { idle, openSession, say } from './support/conversation'
+import { idle, openConversation, openSession, say } from './support/conversation'
 import { type Answer, modelServer } from './support/modelServer'
 
 const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
@@ -24,9 +24,7 @@ const subagents: Readonly<Record<AgentKind, Answer>> = {
 }
 
 async function openAgain(page: Page, sessionId = ''): Promise<void> {
-  await page.evaluate((id) => {
-    location.hash = `#/cc-agent/${id}`
-  }, sessionId)
+  await openConversation(page, `#/cc-agent/${sessionId}`)
   await page
     .getByRole('log')
     .getByText(/^delegate with/)
@@ -77,13 +75,12 @@ test('every answer of a provider is counted once, those for subagents and failed
         const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
         const how = { model: 'scripted-model', effort: null, permissionMode: 'bypassPermissions' } as const
         const { sessionId } = await maker.createSession({ ...options, ...how, workspaceKind: 'project' })
-        location.hash = `#/cc-agent/${sessionId}`
         return sessionId
       },
       { agentKind, providerId, workingDir },
     )
     sessions.push(sessionId)
-    await page.getByRole('log').waitFor()
+    await openConversation(page, `#/cc-agent/${sessionId}`)
     await say(page, `delegate with ${agentKind}`)
     await page.getByText('All done.').waitFor({ timeout: 60_000 })
     await idle(page)

@@ -60,6 +60,7 @@ test('a provider that takes over in mid-turn is counted for its own part, and ge
     }, first)
   await openProvider()
   await page.getByRole('switch', { name: 'Second' }).click()
+  await page.getByRole('combobox', { name: 'Use them' }).waitFor()
   const workingDir = path.join(home, 'project')
   fs.mkdirSync(workingDir)
   await beginSession(page, 'claude-code', workingDir, first)

@@ -8,7 +8,7 @@ import Sqlite from 'better-sqlite3'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { type RunningApp, startApp, until } from './support/app'
-import { idle, openSession, say } from './support/conversation'
+import { idle, leadToConversation, openSession, say } from './support/conversation'
 import { attachToApp } from './support/host'
 import { writeSessions } from './support/manySessions'
 import { modelServer } from './support/modelServer'
@@ -174,7 +174,7 @@ test('a session is found by what was meant, once the user allows it', async () =
   })
   await page.getByRole('switch', { name: 'Search by meaning' }).click()
   await page.getByRole('switch', { name: 'Search by meaning', checked: true }).waitFor()
-  await page.goBack()
+  await leadToConversation(page, () => page.goBack())
   await say(page, 'And the other heron?')
   await idle(page)
   await until('the text at the service', async () => asked.includes('And the other heron?'))

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { codexProgram, withToolGroups } from '../src/main/agents/codex/testing'
 import { addProviderForAll, openSessionWith } from './support/allAgents'
 import { startApp } from './support/app'
-import { idle, openSession, say } from './support/conversation'
+import { idle, openConversation, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
 const { SHOTS } = process.env
@@ -121,15 +121,13 @@ test('Codex gives a subagent the model of another provider, once the user wants 
   const wireProtocol = 'openai-responses'
   await openSessionWith('codex', app, model, { wireProtocol })
   await addProviderForAll(page, other, { wireProtocol, name: 'Other', modelId: 'other-model' })
-  const session = page.url()
+  const session = await page.evaluate(() => location.hash)
   await page.evaluate(() => {
     location.hash = '#/settings?tab=agents'
   })
   await page.getByRole('switch', { name: 'Codex chooses the models of its subagents' }).click()
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/codex-settings.png` })
-  await page.evaluate((address) => {
-    location.href = address
-  }, session)
+  await openConversation(page, session)
   await say(page, 'send one')
   await page.getByText('It works for me.').waitFor({ timeout: 60_000 })
   await page.getByRole('button', { name: /^Subagent: / }).click()

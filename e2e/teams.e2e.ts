@@ -10,6 +10,7 @@ import { until } from './support/app'
 import { openSession, say } from './support/conversation'
 import { modelServer, type Rule } from './support/modelServer'
 import { ownFolder, sharedApp } from './support/sharedApp'
+import { showRightSidebar } from './support/window'
 
 const startedApp = sharedApp({
   prepare: installPi,
@@ -19,8 +20,7 @@ const startedApp = sharedApp({
 const SHOTS = process.env.SHOTS
 
 async function openTeamPanel(page: Page): Promise<Locator> {
-  const sidebar = page.getByRole('button', { name: 'Show right sidebar' })
-  if (await sidebar.isVisible()) await sidebar.click()
+  await showRightSidebar(page)
   await page.getByRole('button', { name: 'New tab' }).click()
   await page.getByRole('menuitem', { name: 'Team' }).click()
   return page.getByRole('tabpanel')

@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { freshHome, startApp, until } from './support/app'
-import { idle, openSession, say } from './support/conversation'
+import { idle, openConversation, openSession, say } from './support/conversation'
 import type { ScriptedRequest } from './support/modelRequests'
 import { modelServer, type Rule } from './support/modelServer'
 
@@ -42,6 +42,7 @@ test('a session is named after its first turn, anew on request, and never over a
   await session(page, 'Sessions expire in UTC').waitFor()
 
   await chooseInMenu(page, 'Sessions expire in UTC', 'Rename')
+  await page.getByRole('tree').getByRole('textbox').and(page.locator(':focus')).waitFor()
   await page.keyboard.type('Mine')
   await page.keyboard.press('Enter')
   await session(page, 'Mine').waitFor()
@@ -87,7 +88,7 @@ test('who wants it takes the next message with the Tab key', async () => {
   const { hash } = new URL(page.url())
   await page.evaluate(() => (location.hash = '#/settings?tab=general'))
   await page.getByRole('switch', { name: 'Suggest my next message' }).click()
-  await page.evaluate((to) => (location.hash = to), hash)
+  await openConversation(page, hash)
   await say(page, 'write another one')
   await page.getByText('Now run the tests').waitFor()
   await page.keyboard.press('Tab')

@@ -12,7 +12,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
 import { addProviderForAll, beginSession, installPi } from './support/allAgents'
 import { freshHome, startApp } from './support/app'
-import { idle, openSession, say } from './support/conversation'
+import { idle, openConversation, openSession, say } from './support/conversation'
 import { freePort, until } from './support/host'
 import { modelServer } from './support/modelServer'
 
@@ -47,7 +47,7 @@ test('an agent uses a server of tools that the user has added, after asking', as
   await dialog.getByLabel('Name', { exact: true }).fill('my clock')
   await dialog.getByLabel('Address').fill('127.0.0.1')
   await dialog.getByRole('button', { name: 'Save' }).click()
-  expect(await dialog.getByRole('alert').count()).toBe(2)
+  await expect.poll(() => dialog.getByRole('alert').count()).toBe(2)
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/toolServerWrong.png` })
   await dialog.getByLabel('Name', { exact: true }).fill('clock')
   await dialog.getByLabel('Address').fill(address)
@@ -63,9 +63,7 @@ test('an agent uses a server of tools that the user has added, after asking', as
   await page.getByText('Works: 1 tool').waitFor()
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/toolServers.png` })
 
-  await page.evaluate((hash) => {
-    location.hash = hash
-  }, session)
+  await openConversation(page, session)
   await say(page, 'what time is it?')
   await page
     .getByRole('button', { name: /^Allow/ })

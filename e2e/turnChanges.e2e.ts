@@ -40,7 +40,8 @@ test('what a turn changed is shown under it, taken back and put back, and savepo
   await card.getByRole('alert').filter({ hasText: 'old.txt' }).waitFor()
   expect(fs.readFileSync(file, 'utf8')).toBe('mine\n')
 
-  const ref = git('for-each-ref', '--format=%(refname)', 'refs/marnu/savepoints/').trim()
+  const savepoints = () => git('for-each-ref', '--format=%(refname)', 'refs/marnu/savepoints/').trim()
+  const ref = await until('the savepoint', async () => savepoints())
   expect(git('show', `${ref}:old.txt`)).toBe('changed\n')
   expect(git('show', `${ref}~:old.txt`)).toBe('old\n')
 

@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openSessionWith } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
-import { idle, openSession, say, transcript } from './support/conversation'
+import { idle, openConversation, openSession, say, transcript } from './support/conversation'
 import { type Answer, modelServer } from './support/modelServer'
 import { ownFolder, sharedApp } from './support/sharedApp'
 
@@ -37,9 +37,7 @@ test('a usage limit is waited out, unless the user wants to decide after each in
   await choice.click()
   await until('the choice', async () => (await choice.getAttribute('aria-checked')) === 'false')
   await shoot(page, 'resumption')
-  await page.evaluate((hash) => {
-    location.hash = hash
-  }, session)
+  await openConversation(page, session)
   await say(page, 'stopped')
   await page.getByRole('alert').filter({ hasText: 'limit' }).waitFor({ timeout: 60_000 })
   expect(await page.getByRole('region', { name: 'Interrupted work' }).count()).toBe(0)
@@ -160,7 +158,6 @@ test('what a command has made is there to hear and to turn', async () => {
   const files = page.getByRole('list', { name: 'Files written' })
   await files.locator('audio').waitFor()
   await files.getByRole('img', { name: '3-D model model.glb' }).waitFor()
-  await page.waitForTimeout(500)
   await shoot(page, 'made')
   await model.close()
 })

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import fs from 'node:fs'
 import http from 'node:http'
 import path from 'node:path'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { attach, freshHome, type HostProcess, spawnHost, startApp, until } from './support/app'
 
@@ -78,9 +79,7 @@ test('closing the window keeps the app running when the user chose that', async 
   storeCloseBehavior(home, 'minimize')
   const app = await spawnHost(home)
   const before = await attachedPage(app)
-  await before.page.evaluate(() => {
-    location.hash = '#/settings?tab=general'
-  })
+  await goToSettings(home, before.page)
   await before.page.close()
   await before.gone
   const after = await attachedPage(app)
@@ -126,9 +125,8 @@ test('an app whose display is gone ends, and a start without one says what is mi
   const env = { DISPLAY: `:${String(number).trim()}` }
   const home = freshHome()
   const app = await startApp({ home, env })
-  const ended = once(app.host, 'exit')
   screen.kill()
-  expect(await ended).toEqual([0, null])
+  expect(await app.ended).toBe(0)
   expect(app.output()).toContain('its windows can no longer be shown')
   const next = await spawnHost(home, { env })
   expect(await next.ended).toBe(1)
@@ -169,11 +167,7 @@ test('a killed browser comes back where it was', async () => {
   const home = freshHome()
   const app = await spawnHost(home)
   const before = await attachedPage(app)
-  await before.page.evaluate(() => {
-    location.hash = '#/settings?tab=general'
-  })
-  await until('the route to be reported', async () => before.page.url().includes('settings'))
-  await before.page.waitForTimeout(300)
+  await goToSettings(home, before.page)
   process.kill(browserOf(home), 'SIGKILL')
   await before.gone
   const after = await attachedPage(app)
@@ -255,6 +249,17 @@ test('a data folder that can not be written ends in one clear sentence', async (
   expect(await app.ended).toBe(1)
   expect(app.output()).toMatch(/data folder .*data/)
 })
+
+/** The next window opens the place that the host has written down last. */
+async function goToSettings(home: string, page: Page): Promise<void> {
+  await page.evaluate(() => {
+    location.hash = '#/settings?tab=general'
+  })
+  const place = path.join(home, 'data/main-window.json')
+  await until('the place to be written down', async () => {
+    return fs.existsSync(place) && fs.readFileSync(place, 'utf8').includes('tab=general')
+  })
+}
 
 /** The main process of the browser that shows the windows of this app. */
 function browserOf(home: string): number {

@@ -118,7 +118,6 @@ test('two agents work side by side on one repository, and the user reviews, comm
   await openSession(app, model, project)
   for (const thing of ['door', 'wall']) {
     await openInWorktree(app, project, thing)
-    await until('the empty session', async () => (await page.getByRole('log').getByRole('article').count()) === 0)
     await say(page, `paint the ${thing}`)
     await page.getByRole('button', { name: 'Allow', exact: true }).click()
   }

@@ -5,7 +5,7 @@ import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { freshHome, startApp, until } from './support/app'
-import { idle, openSession, say } from './support/conversation'
+import { idle, openConversation, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 import { git, makeRepository, openInWorktree } from './support/worktrees'
 
@@ -122,8 +122,7 @@ test('an app that is killed while it puts a worktree away, or brings it back, lo
     expect(fs.existsSync(worktree)).toBe(false)
     await setStatus('active')
     const open = async (text: string) => {
-      await app.page.evaluate((hash) => location.replace(hash), address)
-      await app.page.getByRole('log').waitFor()
+      await openConversation(app.page, address)
       await say(app.page, text)
     }
     await killAfter(ms, open('are they there?'))

@@ -26,6 +26,7 @@ const MOST_FILES_TO_REPEAT = 12
 /** For each of the two steps that need the network. */
 const OFFICE_LIMIT_MS = 3 * 60_000
 
+const displayOptions = { fail, installDebianPackages }
 const results = []
 const reports = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-test-'))
 
@@ -56,7 +57,11 @@ async function vitest(name, args, workers, env) {
   const files = [...new Set(first.failures.map((failure) => failure.file))]
   if (first.code === 0 || !files.length || files.length > MOST_FILES_TO_REPEAT) return first
   process.stdout.write(`\n== ${name} once more: ${files.join(', ')}\n`)
-  const second = await runVitest(`${name}-again`, [...args, ...files], 1, env)
+  // A window that the first run has left behind would take the focus.
+  const second = await withDisplay(
+    (afresh) => runVitest(`${name}-again`, [...args, ...files], 1, afresh),
+    displayOptions,
+  )
   const passed = first.passed - first.passedIn(files) + second.passed
   return { code: second.code, passed, failures: second.failures, repeated: first.failures }
 }
@@ -76,7 +81,7 @@ await withDisplay(
     await office
     await step('end-to-end tests', () => vitest('e2e', ['--config', 'e2e/vitest.config.ts'], E2E_WORKERS, env))
   },
-  { fail, installDebianPackages, count: E2E_WORKERS },
+  { ...displayOptions, count: E2E_WORKERS },
 )
 
 /** It opens what agents write. Where it can't be had soon, that test is left out. */
@@ -87,7 +92,12 @@ async function installOffice() {
 }
 
 const list = (failures) =>
-  failures.map(({ file, test, reason }) => `       ${file}: ${test}\n         ${reason}\n`).join('')
+  failures
+    .flatMap(({ file, test, reason, pictures }) => [
+      `       ${file}: ${test}\n`,
+      ...[reason, ...pictures].map((line) => `         ${line}\n`),
+    ])
+    .join('')
 
 process.stdout.write('\n== summary\n')
 for (const { name, ok, passed, failures, repeated, seconds } of results) {
@@ -95,6 +105,7 @@ for (const { name, ok, passed, failures, repeated, seconds } of results) {
   process.stdout.write(`${ok ? 'ok    ' : 'FAILED'} ${name} (${seconds} s${counts})\n`)
   if (repeated.length) process.stdout.write(`       needed a second run:\n${list(repeated)}`)
   if (failures.length) process.stdout.write(`       failed:\n${list(failures)}`)
+  else if (!ok) process.stdout.write('       the reason stands above\n')
 }
 fs.rmSync(reports, { recursive: true, force: true })
 process.exit(results.every((result) => result.ok) ? 0 : 1)

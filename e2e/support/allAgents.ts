@@ -4,6 +4,7 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import type { Page } from 'playwright-core'
+import { openConversation } from './conversation'
 import type { RunningApp } from './host'
 import type { ModelServer } from './modelServer'
 
@@ -65,22 +66,23 @@ export async function openSessionWith(
   return workingDir
 }
 
-/** Opens one more session with this agent, which asks nobody. */
+/** Opens one more session with this agent, which asks nobody unless it is told to. */
 export async function beginSession(
   page: Page,
   agentKind: AgentKind,
   workingDir: string,
   providerId: string,
+  permissionMode: 'ask' | 'auto' | 'bypassPermissions' = 'bypassPermissions',
 ): Promise<void> {
-  await page.evaluate(
-    async ({ workingDir, agentKind, providerId }) => {
+  const address = await page.evaluate(
+    async ({ workingDir, agentKind, providerId, permissionMode }) => {
       const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
       const session = { workingDir, workspaceKind: 'project', model: 'scripted-model', providerId } as const
-      const how = { agentKind, effort: null, permissionMode: 'bypassPermissions' } as const
+      const how = { agentKind, effort: null, permissionMode }
       const { sessionId } = await maker.createSession({ ...session, ...how })
-      location.hash = `#/cc-agent/${sessionId}`
+      return `#/cc-agent/${sessionId}`
     },
-    { workingDir, agentKind, providerId },
+    { workingDir, agentKind, providerId, permissionMode },
   )
-  await page.getByRole('log').waitFor()
+  await openConversation(page, address)
 }

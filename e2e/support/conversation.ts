@@ -12,7 +12,7 @@ export async function openSession(
   folder = path.join(app.home, 'project'),
 ): Promise<string> {
   fs.mkdirSync(folder, { recursive: true })
-  await app.page.evaluate(
+  const address = await app.page.evaluate(
     async ({ url, workingDir }) => {
       const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
       const models = [{ id: 'scripted-model', name: 'Scripted model', contextWindow: 200_000 }]
@@ -36,15 +36,34 @@ export async function openSession(
         effort: null,
         permissionMode: 'ask',
       })
-      location.hash = `#/cc-agent/${sessionId}`
+      return `#/cc-agent/${sessionId}`
     },
     { url: model.url, workingDir: folder },
   )
-  // Until then the view of a new session stands there, which has a composer, too.
-  await app.page.getByRole('log').waitFor()
+  await openConversation(app.page, address)
   // The page knows the new provider.
   await app.page.getByRole('button', { name: 'Model: Scripted model' }).waitFor()
   return folder
+}
+
+// Of two conversations, the first one and its composer stand there a moment longer than the address says.
+const shownNow = '[role="log"]:not([data-former])'
+
+/** Goes to a session by the hash of its address. */
+export async function openConversation(page: Page, hash: string): Promise<void> {
+  await page.evaluate((to) => {
+    if (location.hash === to) return
+    document.querySelector('[role="log"]')?.setAttribute('data-former', '')
+    location.hash = to
+  }, hash)
+  await page.locator(shownNow).waitFor()
+}
+
+/** Does what leads to another session, and waits for its conversation. */
+export async function leadToConversation(page: Page, lead: () => Promise<unknown>): Promise<void> {
+  await page.evaluate(() => document.querySelector('[role="log"]')?.setAttribute('data-former', ''))
+  await lead()
+  await page.locator(shownNow).waitFor()
 }
 
 export async function say(page: Page, text: string): Promise<void> {
@@ -62,14 +81,21 @@ export function holdRequests(ms: number): void {
   }
 }
 
-/** Waits until no turn runs. */
+/** Waits until what was said is answered: no turn runs, and nothing waits for one but what the user or a limit holds. */
 export async function idle(page: Page): Promise<void> {
-  await until('the turn to end', () =>
+  const stop = page.getByRole('main').getByRole('button', { name: 'Stop', exact: true })
+  const isHostAtRest = () =>
     page.evaluate(async () => {
       const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-      return (await maker.listActive()).every((session) => !session.isTurnRunning)
-    }),
-  )
+      if ((await maker.listActive()).some((session) => session.isTurnRunning)) return false
+      const [, sessionId] = /^#\/cc-agent\/([\w-]{20,})/.exec(location.hash) ?? []
+      if (!sessionId) return true
+      // An agent that only starts isn't listed yet.
+      const { activeClientId, pendingQueue, queuePaused } = await maker.input.getProjection(sessionId)
+      return !activeClientId && (queuePaused || pendingQueue.every((input) => input.isHeld || input.autoResumeInfo))
+    })
+  // The page is the first to know of a message, and the host of its end.
+  await until('the turn to end', async () => !(await stop.count()) && isHostAtRest(), 60_000)
 }
 
 /** The model asks for a command. */

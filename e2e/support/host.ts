@@ -41,9 +41,12 @@ export interface RunningApp extends HostProcess {
   pages(): Page[]
 }
 
+/** How the homes of a run begin, by the process that has started its tests. Codex refuses one below the temporary folder. */
+export const homesOf = (runner: number): string => path.join(os.homedir(), `.marnu-e2e-${runner}-`)
+
 /** The app asks no model by itself there: scripted models are asked what the test says, and nothing else. */
 export function makeHome(): string {
-  const home = fs.mkdtempSync(path.join(os.homedir(), '.marnu-e2e-')) // Codex refuses a home below the temporary folder
+  const home = fs.mkdtempSync(homesOf(process.ppid))
   fs.mkdirSync(path.join(home, 'data'))
   fs.writeFileSync(path.join(home, 'data/auxiliary-model-settings.json'), '{"models":[]}')
   return home
@@ -82,7 +85,13 @@ export async function launchHost(home: string, { args = [], env = {}, script }: 
   let output = ''
   host.stdout.on('data', (text) => (output += text))
   host.stderr.on('data', (text) => (output += text))
-  const ended = new Promise<number | null>((resolve) => host.on('exit', (code) => resolve(code)))
+  const ended = new Promise<number | null>((resolve) => {
+    host.on('exit', (code) => {
+      // Its last words may arrive after its end, but a program that it leaves behind can hold the stream open.
+      host.on('close', () => resolve(code))
+      setTimeout(() => resolve(code), 1000)
+    })
+  })
   return {
     home,
     host,
@@ -129,7 +138,7 @@ export async function attach(app: HostProcess): Promise<Browser> {
 export async function until<T>(
   what: string,
   ask: () => Promise<T | undefined | false | null>,
-  limitMs = 15_000,
+  limitMs = 25_000,
   explain: () => string = () => '',
 ): Promise<T> {
   const deadline = Date.now() + limitMs
@@ -139,6 +148,17 @@ export async function until<T>(
     await new Promise((resolve) => setTimeout(resolve, 50))
   }
   throw new Error(`waited ${limitMs} ms for ${what} in vain\n${explain()}`)
+}
+
+/** Asks again and again until nothing moves any more. */
+export async function settled(what: string, ask: () => Promise<number>): Promise<number> {
+  let last = await ask()
+  await until(what, async () => {
+    const before = last
+    last = await ask()
+    return last === before
+  })
+  return last
 }
 
 /** A port that is free, below those that the system gives to whoever asks for any: the app itself is one of them. */

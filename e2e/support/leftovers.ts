@@ -2,8 +2,8 @@ import fs from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 
 /**
- * Waits until nothing runs any more that was started with this home folder: browsers and agents go on writing for a
- * moment after the app has ended. What doesn't end by itself is ended.
+ * Waits until nothing runs any more that was started with this home folder, or with one that begins like it: browsers
+ * and agents go on writing for a moment after the app has ended. What doesn't end by itself is ended.
  */
 export async function endLeftovers(home: string, limitMs = 10_000): Promise<void> {
   if (process.platform !== 'linux') return
@@ -15,10 +15,10 @@ export async function endLeftovers(home: string, limitMs = 10_000): Promise<void
 }
 
 function processesOf(home: string): number[] {
-  const wanted = `HOME=${home}\0`
+  const wanted = `\0HOME=${home}`
   return fs
     .readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name) && `${readQuietly(`/proc/${name}/environ`)}\0`.includes(wanted))
+    .filter((name) => /^\d+$/.test(name) && `\0${readQuietly(`/proc/${name}/environ`)}`.includes(wanted))
     .map(Number)
 }
 

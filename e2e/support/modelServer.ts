@@ -14,6 +14,8 @@ export interface Answer {
   readonly inputTokens?: number
   /** Between the pieces of the stream. */
   readonly delayMs?: number
+  /** The answer is all said before, but ends only then: what is to happen during a turn takes as long as it takes. */
+  readonly until?: () => boolean
   /** Refuses the request instead of answering. */
   readonly status?: number
   readonly error?: string

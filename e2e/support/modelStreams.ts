@@ -31,6 +31,8 @@ export async function writeAnswer(
   }
   res.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-cache', ...answer.headers })
   for (const [index, frame] of frames.stream.entries()) {
+    const isLast = index === frames.stream.length - 1
+    while (isLast && answer.until?.() === false && !res.destroyed) await wait(50)
     if (res.destroyed) return
     if (index === answer.breakAfter) {
       await wait(20) // what was written has to leave first

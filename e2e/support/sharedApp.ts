@@ -4,6 +4,7 @@ import type { HostBridge } from '@marnu/maker-shared/channels'
 import { afterAll, afterEach } from 'vitest'
 import { type AppOptions, attachToApp, type HostProcess, launchHost, makeHome, type RunningApp } from './host'
 import { endLeftovers } from './leftovers'
+import { keepPictures } from './pictures'
 
 interface SharedAppOptions extends Pick<AppOptions, 'env'> {
   /** What its user has in the home folder. */
@@ -20,9 +21,11 @@ export function sharedApp({ prepare, ...options }: SharedAppOptions = {}): () =>
   let host: HostProcess | undefined
   let app: Promise<RunningApp> | undefined
 
-  afterEach(async () => {
-    const { page } = (await app?.catch(() => undefined)) ?? {}
-    await page?.evaluate(async () => {
+  afterEach(async (context) => {
+    const started = await app?.catch(() => undefined)
+    if (!started) return
+    await keepPictures(context, started.pages())
+    await started.page.evaluate(async () => {
       const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
       const running = (await maker.listActive()).filter((session) => session.isTurnRunning)
       await Promise.all(running.map(({ sessionId }) => maker.stopTurn(sessionId)))

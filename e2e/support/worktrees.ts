@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { HostBridge } from '@marnu/maker-shared/channels'
+import { openConversation } from './conversation'
 import type { RunningApp } from './host'
 
 export const git = (cwd: string, ...args: string[]) =>
@@ -21,7 +22,7 @@ export function makeRepository(folder: string): string {
 
 /** A session that works in a worktree of its own, opened in the window. Answers where that lies. */
 export async function openInWorktree({ page }: RunningApp, project: string, name: string): Promise<string> {
-  return page.evaluate(
+  const { address, folder } = await page.evaluate(
     async ({ project, name }) => {
       const { maker, worktrees } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
       const sessionId = crypto.randomUUID()
@@ -37,9 +38,10 @@ export async function openInWorktree({ page }: RunningApp, project: string, name
         effort: null,
         permissionMode: 'ask',
       })
-      location.hash = `#/cc-agent/${sessionId}`
-      return made.meta.path
+      return { address: `#/cc-agent/${sessionId}`, folder: made.meta.path }
     },
     { project, name },
   )
+  await openConversation(page, address)
+  return folder
 }

@@ -25,11 +25,13 @@ export async function buildHostPieces(outdir) {
     outdir,
   })
   const outputs = new Map(Object.entries(metafile.outputs).map(([file, output]) => [path.basename(file), output]))
-  const importsOf = (name) =>
-    outputs
-      .get(name)
-      .imports.filter(({ kind, external }) => kind === 'import-statement' && !external)
-      .map((imported) => path.basename(imported.path))
+  const importsOf = (name) => {
+    const found = outputs.get(name).imports.filter(({ kind }) => kind === 'import-statement')
+    return {
+      imports: found.filter(({ external }) => !external).map((imported) => path.basename(imported.path)),
+      modules: [...new Set(found.filter(({ external }) => external).map((imported) => imported.path))],
+    }
+  }
 
   const folder = path.join(root, outdir)
   // An app that starts or runs meanwhile never finds half a file.
@@ -47,7 +49,7 @@ export async function buildHostPieces(outdir) {
       write(`${name}.map`, map)
       // Node looks at nothing but the length of a text to tell whether a compiled form belongs to it.
       const hash = crypto.createHash('sha256').update(process.version).update(code).digest('hex').slice(0, 16)
-      return [name, { imports: importsOf(name), compiled: `${name}.${hash}` }]
+      return [name, { ...importsOf(name), compiled: `${name}.${hash}` }]
     }),
   )
   const [entry] = [...outputs].find(([, { entryPoint }]) => entryPoint === ENTRY)
@@ -62,7 +64,8 @@ export async function buildHostPieces(outdir) {
   fs.rmSync(path.join(folder, listFile), { force: true })
   if (code !== 0) throw new Error(output)
   // Last, since from here on the new build is the one that starts.
-  write('start.js', `require('./pieces.js')(${list}).load('${entry}').then(({ start }) => start())\n`)
+  const begin = `host.load('${entry}').then(({ start }) => host.withShortCollections(start))`
+  write('start.js', `const host = require('./pieces.js')(${list})\n${begin}\n`)
   const names = pieces.flatMap(([name, { compiled }]) => [name, `${name}.map`, compiled])
   return ['package.json', 'pieces.js', 'start.js', ...names]
 }

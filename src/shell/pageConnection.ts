@@ -1,6 +1,6 @@
 import crypto from 'node:crypto'
 import { isIpcError } from '@marnu/maker-shared/ipcErrors'
-import { decodeMessage, encodeMessage } from '@marnu/maker-shared/wire'
+import { decodeMessage, encodeInParts } from '@marnu/maker-shared/wire'
 import type { WebSocket } from 'ws'
 
 /** What waits for a page that is away, and what a page that hangs may leave unread. */
@@ -21,7 +21,7 @@ export class PageConnection {
   readonly token = crypto.randomBytes(24).toString('base64url')
   readonly #options: PageConnectionOptions
   #socket: WebSocket | null = null
-  #waiting: (string | Uint8Array)[] = []
+  #waiting: Message[] = []
   #overflown = false
 
   constructor(options: PageConnectionOptions) {
@@ -44,14 +44,14 @@ export class PageConnection {
     })
     const waiting = this.#waiting
     this.#waiting = []
-    for (const message of waiting) socket.send(message)
+    for (const message of waiting) sendTo(socket, message)
     if (!this.#overflown) return
     this.#overflown = false
     this.#options.onOverflow()
   }
 
   push(channel: string, values: readonly unknown[]) {
-    this.#send(encodeMessage(['push', channel, values]))
+    this.#send(encodeInParts(['push', channel, values]))
   }
 
   /** Answers a read for which the page waits. */
@@ -75,7 +75,7 @@ export class PageConnection {
     let id: unknown = null
     let name = 'an unreadable message'
     // An answer belongs to the socket of its question: the page gives up its questions when a socket breaks.
-    const answer = (message: readonly unknown[]) => this.#socket === socket && socket.send(encodeMessage(message))
+    const answer = (message: readonly unknown[]) => this.#socket === socket && sendTo(socket, encodeInParts(message))
     const fail = (error: unknown) => {
       if (id === null || !isIpcError(error) || error.code === 'INTERNAL') this.#options.onFault(name, error)
       if (id !== null) answer(['error', id, errorText(error)])
@@ -96,8 +96,8 @@ export class PageConnection {
     }
   }
 
-  #send(message: string | Uint8Array) {
-    if (this.#socket && this.#socket.bufferedAmount < MAX_UNREAD_BYTES) return this.#socket.send(message)
+  #send(message: Message) {
+    if (this.#socket && this.#socket.bufferedAmount < MAX_UNREAD_BYTES) return sendTo(this.#socket, message)
     if (this.#overflown) return
     this.#waiting.push(message)
     if (this.#waiting.length <= MAX_WAITING_PUSHES && this.#socket === null) return
@@ -106,6 +106,13 @@ export class PageConnection {
     this.#overflown = true
     this.#socket?.terminate()
   }
+}
+
+type Message = ReturnType<typeof encodeInParts>
+
+function sendTo(socket: WebSocket, message: Message) {
+  if (typeof message === 'string') return socket.send(message)
+  for (const [at, part] of message.entries()) socket.send(part, { binary: true, fin: at === message.length - 1 })
 }
 
 function parseArray(message: unknown): readonly unknown[] {

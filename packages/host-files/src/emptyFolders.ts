@@ -1,5 +1,6 @@
 import { rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
+import { joinBytes } from './bytePaths'
 import { isWithin } from './places'
 
 /** Removes a folder, and those above it within `root`, as long as nothing is in them. */
@@ -16,7 +17,7 @@ export async function removeEmptyFolders(folder: string, root: string): Promise<
 /** Removes a file, and the folders within `root` that nothing is left in. Its name is the one that git gives, as bytes. */
 export async function removeFileAndFolders(root: string, name: Uint8Array): Promise<void> {
   const bytes = Buffer.from(name)
-  const placeOf = (end: number) => Buffer.concat([Buffer.from(`${root}/`), bytes.subarray(0, end)])
+  const placeOf = (end: number) => joinBytes(root, bytes.subarray(0, end))
   await rm(placeOf(bytes.length), { force: true })
   for (let end = bytes.lastIndexOf('/'); end > 0; end = bytes.lastIndexOf('/', end - 1)) {
     try {

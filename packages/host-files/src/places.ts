@@ -11,6 +11,15 @@ export function isWithin(folder: string, place: string): boolean {
   return !path.isAbsolute(relative) && relative.split(path.sep)[0] !== '..'
 }
 
+/** With all links followed; the same place where nothing stands. */
+export function realPath(place: string): string {
+  try {
+    return realpathSync.native(place)
+  } catch {
+    return place
+  }
+}
+
 /** The folder and all that it lies in, the nearest first. */
 export function withFoldersAbove(folder: string): string[] {
   const above = path.dirname(folder)

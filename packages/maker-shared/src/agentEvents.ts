@@ -60,6 +60,8 @@ export interface AgentEventData {
   /** Of what came before, the agent knows only a summary, and after "clear" nothing at all. */
   compact_boundary: { readonly trigger?: 'manual' | 'auto' | 'clear'; readonly preTokens?: number }
   agent_task_update: AgentTaskUpdate
+  /** All that a turn has changed, from an agent that keeps count itself. The paths begin in `cwd`. */
+  turn_diff: { readonly turnId: string; readonly diff: string; readonly cwd: string; readonly isComplete?: boolean }
 }
 
 export interface AgentStatusData {

@@ -41,9 +41,9 @@ export interface PlanReviewRequest extends RequestBase {
   readonly planFilePath: string
 }
 
-/** A program that a project's own settings start without anybody asking for it. */
+/** A program that a project's own settings start without anybody asking for it, or a text that the agent would follow. */
 export interface FolderProgram {
-  readonly kind: 'hook' | 'mcp_server' | 'helper' | 'import' | 'permission_rule'
+  readonly kind: 'hook' | 'mcp_server' | 'helper' | 'import' | 'permission_rule' | 'instructions'
   /** The event of a hook, the name of a server, the setting of a helper. */
   readonly name: string
   /** The command line, the address or the rule, as it stands in the file. */

@@ -58,21 +58,6 @@ export interface RouteDecision {
   readonly dispatchGenerationValid?: () => boolean
 }
 
-export interface TransformContext {
-  readonly reqId: string
-  readonly method: string
-  readonly url: string
-  readonly headers: IncomingHttpHeaders
-  readonly upstreamBase?: string
-}
-
-/** Gives a replacement for the body, or undefined to leave it as it is. Never changes its input. */
-export interface RequestTransform {
-  (body: JsonObject, context: TransformContext): JsonObject | undefined | Promise<JsonObject | undefined>
-  /** A transform that must not be skipped fails the request when it fails. */
-  readonly errorMode?: 'reject-request'
-}
-
 /**
  * Repairs a stream event by event: gives the blocks that take the place of one block. A block is the text of one event
  * with its line ends, the closing blank line included; one that needs no change is given back as it came.

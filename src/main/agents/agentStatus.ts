@@ -12,10 +12,14 @@ export interface AgentStatusOptions {
   readonly agents: readonly Pick<Agent, 'kind' | 'readLogin'>[]
 }
 
+const MISSING = { binaryReady: false, version: null, login: 'unknown' } as const
+
 /** Tells windows whether an agent's program is there and logged in, and fetches a missing one for them. */
 export function createAgentStatus({ router, binaries, agents }: AgentStatusOptions) {
   const { agent } = sessionChannels.maker
   const downloads = new Map<AgentKind, number>()
+  /** An agent can go on working while a newer version of it is fetched. */
+  const known = new Map<AgentKind, AgentStatus>()
 
   async function read(kind: AgentKind, error?: string): Promise<AgentStatus> {
     const { binaryReady } = await binaries.find(kind)
@@ -24,7 +28,9 @@ export function createAgentStatus({ router, binaries, agents }: AgentStatusOptio
       (binaryReady && agents.find((agent) => agent.kind === kind)?.readLogin()) || ('unknown' as const),
     ])
     const downloadPercent = downloads.get(kind) ?? null
-    return { binaryReady, version, login, downloadPercent, ...(error ? { error } : {}) }
+    const status = { binaryReady, version, login, downloadPercent }
+    known.set(kind, status)
+    return { ...status, ...(error ? { error } : {}) }
   }
 
   async function tell(kind: AgentKind, error?: string): Promise<AgentStatus> {
@@ -48,10 +54,8 @@ export function createAgentStatus({ router, binaries, agents }: AgentStatusOptio
       try {
         const { updateAvailable } = await binaries.binaryVersion(kind, { checkLatest: true })
         await (updateAvailable ? binaries.update(kind) : binaries.ensure(kind))
-        downloads.delete(kind)
         return await tell(kind)
       } catch (error) {
-        downloads.delete(kind)
         return tell(kind, errorText(error))
       }
     }),
@@ -59,10 +63,15 @@ export function createAgentStatus({ router, binaries, agents }: AgentStatusOptio
 
   return {
     noteDownload(kind: AgentKind, percent: number): void {
-      if (percent >= 100) downloads.delete(kind)
-      else downloads.set(kind, percent)
-      const status: AgentStatus = { binaryReady: false, version: null, login: 'unknown', downloadPercent: percent }
+      downloads.set(kind, percent)
+      const status = { ...(known.get(kind) ?? MISSING), downloadPercent: percent }
       router.push(agent.onStatusChanged, { agentKind: kind, status })
+    },
+    async noteEnd(kind: AgentKind, error?: unknown): Promise<void> {
+      downloads.delete(kind)
+      await tell(kind, error === undefined ? undefined : errorText(error)).catch(() => {
+        // Whoever looks at the agent next asks again.
+      })
     },
     dispose(): void {
       for (const stop of served) stop()

@@ -22,7 +22,10 @@ import { createFolderTrust } from './shared/folderTrust'
 import { leaveToUser } from './shared/reviewedQuestions'
 import type { AgentDeps, NoteReviewed, ReviewPermission } from './types'
 
-const LOGIN_SHELL_LIMIT_MS = 10_000
+const LOGIN_SHELL_LIMIT_MS = 60_000
+
+/** The agents' libraries, and whoever looks for their logins, find these in the app's own environment. */
+const HOMES = ['CLAUDE_CONFIG_DIR', 'CODEX_HOME']
 
 export interface AgentsOptions
   extends Pick<
@@ -33,6 +36,7 @@ export interface AgentsOptions
     | 'userDataDir'
     | 'router'
     | 'settings'
+    | 'text'
     | 'modelProxy'
     | 'reviewReadAccess'
   > {
@@ -73,15 +77,19 @@ export function createAgents(options: AgentsOptions): Agents {
     log: createLogger('agent-environment'),
     readShell: () => askThread(path.join(workersDir, 'loginShell.js'), null, { limitMs: LOGIN_SHELL_LIMIT_MS }),
   })
-  const environment = async () =>
-    createAgentEnvironment({ env: await userEnvironment(), resources: settings.agentResources.read() })
-  const networkBridge = createNetworkBridge({ network, log: createLogger('agent-network') })
+  const environment = async () => {
+    const env = await userEnvironment()
+    for (const name of HOMES) if (env[name]) process.env[name] ??= env[name]
+    return createAgentEnvironment({ env, resources: settings.agentResources.read() })
+  }
+  const networkBridge = createNetworkBridge({ network, log: createLogger('agent-network'), environment })
   const binaries = createAgentBinaries({
     userDataDir,
     appDir,
     fetch: network.fetch,
     environment,
     onProgress: (kind, percent) => status.noteDownload(kind, percent),
+    onEnd: (kind, error) => void status.noteEnd(kind, error),
   })
   const processes = createAgentProcesses({
     userDataDir,

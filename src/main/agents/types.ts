@@ -5,6 +5,7 @@ import type { AlwaysAskedAbout, ReviewedPermission, ReviewGround } from '@marnu/
 import type { AgentAdapter } from '../engine/types'
 import type { Router } from '../foundation/router'
 import type { SmallSettings } from '../foundation/settings'
+import type { HostText } from '../foundation/types'
 import type { ModelProxy } from '../modelProxy'
 import type { LoginProgram, ModelCatalogStore, Providers } from '../providers'
 import type { FindSkills } from '../skills/types'
@@ -84,6 +85,7 @@ export interface AgentDeps {
   readonly userDataDir: string
   readonly router: Pick<Router, 'handle' | 'push' | 'serve' | 'serveLater'>
   readonly settings: SmallSettings
+  readonly text: HostText
   readonly modelProxy: ModelProxy
   readonly catalog: Pick<
     ModelCatalogStore,

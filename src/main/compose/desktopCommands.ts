@@ -2,7 +2,7 @@ import path from 'node:path'
 import { desktopCommandChannels } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { shippedSkillText } from '@marnu/maker-shared/shippedSkills'
-import { readSlashCommand } from '@marnu/maker-shared/slashCommands'
+import { readTypedCommand } from '@marnu/maker-shared/slashCommands'
 import type { DesktopCommand } from '../sessions/desktopCommands'
 import type { Core } from './core'
 import type { Data } from './data'
@@ -60,5 +60,5 @@ export function connectDesktopCommands(
     })
   })
   return async (sessionId: string, input: QueuedAgentInput) =>
-    readSlashCommand(input.text) && (await desktopCommands()).find(sessionId, input)
+    readTypedCommand(input.text) && (await desktopCommands()).find(sessionId, input)
 }

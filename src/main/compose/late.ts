@@ -63,8 +63,9 @@ export function serveOnDemand(
     return createResourceUsage({ router, processes: agents.processes })
   })
   onDemand('review', reviewChannels, async () => {
-    const { createReview } = await import('../workspace/review')
-    return createReview({ router, dialogs: shell.dialogs, opener: shell.opener, text: texts.t, captureOwner })
+    const { createRepositoryThread, createReview } = await import('../workspace/review')
+    const worker = createRepositoryThread(shell.paths.workers)
+    return createReview({ router, dialogs: shell.dialogs, opener: shell.opener, text: texts.t, captureOwner, worker })
   })
   serveCustomizations(core, sessions)
   serveSavepointReturn(core, data, sessions)

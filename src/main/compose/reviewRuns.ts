@@ -20,7 +20,10 @@ export function connectReviewRuns(
 ): DesktopCommand {
   const { shell, userDataDir, accounts, router, texts, quit, log } = core
   const reviewRuns = createOnDemand(core)('review runs', reviewRunChannels, async () => {
-    const { createReviewRuns } = await import('../workspace/reviewRuns')
+    const [{ createReviewRuns }, { createRepositoryThread }] = await Promise.all([
+      import('../workspace/reviewRuns'),
+      import('../workspace/review/repositoryWorker'),
+    ])
     return createReviewRuns({
       userDataDir,
       captureOwner,
@@ -30,6 +33,7 @@ export function connectReviewRuns(
       records: records.inputRecords,
       shell,
       text: texts.t,
+      worker: createRepositoryThread(shell.paths.workers),
       isShuttingDown: quit.isShuttingDown,
       readLastChanges: turnChanges.readLatest,
     })

@@ -28,6 +28,7 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     network,
     router,
     settings,
+    text: texts.t,
     modelProxy,
     catalog: providers.catalog,
     providers,
@@ -69,6 +70,16 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     adapter
       .archiveConversation?.({ sdkSessionId, isArchived: status === 'archived' })
       .catch((error) => core.log.info('the agent keeps its conversation where it was', { sessionId: id, error }))
+  })
+
+  records.onStatusChanged(({ id, agentKind, sdkSessionId, status }) => {
+    if (status !== 'deleted') return
+    for (const { kind, forgetSession } of agents.adapters) {
+      const conversation = kind === fromStoredAgentKind(agentKind) ? sdkSessionId : null
+      forgetSession?.(id, conversation).catch((error) =>
+        core.log.warn('an agent keeps parts of a deleted session', { id, error }),
+      )
+    }
   })
 
   const anySession = (test: (session: LiveSession) => boolean) => () => sessionHost.listActiveSessions().some(test)

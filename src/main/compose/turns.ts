@@ -9,6 +9,7 @@ import { exportCommand } from './exportCommand'
 import { connectGoals } from './goals'
 import { serveHistory } from './history'
 import { connectLearning } from './learning'
+import { modelCommands } from './modelCommands'
 import type { Models } from './models'
 import { piPackageCommand } from './piPackages'
 import { connectReferences } from './references'
@@ -63,7 +64,8 @@ export function connectTurns(
     // All that follows is about the agent that gets the input.
     await agentSwitch.beforeTurn(sessionId, input)
     // The proxy refuses its callers by itself; an agent with a login of its own doesn't pass there.
-    const providerId = (await records.inputRecords.readCreateOptions(sessionId))?.providerId
+    const { providerId, model } = (await records.inputRecords.readCreateOptions(sessionId)) ?? {}
+    if (model === '') throw new Error('no model is chosen')
     const outage = providerId && providers.findOutage(providerId)
     if (outage) throw new Error(outage)
     await worktrees.prepare(sessionId)
@@ -92,6 +94,7 @@ export function connectTurns(
       connectGoals(core, data, sessions, requestText),
       piPackageCommand(core, data, sessions),
       exportCommand(core, data, sessions),
+      ...modelCommands(core, data, sessions, agentSwitch),
       connectLearning(core, data, sessions, connectSkills(core, data, sessions)),
     ]),
   )

@@ -5,6 +5,7 @@ const PASSING_REASONS = new Set([
   'upstream-overload',
   'empty-response',
   'upstream_idle',
+  'upstream_stream_interrupted',
   'agent_process_ended',
   'process_exit',
 ])
@@ -23,6 +24,8 @@ const PASSING_MESSAGE = new RegExp(
   [
     /overloaded|internal server error|terminated early|timed? ?out/,
     /\bE(?:CONN(?:RESET|REFUSED|ABORTED)|TIMEDOUT|NETUNREACH|NETDOWN|HOSTUNREACH|HOSTDOWN|NOTFOUND|AI_AGAIN|PIPE)\b/,
+    /\b50[234]\b|bad gateway|service (?:is )?(?:temporarily )?unavailable|gateway time-out|upstream unreachable/,
+    /model(?:'s)? availability is (?:currently )?degraded|stream ended before a terminal|upstream stream error/,
     /fetch failed|socket hang up|other side closed|UND_ERR_|unable to connect|error sending request/,
     /(?:network|connection|stream)(?: was| is)? (?:error|reset|closed|refused|lost|ended|disconnected|unreachable)/,
   ]

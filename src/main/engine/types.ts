@@ -17,6 +17,8 @@ export interface AgentAdapter {
   forkConversation?(request: ForkRequest): Promise<ForkedConversation>
   /** Puts the agent's own record of a conversation away, or takes it back; false when it has none. */
   archiveConversation?(request: { readonly sdkSessionId: string; readonly isArchived: boolean }): Promise<boolean>
+  /** The session was deleted: removes what only it could go on with. `sdkSessionId`: this agent's conversation, if any. */
+  forgetSession?(sessionId: string, sdkSessionId: string | null): Promise<void>
   listAgentSkills?(options: AgentSkillQuery): Promise<readonly AgentSkill[]>
   dispose?(): Promise<void>
 }

@@ -11,6 +11,7 @@ import {
 } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
+import type { Sendable } from '@marnu/maker-shared/wire'
 import type { AppWindow, BridgeCall, Shell, Unsubscribe } from '../../shell/types'
 import { createLogger } from './logger'
 
@@ -24,7 +25,9 @@ type CallOf<C> = C extends { readonly types?: infer F } ? Extract<F, (...args: n
 type Handler<C extends Answering> = (
   caller: Caller,
   ...args: UntrustedArgs<CallOf<C>>
-) => C extends SyncChannel ? ReturnType<CallOf<C>> : ReturnType<CallOf<C>> | Promise<Awaited<ReturnType<CallOf<C>>>>
+) => C extends SyncChannel
+  ? ReturnType<CallOf<C>>
+  : ReturnType<CallOf<C>> | Promise<Sendable<Awaited<ReturnType<CallOf<C>>>>>
 
 /** Handlers in the shape of their channels: one that is missing doesn't compile. Pushes have none. */
 export type HandlersOf<T> = {

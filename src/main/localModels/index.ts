@@ -26,7 +26,7 @@ import { createManagedProvider } from './managedProvider'
 import { createOllama } from './ollama'
 import { createPulls } from './pulls'
 import { reasonOf } from './reasonOf'
-import { recommendForHost } from './suggestions'
+import { recommendForHost } from './suggestedModels'
 import type { Environment, FetchingRuntime, LocalRuntime } from './types'
 
 export interface LocalModelsOptions {

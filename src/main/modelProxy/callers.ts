@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { OwnerScopeKey } from '../accounts/types'
-import type { ResolveProviderId, SessionRoute } from './types'
+import type { SessionRoute } from './types'
 
 /** Who sends a request, and what it asks for. */
 export interface Caller {
@@ -24,8 +24,8 @@ type Process = Omit<Caller, 'url'>
 
 interface PiRegistration {
   readonly token: string
-  readonly scope: 'session' | 'subagent-route'
-  readonly resolveProviderId: ResolveProviderId
+  /** For a request whose address names no provider. */
+  readonly resolveProviderId: () => string | null
   readonly ownerScope: OwnerScopeKey
 }
 
@@ -61,6 +61,7 @@ export class Callers {
     }
   }
 
+  /** Lets requests with this session id and token in. The answer removes exactly this registration. */
   addPi(sessionId: string, registration: PiRegistration): () => void {
     const { token } = registration
     if (!sessionId || !token) throw new Error('Pi proxy session registration requires an id and token')
@@ -88,9 +89,8 @@ export class Callers {
     const registration = this.#pi.get(sessionId)?.get(String(headers[PI_SESSION_TOKEN_HEADER]))
     if (!registration) return undefined
     const { providerId: named, url } = splitPiAddress(path)
-    const { scope, ownerScope, resolveProviderId } = registration
-    // A subagent has the one provider that it was let in for.
-    const providerId = scope === 'session' && named ? named : resolveProviderId()
+    const { ownerScope, resolveProviderId } = registration
+    const providerId = named ?? resolveProviderId()
     return { agent: 'pi', sessionId, route: { providerId, model: '' }, ownerScope, startModels: [], url }
   }
 }

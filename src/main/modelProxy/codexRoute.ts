@@ -10,6 +10,15 @@ export const CODEX_AUTO_REVIEW_MODEL = 'codex-auto-review'
  */
 export const CODEX_MODEL_PROVIDER = 'marnu'
 
+/** Codex makes images only with OpenAI's own login, or where it is told a header like this. */
+export const CODEX_IMAGE_GENERATION_ACTOR_HEADER = 'x-openai-actor-authorization'
+const CODEX_IMAGE_GENERATION_ACTOR_VALUE = 'marnu'
+
+export interface CodexRouteFacts {
+  readonly contextWindow: number | undefined
+  readonly makesImages: boolean
+}
+
 const entry = (endpoint: string) => ({
   name: 'Marnu Custom Provider',
   base_url: `${endpoint}/codex`,
@@ -27,9 +36,21 @@ const windowSettings = (contextWindow: number | undefined) =>
  * The configuration of one thread, for a server that runs threads of several sessions. It holds the secret and must only
  * go through the server's pipe.
  */
-export const codexThreadConfig = (endpoint: string, secret: string, contextWindow?: number) => ({
+export const codexThreadConfig = (
+  endpoint: string,
+  secret: string,
+  { contextWindow, makesImages }: CodexRouteFacts,
+) => ({
   model_provider: CODEX_MODEL_PROVIDER,
-  model_providers: { [CODEX_MODEL_PROVIDER]: { ...entry(endpoint), experimental_bearer_token: secret } },
+  model_providers: {
+    [CODEX_MODEL_PROVIDER]: {
+      ...entry(endpoint),
+      experimental_bearer_token: secret,
+      ...(makesImages && {
+        http_headers: { [CODEX_IMAGE_GENERATION_ACTOR_HEADER]: CODEX_IMAGE_GENERATION_ACTOR_VALUE },
+      }),
+    },
+  },
   ...windowSettings(contextWindow),
 })
 

@@ -8,7 +8,6 @@ import { drained } from '@marnu/model-bridges/sse/writer'
 import type { BridgeLogger, SseBlockRewrite } from '@marnu/model-bridges/types'
 import { errorText } from '../foundation/errorCode'
 import { MAX_ANSWER_BYTES, MAX_ERROR_BODY_BYTES, STREAM_TAIL_BYTES } from './limits'
-import type { ResponseSink } from './observers'
 import { type ErrorFacts, errorBody, errorEvent, hasEnding } from './protocols'
 import { explainMissingStream, explainRedirect, explainRefusal } from './refusals'
 import { only, type UpstreamAnswer } from './upstream'
@@ -33,7 +32,6 @@ export interface Forwarding {
   /** Repairs an answer in one piece. */
   readonly restore: ((answer: unknown) => unknown) | undefined
   readonly log: BridgeLogger
-  readonly observe: (status: number, headers: IncomingHttpHeaders) => ResponseSink | undefined
 }
 
 /** Hands an upstream's answer to the agent: byte for byte, unless it says nothing that the agent understands. */
@@ -117,14 +115,12 @@ async function stream(answer: UpstreamAnswer, res: ServerResponse, forwarding: F
   res.writeHead(status, sent)
   // The agent waits for the first words of a slow model more patiently once it has the head.
   if (wantsStream) res.flushHeaders()
-  const sink = forwarding.observe(status, headers)
   const tail = new StreamTail()
   const write = async (parts: readonly Uint8Array[]) => {
     if (parts.length && !res.write(Buffer.concat(parts))) await drained(res)
   }
   try {
     for await (const chunk of body) {
-      sink?.onData(chunk)
       tail.push(chunk)
       if (!blocks) {
         if (!res.write(chunk)) await drained(res)
@@ -134,10 +130,8 @@ async function stream(answer: UpstreamAnswer, res: ServerResponse, forwarding: F
     if (wantsStream && isPlain && !tail.isWhole(protocol)) {
       throw new Error('the upstream ended the stream before the answer was complete')
     }
-    sink?.onEnd()
     res.end()
   } catch (error) {
-    sink?.onError(error as Error)
     if (res.destroyed) return
     log.warn('upstream response stream error', { reqId, status, err: errorText(error) })
     if (!wantsStream || !isPlain) return void res.destroy()

@@ -1,6 +1,8 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
 import { createImageNormalizationTransform, loadImageCodec } from '@marnu/model-bridges/images/index'
+import type { JsonObject } from '@marnu/model-bridges/types'
+import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import { Callers, createSecret } from './callers'
 import { claudeCodeEnv, claudeCodeModels, legacyToSdkModelString } from './claudeCode'
@@ -30,7 +32,6 @@ import type {
 import { createSendUpstream } from './upstream'
 
 export { legacyToSdkModelString } from './claudeCode'
-export { derivePiSubagentRouteToken } from './pi/subagentToken'
 export type * from './types'
 
 /** The address at which every agent process finds its models. It adds the credentials, so no agent ever holds a key. */
@@ -42,7 +43,12 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
   const sendWithRecovery = createRecovery(log)
   const limitEnds = createLimitEnds()
   const putImagesInWords = createImagesInWords(options, log)
-  const normalizeImages = createImageNormalizationTransform(options.loadImageCodec ?? (() => loadImageCodec(log)))
+  const shrinkImages = createImageNormalizationTransform(options.loadImageCodec ?? (() => loadImageCodec(log)))
+  const normalizeImages = (body: JsonObject) =>
+    shrinkImages(body).catch((error) => {
+      log.warn('the images of a request go on as they are', { err: errorText(error) })
+      return body
+    })
   let starting: Promise<ProxyServer> | undefined
   let server: ProxyServer | undefined
   let isDisposed = false
@@ -51,7 +57,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     if (isDisposed) throw new Error('the model proxy has ended')
     starting ??= startProxyServer({
       ...options,
-      transforms: [normalizeImages, ...(options.transforms ?? [])],
+      normalizeImages,
       callers,
       send,
       sendWithRecovery,
@@ -134,20 +140,23 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     if (usesOwnLogin('codex', request)) {
       const changeRoute = (route: SessionRoute) => usesOwnLogin('codex', route)
       const own = { env: {}, config: {}, args: [], modelProvider: 'openai' }
-      return { ...own, model, usesOwnLogin: true, changeRoute, release() {} }
+      return { ...own, model, usesOwnLogin: true, isOutdated: () => false, changeRoute, release() {} }
     }
     const { url } = await ready()
     const caller = admit('codex', request)
     caller.rememberModels([model, CODEX_AUTO_REVIEW_MODEL], request.subagentModels)
     const provider = providerOf('codex', request)
     const contextWindow = provider && findModel(provider, 'codex', model)?.contextWindow
+    const offersImages = () => providerOf('codex', request)?.routing.codex?.supportsImageGeneration === true
+    const makesImages = offersImages()
     return {
       env: { [CODEX_GATEWAY_ENV_KEY]: caller.secret },
       model,
       modelProvider: CODEX_MODEL_PROVIDER,
-      config: codexThreadConfig(url, caller.secret, contextWindow),
+      config: codexThreadConfig(url, caller.secret, { contextWindow, makesImages }),
       args: codexArgs(url, contextWindow),
       usesOwnLogin: false,
+      isOutdated: () => offersImages() !== makesImages,
       changeRoute(route) {
         if (usesOwnLogin('codex', route)) return false
         caller.changeRoute(bound('codex', route))
@@ -173,13 +182,13 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     const named = nameOf(request)
     if (!named) throw new Error(`pi can't use model '${request.model}' of provider '${request.providerId ?? ''}'`)
     const resolveProviderId = () => providerOf('pi', current)?.id ?? null
-    const release = proxy.registerPiProxySession(request.sessionId, sessionToken, resolveProviderId)
+    const ownerScope = accounts.activeOwnerScopeKey()
+    const release = callers.addPi(request.sessionId, { token: sessionToken, resolveProviderId, ownerScope })
     return {
       ...named,
       env: { [PI_SESSION_ID_ENV]: request.sessionId, [PI_SESSION_TOKEN_ENV]: sessionToken },
       modelsFile,
       nameOf,
-      sessionToken,
       changeRoute(route) {
         if (!nameOf(route)) return false
         current = route
@@ -196,7 +205,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     return { address: `${url}/${caller.secret}/v1/messages`, release: caller.remove }
   }
 
-  const proxy: ModelProxy = {
+  return {
     async start() {
       await ready()
     },
@@ -214,8 +223,5 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     preparePi,
     prepareMessages,
     addLimitEnd: limitEnds.addTo,
-    registerPiProxySession: (sessionId, token, resolveProviderId = () => null, { scope = 'session' } = {}) =>
-      callers.addPi(sessionId, { token, scope, resolveProviderId, ownerScope: accounts.activeOwnerScopeKey() }),
   }
-  return proxy
 }

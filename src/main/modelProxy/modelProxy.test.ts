@@ -6,10 +6,11 @@ import os from 'node:os'
 import path from 'node:path'
 import { shippedCatalog } from '@marnu/model-providers/shippedCatalog'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import type { HeaderMap } from '../accounts/types'
 import { closeLogging, configureLogging } from '../foundation/logger'
-import { derivePiSubagentRouteToken, legacyToSdkModelString } from './index'
+import { legacyToSdkModelString } from './index'
 import { workingProviders } from './testOptions'
-import { model, provider, startProxy, startUpstream } from './testProxy'
+import { model, piHeaders, provider, startProxy, startUpstream } from './testProxy'
 
 const json = { 'content-type': 'application/json' }
 const stream = { 'content-type': 'text/event-stream' }
@@ -56,27 +57,18 @@ describe('who may use the proxy', () => {
     await isRefused
   })
 
-  it('lets a pi subagent use its own provider only', async () => {
-    const [one, two] = [await startUpstream((res) => res.end('{}')), await startUpstream((res) => res.end('{}'))]
-    const { proxy } = startProxy([
-      provider('one', 'pi', { upstream: one.url, wireProtocol: 'openai-chat' }),
-      provider('two', 'pi', { upstream: two.url, wireProtocol: 'openai-chat' }),
-    ])
+  it('lets pi in until its process ends, and answers whatever stands in the address', async () => {
+    const upstream = await startUpstream((res) => res.end('{}'))
+    const { proxy } = startProxy([provider('one', 'pi', { upstream: upstream.url, wireProtocol: 'openai-chat' })])
     const session = await proxy.preparePi({ sessionId: 's', providerId: 'one', model: 'm1' })
-    const token = derivePiSubagentRouteToken(session.sessionToken, 'two')
-    const remove = proxy.registerPiProxySession('s', token, () => 'two', { scope: 'subagent-route' })
     const address = `${session.modelsFile.providers[session.provider]?.baseUrl}/chat/completions`
-    const as = (secret: string) => ({ 'x-marnu-pi-session-id': 's', 'x-marnu-pi-session-token': secret })
-    await ask(address, { model: 'm1' }, as(session.sessionToken))
-    await ask(address, { model: 'm1' }, as(token))
-    expect([one.received.length, two.received.length]).toEqual([1, 1])
-    expect(one.received[0]?.headers).not.toHaveProperty('x-marnu-pi-session-token')
+    const askAsPi = (to = address) => ask(to, { model: 'm1' }, piHeaders(session))
+    expect((await askAsPi()).status).toBe(200)
+    expect(upstream.received[0]?.headers).not.toHaveProperty('x-marnu-pi-session-token')
     // Anybody who has the token can send this.
-    const broken = address.replace(/\/at\/[^/]+/, '/at/%zz')
-    expect((await ask(broken, { model: 'm1' }, as(session.sessionToken))).status).toBeGreaterThanOrEqual(400)
-    remove()
-    expect((await ask(address, { model: 'm1' }, as(token))).status).toBe(403)
-    expect((await ask(address, { model: 'm1' }, as(session.sessionToken))).status).toBe(200)
+    expect((await askAsPi(address.replace(/\/at\/[^/]+/, '/at/%zz'))).status).toBeGreaterThanOrEqual(400)
+    session.release()
+    expect((await askAsPi()).status).toBe(403)
   })
 
   it('refuses a process of an owner who has left', async () => {
@@ -274,6 +266,31 @@ describe('what passes', () => {
     expect(upstream.received.map(({ body }) => 'stream_options' in JSON.parse(body))).toEqual([true, false, false])
   })
 
+  it('Codex: a provider that makes images gets what is asked of it as it is, whatever its models speak', async () => {
+    const upstream = await startUpstream((res) => res.writeHead(200, json).end('{"data":[]}'))
+    const images = {
+      upstream: `${upstream.url}/v1`,
+      wireProtocol: 'openai-chat',
+      supportsImageGeneration: true,
+    } as const
+    const { proxy } = startProxy([
+      provider('p', 'codex', images),
+      provider('plain', 'codex', { upstream: upstream.url }),
+    ])
+    const prepare = (providerId: string) => proxy.prepareCodex({ sessionId: 's', providerId, model: 'm1' })
+    expect(JSON.stringify((await prepare('plain')).config)).not.toContain('http_headers')
+    const { config, env } = await prepare('p')
+    const { marnu } = config.model_providers as Record<string, { base_url: string; http_headers: HeaderMap }>
+    if (!marnu) throw new Error('no provider')
+    const headers = { ...marnu.http_headers, authorization: `Bearer ${Object.values(env)[0]}` }
+    const wish = { prompt: 'a boat', model: 'gpt-image-2' }
+    expect(await (await ask(`${marnu.base_url}/images/generations`, wish, headers)).json()).toEqual({ data: [] })
+    const [received] = upstream.received
+    expect(received).toMatchObject({ url: '/v1/images/generations', body: JSON.stringify(wish) })
+    expect(received?.headers).toMatchObject({ authorization: 'Bearer key-of-p' })
+    expect(Object.keys(received?.headers ?? {})).not.toContain(Object.keys(marnu.http_headers)[0])
+  })
+
   it('Codex: a thread goes on with another provider, and so does what it has begun with the former one', async () => {
     const [one, two] = [await startUpstream((res) => res.end('{}')), await startUpstream((res) => res.end('{}'))]
     const { proxy } = startProxy([
@@ -426,8 +443,7 @@ describe('a broken-off answer is an error', () => {
         const base =
           pi?.modelsFile.providers[pi.provider]?.baseUrl ??
           (await proxy.prepareClaudeCode(request)).env.ANTHROPIC_BASE_URL
-        const headers = { 'x-marnu-pi-session-id': 's', 'x-marnu-pi-session-token': pi?.sessionToken ?? '' }
-        const text = await (await ask(`${base}${url}`, { model: 'm1', stream: true }, headers)).text()
+        const text = await (await ask(`${base}${url}`, { model: 'm1', stream: true }, pi && piHeaders(pi))).text()
         expect(text).toContain(start)
         expect(text).toMatch(says)
       }

@@ -14,6 +14,9 @@ export function protocolOf(url: string, agent: AgentKind): WireProtocol {
   return DEFAULT_WIRE_PROTOCOL[agent]
 }
 
+/** Images that Codex has made. No model answers these, and every provider speaks the same here. */
+export const isImageRequest = (url: string): boolean => /^[^?]*\/images\/(?:generations|edits)(?:\?|$)/.test(url)
+
 export interface ErrorFacts {
   readonly status: number
   readonly type: string

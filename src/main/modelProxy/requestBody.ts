@@ -1,7 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { isObject, parseJson } from '@marnu/model-bridges/shared/json'
-import type { BridgeLogger, JsonObject, RequestTransform, TransformContext } from '@marnu/model-bridges/types'
-import { errorText } from '../foundation/errorCode'
+import type { JsonObject } from '@marnu/model-bridges/types'
 
 export class RequestTooLargeError extends Error {
   constructor() {
@@ -27,23 +26,4 @@ export function readJsonBody(bytes: Buffer, headers: IncomingMessage['headers'])
   if (!/^application\/json/i.test(headers['content-type'] ?? '')) return undefined
   const body = parseJson(bytes.toString('utf8'))
   return isObject(body) ? body : undefined
-}
-
-/** The very body that came when no transform had anything to change. */
-export async function runTransforms(
-  transforms: readonly RequestTransform[],
-  body: JsonObject,
-  context: TransformContext,
-  log: Pick<BridgeLogger, 'warn'>,
-): Promise<JsonObject> {
-  let current = body
-  for (const transform of transforms) {
-    try {
-      current = (await transform(current, context)) ?? current
-    } catch (error) {
-      if (transform.errorMode === 'reject-request') throw error
-      log.warn('transform threw, skipping it', { reqId: context.reqId, err: errorText(error) })
-    }
-  }
-  return current
 }

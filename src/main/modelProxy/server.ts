@@ -3,8 +3,8 @@ import http, { type IncomingMessage, type ServerResponse } from 'node:http'
 import { type WireProtocol, withoutContextMark } from '@marnu/maker-shared/modelCatalog'
 import { writeOwnerBoundaryPending } from '@marnu/model-bridges/anthropicToResponses/index'
 import { adaptToMessagesUpstream, createToolUseIdRewrite } from '@marnu/model-bridges/compatibility/index'
-import { joinUpstreamAddress } from '@marnu/model-bridges/shared/addresses'
 import { sendJson } from '@marnu/model-bridges/shared/answers'
+import { joinUpstreamAddress } from '@marnu/model-bridges/shared/upstreamAddress'
 import type { BridgeLogger, JsonObject, LocalHandler, LocalHandlerContext } from '@marnu/model-bridges/types'
 import { errorText } from '../foundation/errorCode'
 import { listenOnFetchSafeLoopbackPort } from '../foundation/loopbackPort'
@@ -14,10 +14,9 @@ import { forwardedHeaders, passOn } from './forward'
 import type { PutImagesInWords } from './imagesInWords'
 import type { LimitEnds } from './limitEnds'
 import { MAX_REQUEST_BYTES } from './limits'
-import { composeResponseObservers } from './observers'
-import { type ErrorFacts, errorBody, protocolOf } from './protocols'
+import { type ErrorFacts, errorBody, isImageRequest, protocolOf } from './protocols'
 import type { SendWithRecovery } from './proxyRecovery'
-import { collectRequestBody, RequestTooLargeError, readJsonBody, runTransforms } from './requestBody'
+import { collectRequestBody, RequestTooLargeError, readJsonBody } from './requestBody'
 import { adaptCodexRequest, type Repaired, repairCodexRequest } from './routes/codexRequest'
 import { type Decided, decideRoute, type WaysOut } from './routes/decide'
 import { findModel } from './routes/providerRouting'
@@ -34,6 +33,7 @@ export interface ProxyServerOptions extends ModelProxyOptions {
   readonly callers: Callers
   readonly send: SendUpstream
   readonly sendWithRecovery: SendWithRecovery
+  readonly normalizeImages: (body: JsonObject) => Promise<JsonObject>
   readonly putImagesInWords: PutImagesInWords
   readonly limitEnds: LimitEnds
   readonly log: BridgeLogger
@@ -115,15 +115,13 @@ async function answer(asking: Caller, req: IncomingMessage, res: ServerResponse,
   try {
     if (req.method === 'HEAD' && asking.url === '/') return void res.writeHead(200).end()
     const bytes = await collectRequestBody(req, MAX_REQUEST_BYTES)
-    const given = readJsonBody(bytes, req.headers)
+    const given = isImageRequest(asking.url) ? undefined : readJsonBody(bytes, req.headers)
     const asked = { ...(given ? onItsWay(given, asking, own) : { caller: asking, body: given }), send: own.send }
     const { caller, body: named, send } = serveByGroup(asked, own.providers.groups)
     const options = { ...own, send: own.limitEnds.watch(send, caller, res) }
     const decision = await decide({ reqId, caller, protocol, body: named, res }, options, own.send)
     const { upstreamBase } = decision
-    const context = { reqId, method: req.method ?? 'GET', url: caller.url, headers: req.headers, upstreamBase }
-    const transforms = upstreamBase ? (options.transforms ?? []) : []
-    const normalized = named && (await runTransforms(transforms, named, context, log))
+    const normalized = named && upstreamBase ? await own.normalizeImages(named) : named
     const hasOwnerLeft = () =>
       accounts.isAppSessionBoundaryPending() || !accounts.isOwnerScopeCurrent(caller.ownerScope)
     const { withoutImages } = decision
@@ -140,7 +138,11 @@ async function answer(asking: Caller, req: IncomingMessage, res: ServerResponse,
       return refuse({ status: 503, type: 'proxy_error', message }, { 'retry-after': '1' })
     }
     if (decision.localHandler)
-      return await runLocalHandler(decision.localHandler, { ...context, body, res, signal }, log)
+      return await runLocalHandler(
+        decision.localHandler,
+        { reqId, method: req.method ?? 'GET', url: caller.url, headers: req.headers, body, res, signal },
+        log,
+      )
     await forward({ reqId, caller, protocol, req, res, bytes, given, body, signal }, decision, options)
   } catch (error) {
     if (signal.aborted) return
@@ -253,8 +255,6 @@ async function forward(
   const raw = isUnchanged ? bytes : Buffer.from(JSON.stringify(repaired.body))
   const upstream = await options.sendWithRecovery(send, raw, { protocol, reqId, sessionId, model })
   noteAnswer({ providerId, caller, res }, upstream.status, headerOverride, options)
-  const observe = composeResponseObservers(options.observers ?? [])
-  const facts = { reqId, sessionId, providerId, requestBody: body, upstreamBase: new URL(address).origin }
   await passOn(upstream, res, {
     reqId,
     address,
@@ -263,7 +263,6 @@ async function forward(
     rewrite: repaired.rewrite,
     restore: repaired.restore,
     log: options.log,
-    observe: (status, responseHeaders) => observe({ ...facts, status, responseHeaders }),
   })
 }
 

@@ -9,7 +9,7 @@ import type { OwnerWork } from '../foundation/ownerWork'
 import { type Caller, createRouter } from '../foundation/router'
 import { createProviderGroups } from '../providers/groups'
 import { optionsFor, workingProviders } from './testOptions'
-import { model, provider, startProxy, startUpstream } from './testProxy'
+import { model, piHeaders, provider, startProxy, startUpstream } from './testProxy'
 
 const message = { type: 'message', role: 'assistant', content: [{ type: 'text', text: 'hi' }], usage: {} }
 const json = { 'content-type': 'application/json' }
@@ -155,7 +155,7 @@ test.each([
   const pi = await proxy.preparePi({ sessionId: 's', providerId: 'first', model: 'claude-opus-5-5' })
   const answer = await fetch(`${pi.modelsFile.providers[pi.provider]?.baseUrl}/chat/completions`, {
     method: 'POST',
-    headers: { ...json, 'x-marnu-pi-session-id': 's', 'x-marnu-pi-session-token': pi.sessionToken },
+    headers: { ...json, ...piHeaders(pi) },
     body: JSON.stringify({ model: 'claude-opus-5-5', messages: [{ role: 'user', content: 'x' }] }),
   })
   expect(answer.status).toBe(status)

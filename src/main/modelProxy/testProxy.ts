@@ -5,7 +5,7 @@ import type { CatalogModel, CatalogProvider, ProviderRouting } from '@marnu/make
 import { onTestFinished } from 'vitest'
 import { createModelProxy } from './index'
 import { optionsFor } from './testOptions'
-import type { ModelProxyOptions } from './types'
+import type { ModelProxyOptions, PiAccess } from './types'
 
 interface Received {
   readonly url: string
@@ -53,6 +53,12 @@ export function provider(
     models: { [agent]: models },
   }
 }
+
+/** What pi makes of its configuration. */
+export const piHeaders = ({ env }: PiAccess) => ({
+  'x-marnu-pi-session-id': env.MARNU_PI_SESSION_ID ?? '',
+  'x-marnu-pi-session-token': env.MARNU_PI_SESSION_TOKEN ?? '',
+})
 
 export function startProxy(providers: readonly CatalogProvider[], more: Partial<ModelProxyOptions> = {}) {
   const owner = { scope: 'local#1' }

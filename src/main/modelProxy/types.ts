@@ -2,11 +2,9 @@ import type { AgentErrorData } from '@marnu/maker-shared/agentEvents'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { ModelCatalog } from '@marnu/maker-shared/modelCatalog'
 import type { ImageCodec } from '@marnu/model-bridges/images/codec'
-import type { RequestTransform } from '@marnu/model-bridges/types'
 import type { Accounts } from '../accounts/types'
 import type { Network } from '../foundation/network'
 import type { NeededServer, ProviderGroups } from '../providers'
-import type { ResponseObserver } from './observers'
 import type { PiModelsFile } from './pi/modelsFile'
 
 export type HeaderMap = Readonly<Record<string, string>>
@@ -38,9 +36,6 @@ export interface ModelProxyOptions {
   > & { readonly secrets: Pick<Accounts['secrets'], 'readCustomProviderKey' | 'providerKeys'> }
   readonly catalog: { getActiveCatalog(): ModelCatalog; getSelectableCatalog(): ModelCatalog }
   readonly providers: RouteCredentials
-  /** Run on the JSON bodies of all requests, in this order, before the repairs that a route needs. */
-  readonly transforms?: readonly RequestTransform[]
-  readonly observers?: readonly ResponseObserver[]
   /** Where pictures are made smaller; by default in this process. */
   readonly loadImageCodec?: () => Promise<ImageCodec | undefined>
   /** A provider could not be reached, though it may be at the next try. */
@@ -95,6 +90,8 @@ export interface CodexAccess extends AgentAccess {
   /** The same as "-c" arguments for the command line. */
   readonly args: readonly string[]
   readonly usesOwnLogin: boolean
+  /** The user has changed the provider since: a thread has to be opened anew with another configuration. */
+  isOutdated(): boolean
 }
 
 export interface PiAccess extends AgentAccess {
@@ -105,8 +102,6 @@ export interface PiAccess extends AgentAccess {
   readonly modelsFile: PiModelsFile
   /** The names of any route in that file, for `set_model`. */
   nameOf(route: SessionRoute): { readonly provider: string; readonly model: string } | undefined
-  /** Registered for this session; tokens for its subagents are derived from it. */
-  readonly sessionToken: string
 }
 
 /** Where the app itself puts questions to a model, in Anthropic's Messages whatever the provider speaks. */
@@ -114,8 +109,6 @@ export interface MessagesAccess {
   readonly address: string
   release(): void
 }
-
-export type ResolveProviderId = () => string | null
 
 export interface ModelProxy {
   /** Binds the port. Everything below does it by itself when needed. */
@@ -130,11 +123,4 @@ export interface ModelProxy {
   prepareMessages(agent: AgentKind, request: SessionRouteRequest): Promise<MessagesAccess>
   /** The error of a session's turn with the time until when its provider refuses, where the agent has lost that. */
   addLimitEnd(error: AgentErrorData, sessionId: string): AgentErrorData
-  /** Lets requests with this session id and token in. The answer removes exactly this registration. */
-  registerPiProxySession(
-    sessionId: string,
-    token: string,
-    resolveProviderId?: ResolveProviderId,
-    options?: { readonly scope?: 'session' | 'subagent-route' },
-  ): () => void
 }

@@ -19,8 +19,8 @@ export function alwaysFor(
   const inFolder = { folder: workingDir }
   if (action.kind === 'read') return { ...inFolder, toolName: 'Read', content: action.path ?? '.' }
   if (action.kind === 'network') return { ...inFolder, toolName, content: action.target }
-  // A server asks for one thing after the other under the same name.
-  if (toolName.startsWith('mcp:')) return undefined
+  // A server that names no tool asks for one thing after the other.
+  if (/^mcp:[^:]*$/.test(toolName)) return undefined
   if (toolName === 'permissions') return { ...inFolder, toolName, content: JSON.stringify(input.permissions) }
   const skill = toolName === 'Skill' && textOf(input.skill)
   if (action.kind !== 'file-write') return { ...inFolder, toolName, ...(skill && { content: skill }) }

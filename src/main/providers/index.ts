@@ -82,9 +82,10 @@ export function createProviders(options: ProvidersOptions): Providers {
   const loginPrograms = createHook<(providerId: string) => LoginProgram | null>(() => null)
   const localServers = createHook<Providers['startServer']>(async () => undefined)
   const canRenewCodexLogin = () => loginPrograms.call('openai')?.renew !== undefined
-  const nativeLogins = createNativeLogins({ homeDir, env, platform, now, canRenewCodexLogin })
-  const loginBindings = createLoginBindings({ userDataDir, accounts, log })
   const signedIn = new Map<string, SubscriptionAccount | null>()
+  const askedCodexAccount = () => signedIn.get('openai')
+  const nativeLogins = createNativeLogins({ homeDir, env, platform, now, canRenewCodexLogin, askedCodexAccount })
+  const loginBindings = createLoginBindings({ userDataDir, accounts, log })
   const probeTools = { fetch: network.fetch, log }
   const listeners = new Listeners<[]>('providers', log)
 
@@ -178,7 +179,8 @@ export function createProviders(options: ProvidersOptions): Providers {
 
   /** Requests that come together wait for the same renewal: a second one would spoil the first. */
   function renewCodexLogin(agent: AgentKind): Promise<void> {
-    renewal ??= (loginPrograms.call('openai')?.renew?.() ?? Promise.resolve())
+    renewal ??= (loginPrograms.call('openai')?.renew?.() ?? Promise.resolve(null))
+      .then(nativeLogins.noteCodexToken)
       .catch((error: unknown) => {
         log.warn('the ChatGPT login could not be renewed', { error: errorText(error) })
         refusedLogins.report('openai', agent, {})
@@ -204,8 +206,12 @@ export function createProviders(options: ProvidersOptions): Providers {
     usageLimitEnd: usages.limitEnd,
     noteLogin(providerId, account) {
       usages.noteLogin(providerId, account)
-      if (isDeepStrictEqual(signedIn.get(providerId) ?? null, account)) return
+      const known = signedIn.get(providerId)
+      if (isDeepStrictEqual(known, account)) return
       signedIn.set(providerId, account)
+      // Who had not been asked about may have counted as logged in.
+      if (!known && !account) return notifyChanged()
+      if (providerId === 'openai') nativeLogins.noteCodexToken(null)
       refusedLogins.forget(providerId)
       notifyChanged()
       // What one account was offered says nothing of the next one.

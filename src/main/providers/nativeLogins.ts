@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { LocalCliRow, SubscriptionAccount } from '@marnu/maker-shared/channels/providers'
+import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { HeaderMap } from '../accounts/types'
 
 // The subscription logins that the user made with the agents' own programs. They are only looked at here, never changed.
@@ -12,6 +13,8 @@ export interface NativeLoginOptions {
   readonly now: () => number
   /** True while there is a Codex to renew a ChatGPT login whose token has run out. */
   readonly canRenewCodexLogin: () => boolean
+  /** Who is logged in as Codex itself says. Undefined: it hasn't been asked. */
+  readonly askedCodexAccount: () => SubscriptionAccount | null | undefined
 }
 
 export interface NativeLogins {
@@ -19,6 +22,8 @@ export interface NativeLogins {
   isLoggedIn(native: 'claude' | 'codex' | 'xai'): boolean
   /** What proves the ChatGPT login, as long as its token is valid. Only Codex itself renews it. */
   readCodexLoginHeaders(): HeaderMap | null
+  /** For a login that Codex keeps in the system's keyring. Null: it is another login now. */
+  noteCodexToken(token: string | null): void
   /** Whose ChatGPT login it is. */
   readCodexAccount(): SubscriptionAccount | undefined
   /** Which agent programs this user has, and whether they are logged in. */
@@ -28,24 +33,37 @@ export interface NativeLogins {
 type Json = Readonly<Record<string, unknown>>
 
 export function createNativeLogins(options: NativeLoginOptions): NativeLogins {
-  const { homeDir, env, platform, now, canRenewCodexLogin } = options
-  const claudeDir = env.CLAUDE_CONFIG_DIR || path.join(homeDir, '.claude')
-  const codexDir = env.CODEX_HOME || path.join(homeDir, '.codex')
-  const codexFile = path.join(codexDir, 'auth.json')
+  const { homeDir, env, platform, now, canRenewCodexLogin, askedCodexAccount } = options
+  // The login shell may tell of others when the app runs already.
+  const claudeDir = () => env.CLAUDE_CONFIG_DIR || path.join(homeDir, '.claude')
+  const codexDir = () => env.CODEX_HOME || path.join(homeDir, '.codex')
+  const codexFile = () => path.join(codexDir(), 'auth.json')
 
   function hasClaudeLogin(): boolean {
-    const login = asRecord(readJson(path.join(claudeDir, '.credentials.json')).claudeAiOauth)
+    const login = asRecord(readJson(path.join(claudeDir(), '.credentials.json')).claudeAiOauth)
     if (isText(login.accessToken) || isText(login.refreshToken)) return true
     // On a Mac the login itself lies in the keychain, which would ask the user. The account stands beside the settings.
     const settings = path.join(env.CLAUDE_CONFIG_DIR || homeDir, '.claude.json')
     return platform === 'darwin' && isText(asRecord(readJson(settings).oauthAccount).accountUuid)
   }
 
-  const codexTokens = () => asRecord(readJson(codexFile).tokens)
+  let keyringToken: string | null = null
+
+  function codexTokens(): Json {
+    const stored = asRecord(readJson(codexFile()).tokens)
+    return isText(stored.access_token) || !usesKeyring() ? stored : { access_token: keyringToken }
+  }
+
+  const usesKeyring = () =>
+    /^\s*cli_auth_credentials_store\s*=\s*["'](?:keyring|auto)["']/m.test(
+      readText(path.join(codexDir(), 'config.toml')),
+    )
 
   function hasCodexLogin(): boolean {
-    const { access_token: token, refresh_token: renewal } = codexTokens()
-    return isText(token) && (expiryOf(token) > now() || (isText(renewal) && canRenewCodexLogin()))
+    const { access_token: token, refresh_token: renewal } = asRecord(readJson(codexFile()).tokens)
+    if (isText(token)) return expiryOf(token) > now() || (isText(renewal) && canRenewCodexLogin())
+    // Until Codex has been asked, whoever has set it up like this counts as logged in.
+    return canRenewCodexLogin() && askedCodexAccount() !== null && usesKeyring()
   }
 
   return {
@@ -54,24 +72,30 @@ export function createNativeLogins(options: NativeLoginOptions): NativeLogins {
       return native === 'codex' && hasCodexLogin()
     },
     readCodexLoginHeaders() {
-      const { access_token: token, account_id: account } = codexTokens()
+      const { access_token: token, account_id: stored } = codexTokens()
       if (!isText(token) || expiryOf(token) <= now()) return null
+      const account = isText(stored) ? stored : factsOf(token).chatgpt_account_id
       return { authorization: `Bearer ${token}`, ...(isText(account) ? { 'chatgpt-account-id': account } : {}) }
     },
+    noteCodexToken(token) {
+      keyringToken = token
+    },
     readCodexAccount() {
-      const { email, 'https://api.openai.com/auth': facts } = claimsOf(codexTokens().id_token)
-      const { chatgpt_plan_type: plan } = asRecord(facts)
+      const { id_token: token } = codexTokens()
+      if (!token) return askedCodexAccount() ?? {}
+      const { email } = claimsOf(token)
+      const { chatgpt_plan_type: plan } = factsOf(token)
       return { ...(isText(email) ? { email } : {}), ...(isText(plan) ? { plan } : {}) }
     },
     scanLocalCliAuth() {
       const claude = hasClaudeLogin()
-      const codexInstalled = isPresent(codexDir)
+      const codexInstalled = isPresent(codexDir())
       const codex = codexInstalled && hasCodexLogin()
       return [
         {
           cli: 'claude-cli',
           providerId: 'anthropic',
-          installed: claude || isPresent(claudeDir),
+          installed: claude || isPresent(claudeDir()),
           loggedIn: claude,
         },
         { cli: 'codex-cli', providerId: 'openai', installed: codexInstalled, loggedIn: codex },
@@ -83,12 +107,14 @@ export function createNativeLogins(options: NativeLoginOptions): NativeLogins {
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 const asRecord = (value: unknown): Json => (typeof value === 'object' && value !== null ? (value as Json) : {})
 
+const readJson = (file: string): Json => parseJsonRecord(readText(file)) ?? {}
+
 /** Whatever keeps a file from being read means the same here: there is no login to be used. */
-function readJson(file: string): Json {
+function readText(file: string): string {
   try {
-    return asRecord(JSON.parse(fs.readFileSync(file, 'utf8')))
+    return fs.readFileSync(file, 'utf8')
   } catch {
-    return {}
+    return ''
   }
 }
 
@@ -101,6 +127,8 @@ function expiryOf(token: string): number {
   const { exp } = claimsOf(token)
   return typeof exp === 'number' ? exp * 1000 : 0
 }
+
+const factsOf = (token: unknown): Json => asRecord(claimsOf(token)['https://api.openai.com/auth'])
 
 /** What a token says of itself. Only its service can tell whether that is true. */
 function claimsOf(token: unknown): Json {

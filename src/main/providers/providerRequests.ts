@@ -124,12 +124,14 @@ export function registerProviderRequests(options: ProviderRequestOptions): () =>
       const providerId = requireProviderId(id)
       const mode = wanted === undefined ? 'browser' : requireEnum(wanted, LOGIN_MODES, 'login mode')
       const who = whoIs(caller)
-      // One that is gone can neither finish it nor see how it ended.
-      const stop = caller.kind === 'window' && caller.window.on('closed', () => programLogins.leave(providerId, who))
+      const leave = () => programLogins.leave(providerId, who)
+      // A page that is gone, or was loaded anew, can neither finish it nor see how it ended.
+      const stops =
+        caller.kind === 'window' ? [caller.window.on('closed', leave), caller.window.on('ready', leave)] : []
       try {
         return await programLogins.signIn(providerId, who, mode)
       } finally {
-        if (stop) stop()
+        for (const stop of stops) stop()
       }
     },
     cancelProviderOAuthLogin: (caller, id) => programLogins.leave(requireProviderId(id), whoIs(caller)),

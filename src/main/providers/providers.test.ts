@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { modelServer } from '../../../e2e/support/modelServer'
 import { makeEncryption, makeUserData } from '../accounts/testAccounts'
 import { startTarget } from '../foundation/network/testServers'
+import type { Caller } from '../foundation/router'
 import { createTestDatabase } from '../localDb/testing/testDatabase'
 import { openProvidersOn } from './testing/openProviders'
 
@@ -267,6 +268,18 @@ test('a login is kept by its program, which says whose it is and what it offers'
   expect(await given).toEqual(cancelled)
   expect(anthropic()).toMatchObject({ connected: false })
 
+  // A page that is loaded anew has forgotten what it waited for.
+  const listeners = new Map<string, () => void>()
+  const on = (event: string, listener: () => void) => {
+    listeners.set(event, listener)
+    return () => listeners.delete(event)
+  }
+  const reloaded = { kind: 'window', window: { isAlive: () => true, on } } as unknown as Caller
+  const lost = app.askFrom(reloaded, channels.providerOAuthLogin, 'anthropic')
+  listeners.get('ready')?.()
+  expect(await lost).toEqual(cancelled)
+  starts = 0
+
   // Two windows share a login, and it goes on for the one that waits.
   const first = app.ask(channels.providerOAuthLogin, 'anthropic')
   const second = app.askFrom(app.newWindow(), channels.providerOAuthLogin, 'anthropic')
@@ -284,7 +297,9 @@ test('a login is kept by its program, which says whose it is and what it offers'
 })
 
 test("the agents' own logins are found", async () => {
-  const app = await openProviders()
+  const env: Record<string, string> = {}
+  const ground = { home: makeUserData(), encryption: makeEncryption(), database: await createTestDatabase() }
+  const app = await openProvidersOn({ ...ground, env })
   const connected = () => app.providers.listProviders().flatMap(({ id, connected }) => (connected ? [id] : []))
   const scan = async () =>
     (await app.ask(channels.scanLocalClis)).map(({ installed, loggedIn }) => [installed, loggedIn])
@@ -307,7 +322,9 @@ test("the agents' own logins are found", async () => {
     [true, true],
   ])
   expect(connected()).toEqual(['openai'])
-  write('.claude/.credentials.json', { claudeAiOauth: { accessToken: 'token' } })
+  write('elsewhere/.credentials.json', { claudeAiOauth: { accessToken: 'token' } })
+  expect(connected()).toEqual(['openai'])
+  env.CLAUDE_CONFIG_DIR = path.join(app.home, 'home/elsewhere')
   expect(connected()).toEqual(['anthropic', 'openai'])
 
   const headers = () => app.providers.readLoginHeaders('openai', 'claude-code')
@@ -319,13 +336,39 @@ test("the agents' own logins are found", async () => {
   expect(await headers()).toBeNull()
   expect(connected()).toEqual(['anthropic'])
   await expect(app.ask(channels.refreshProviderModels, 'openai')).rejects.toMatchObject({ code: 'MODEL_ACCESS_FAILED' })
-  const renew = vi.fn(async () =>
-    write('.codex/auth.json', { tokens: { access_token: expires(Date.now() / 1000 + 60) } }),
-  )
+  const renewed = expires(Date.now() / 1000 + 60)
+  const renew = vi.fn(async () => {
+    write('.codex/auth.json', { tokens: { access_token: renewed } })
+    return renewed
+  })
   app.providers.loginPrograms.set(() => ({ signIn: async () => {}, signOut: async () => {}, renew }))
   expect(connected()).toEqual(['anthropic', 'openai'])
   expect(await Promise.all([headers(), headers()])).toEqual([expect.any(Object), expect.any(Object)])
   expect(renew).toHaveBeenCalledOnce()
+})
+
+test('a ChatGPT login in the keyring counts, and Codex tells its token', async () => {
+  const app = await openProviders()
+  const openai = () => app.providers.listProviders().find(({ id }) => id === 'openai')
+  const folder = path.join(app.home, 'home/.codex')
+  fs.mkdirSync(folder, { recursive: true })
+  fs.writeFileSync(path.join(folder, 'config.toml'), 'model = "any"\ncli_auth_credentials_store = "keyring"\n')
+  const claims = { exp: Date.now() / 1000 + 60, 'https://api.openai.com/auth': { chatgpt_account_id: 'mine' } }
+  const token = `h.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.s`
+  const renew = vi.fn(async () => token)
+  app.providers.loginPrograms.set(() => ({ signIn: async () => {}, signOut: async () => {}, renew }))
+  expect(openai()?.connected).toBe(true)
+  const headers = () => app.providers.readLoginHeaders('openai', 'pi')
+  for (const _ of [1, 2])
+    expect(await headers()).toEqual({ authorization: `Bearer ${token}`, 'chatgpt-account-id': 'mine' })
+  expect(renew).toHaveBeenCalledOnce()
+
+  app.pushes.length = 0
+  app.providers.noteLogin('openai', null)
+  expect([openai()?.connected, app.pushes]).toEqual([false, [channels.onProvidersChanged.name]])
+  expect(await headers()).toBeNull()
+  app.providers.noteLogin('openai', { email: 'ada@example.com' })
+  expect(openai()).toMatchObject({ connected: true, subscriptionAccount: { email: 'ada@example.com' } })
 })
 
 test('what is used of a subscription outlives a restart, but not the login', async () => {

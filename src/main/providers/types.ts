@@ -32,8 +32,8 @@ export interface LoginProgram {
   /** The same with a code, for a browser elsewhere. */
   signInWithCode?(watch: LoginWatch): Promise<void>
   signOut(): Promise<void>
-  /** Renews a login whose token has run out. Without it the user has to sign in again. */
-  renew?(): Promise<void>
+  /** Renews a login whose token has run out, and answers the new one. Without it the user has to sign in again. */
+  renew?(): Promise<string>
   /** The models that the program itself offers with this login. */
   listModels?(): Promise<readonly DiscoveredModel[]>
   /** What is used of the subscription behind the login; null when that has no limits of its own. */

@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { realPath } from '@marnu/host-files/places'
 import { isRecord } from '@marnu/maker-shared/records'
 import { createOverrideSettingsFile, type OverrideSettingsFile } from '../foundation/overrideSettings'
 import type { Logger } from '../foundation/types'
@@ -107,11 +108,3 @@ const wholePaths = (value: unknown): string[] =>
   Array.isArray(value)
     ? value.filter((place): place is string => typeof place === 'string' && path.isAbsolute(place))
     : []
-
-export function realPath(place: string): string {
-  try {
-    return fs.realpathSync.native(place)
-  } catch {
-    return place // It is gone, or never was.
-  }
-}

@@ -1,4 +1,4 @@
-import type { FolderProgram } from '@marnu/maker-shared/interactions'
+import type { FolderProgram, FolderTrustRequest } from '@marnu/maker-shared/interactions'
 import type { Translate } from '../texts'
 import { visibleText } from './visibleText'
 
@@ -8,3 +8,12 @@ export function programName(t: Translate, { kind, name }: Pick<FolderProgram, 'k
   if (kind === 'permission_rule' && name === 'additionalDirectories') return t('chat.folderTrust.directory')
   return t(`chat.folderTrust.${kind}`, { name: visibleText(name) })
 }
+
+/** What the user is asked about a folder. */
+export function folderQuestion(t: Translate, request: FolderTrustRequest): string {
+  if (!hasPrograms(request)) return t('chat.folderTrust.bringsInstructions')
+  return t(request.hasChanged ? 'chat.folderTrust.changed' : 'chat.folderTrust.title')
+}
+
+/** Not all that a folder brings along runs. */
+export const hasPrograms = ({ programs }: FolderTrustRequest) => programs.some(({ kind }) => kind !== 'instructions')

@@ -6,6 +6,10 @@ export async function tellFailure(work: () => Promise<unknown>): Promise<void> {
   try {
     await work()
   } catch (failure) {
-    notices.error(describeFailure(failure))
+    showFailure(failure)
   }
+}
+
+export function showFailure(failure: unknown): void {
+  notices.error(describeFailure(failure))
 }

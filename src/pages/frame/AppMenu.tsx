@@ -1,5 +1,5 @@
 import { Menu as MenuIcon } from 'lucide-react'
-import { COMMAND_NAMES } from '../common/commands'
+import { COMMAND_NAMES } from '../common/commandNames'
 import { comboLabel } from '../common/shortcutLabels'
 import { appShortcuts } from '../common/shortcuts'
 import { hostBridge } from '../host'

@@ -1,11 +1,10 @@
 import { useEffect } from 'react'
 import { type ReviewRequest, reviewRequests } from '../common/openReview'
 import { useAppShortcut } from '../common/shortcuts'
+import { showFailure } from '../common/tellFailure'
 import { hostBridge } from '../host'
 import { showInSidebarWindow, sidebarTabs, sidebarWindow } from '../panels/sidebar'
 import { RIGHT_PANELS } from '../rightPanels'
-import { describeFailure } from '../texts'
-import { notices } from '../ui/notices'
 import { useStore } from '../ui/useStore'
 import { isMainWindow } from './boot/isMainWindow'
 import { frameState } from './frameState'
@@ -27,7 +26,7 @@ export function useRightSidebar(sessionId: string | null) {
     () =>
       reviewRequests.subscribe(() => {
         const request = reviewRequests.getSnapshot()
-        if (request) showReview(request).catch((failure: unknown) => notices.error(describeFailure(failure)))
+        if (request) showReview(request).catch(showFailure)
       }),
     [],
   )
@@ -36,7 +35,7 @@ export function useRightSidebar(sessionId: string | null) {
     if (!isDetached) return frameState.toggleRightSidebar()
     const { rightSidebarWindow } = hostBridge
     const change = isOpen ? rightSidebarWindow.close() : rightSidebarWindow.open()
-    change.catch((failure: unknown) => notices.error(describeFailure(failure)))
+    change.catch(showFailure)
   }
   useAppShortcut(
     'toggle-right-sidebar',

@@ -2,11 +2,11 @@ import type { InstallationFacts } from '@marnu/maker-shared/channels'
 import { FolderOpen } from 'lucide-react'
 import { lazy, useEffect, useState } from 'react'
 import { showInFolder } from '../common/showInFolder'
+import { showFailure } from '../common/tellFailure'
 import { hostBridge } from '../host'
 import { debugLog } from '../stores/debugLog'
-import { describeFailure, useText } from '../texts'
+import { useText } from '../texts'
 import { IconButton } from '../ui/IconButton'
-import { notices } from '../ui/notices'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
 import { Switch } from '../ui/Switch'
 import { useStore } from '../ui/useStore'
@@ -18,7 +18,7 @@ export function AboutSettings() {
   const isDebugLogOn = useStore(debugLog)
   const [facts, setFacts] = useState<InstallationFacts>()
   useEffect(() => {
-    hostBridge.getInstallationFacts().then(setFacts, (failure: unknown) => notices.error(describeFailure(failure)))
+    hostBridge.getInstallationFacts().then(setFacts, showFailure)
   }, [])
   return (
     <>

@@ -1,11 +1,11 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { AgentBinaryVersion } from '@marnu/maker-shared/channels'
 import { useEffect, useState } from 'react'
+import { showFailure, tellFailure } from '../common/tellFailure'
 import { hostBridge } from '../host'
 import { agentStore, useAgent } from '../stores/agents'
-import { describeFailure, useText } from '../texts'
+import { useText } from '../texts'
 import { Button } from '../ui/Button'
-import { notices } from '../ui/notices'
 import { SettingRow } from '../ui/SettingRow'
 
 /** The version of an agent that runs on this computer, and a newer one when there is one. */
@@ -16,32 +16,31 @@ export function AgentVersionRow({ agent }: { readonly agent: AgentKind }) {
   const [isFetching, setIsFetching] = useState(false)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another version asks anew.
   useEffect(() => {
-    hostBridge.maker.agent
-      .binaryVersion(agent, { checkLatest: true })
-      .then(setFound, (failure: unknown) => notices.error(describeFailure(failure)))
+    let isShown = true
+    const read = async () => {
+      // To look for a newer one can take a while.
+      for (const checkLatest of [false, true]) {
+        const answer = await hostBridge.maker.agent.binaryVersion(agent, { checkLatest, bypassCache: !checkLatest })
+        if (isShown) setFound(answer)
+      }
+    }
+    read().catch(showFailure)
+    return () => {
+      isShown = false
+    }
   }, [agent, status?.version])
-  if (!found) return null
 
-  const { version, latestVersion, updateAvailable, error } = found
+  const { version, updateAvailable, error } = found ?? {}
   const isMissing = error === 'binary_not_ready'
-  const hint = isMissing
-    ? t('settings.agents.versionMissing')
-    : updateAvailable
-      ? t('settings.agents.versionOlder', { version: latestVersion ?? '' })
-      : t('settings.agents.versionNewest')
   const fetch = async () => {
     setIsFetching(true)
-    try {
-      await agentStore.install(agent)
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    await tellFailure(() => agentStore.install(agent))
     setIsFetching(false)
   }
   return (
     <SettingRow
       label={t('settings.agents.version')}
-      hint={hint}
+      hint={t(`settings.agents.${hintFor(found)}`, { version: found?.latestVersion ?? '' })}
       error={status?.error ?? (isMissing ? undefined : error)}
     >
       {() =>
@@ -57,4 +56,13 @@ export function AgentVersionRow({ agent }: { readonly agent: AgentKind }) {
       }
     </SettingRow>
   )
+}
+
+function hintFor(found: AgentBinaryVersion | undefined) {
+  if (!found) return 'versionChecking'
+  const { error, latestVersion, latestCheckFailed, updateAvailable } = found
+  if (error === 'binary_not_ready') return 'versionMissing'
+  if (!latestVersion) return 'versionChecking'
+  if (updateAvailable) return 'versionOlder'
+  return latestCheckFailed ? 'versionUnchecked' : 'versionNewest'
 }

@@ -2,9 +2,10 @@ import type { FolderAnswer } from '@marnu/maker-shared/channels'
 import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { programName } from '../common/programNames'
+import { showFailure, tellFailure } from '../common/tellFailure'
 import { visibleText } from '../common/visibleText'
 import { hostBridge } from '../host'
-import { describeFailure, useText } from '../texts'
+import { useText } from '../texts'
 import { Button } from '../ui/Button'
 import { Dialog } from '../ui/Dialog'
 import { notices } from '../ui/notices'
@@ -20,19 +21,17 @@ export function FolderTrustSettings() {
   const [shown, setShown] = useState<FolderAnswer | null>(null)
   const rows = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    hostBridge.folderTrust.list().then(setAnswers, (failure: unknown) => notices.error(describeFailure(failure)))
+    hostBridge.folderTrust.list().then(setAnswers, showFailure)
   }, [])
   if (!answers.length) return null
 
   const askAgain = async ({ folder }: FolderAnswer) => {
     const place = answers.findIndex((answer) => answer.folder === folder)
-    try {
+    await tellFailure(async () => {
       const left = await hostBridge.folderTrust.askAgain(folder)
       flushSync(() => setAnswers(left))
       notices.info(t('settings.folders.willAsk'))
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    })
     focusNear(rows.current, '[data-ask-again]', place)
   }
   return (

@@ -3,6 +3,7 @@ import { swallowsActivationClick } from '../common/activationClick'
 import { type CloseBehavior, closeBehaviorControl } from '../common/closeBehavior'
 import { FILE_OPENINGS, fileOpening } from '../common/fileOpening'
 import { LanguageSelect, ThemeControl } from '../common/preferenceControls'
+import { showFailure } from '../common/tellFailure'
 import { appearancePreference, BASE_UI_SIZE } from '../common/theme/appearance'
 import { hostBridge } from '../host'
 import { describeFailure, useText } from '../texts'
@@ -108,10 +109,7 @@ function CloseBehaviorGroup() {
   const t = useText()
   const [chosen, setChosen] = useState<CloseBehavior | 'ask'>()
   useEffect(() => {
-    closeBehavior?.get().then(
-      (behavior) => setChosen(behavior ?? 'ask'),
-      (failure: unknown) => notices.error(describeFailure(failure)),
-    )
+    closeBehavior?.get().then((behavior) => setChosen(behavior ?? 'ask'), showFailure)
   }, [])
   if (!closeBehavior) return null
 

@@ -7,16 +7,16 @@ import {
 } from '@marnu/maker-shared/appShortcuts'
 import { RotateCcw, X } from 'lucide-react'
 import { useId, useState } from 'react'
-import { COMMAND_NAMES } from '../common/commands'
+import { COMMAND_NAMES } from '../common/commandNames'
 import { comboKeys, comboLabel } from '../common/shortcutLabels'
 import { appShortcuts } from '../common/shortcuts'
+import { tellFailure } from '../common/tellFailure'
 import { hostBridge } from '../host'
-import { describeFailure, type Translate, useText } from '../texts'
+import { type Translate, useText } from '../texts'
 import { Button } from '../ui/Button'
 import { confirm } from '../ui/confirm'
 import { IconButton } from '../ui/IconButton'
 import { Kbd } from '../ui/Kbd'
-import { notices } from '../ui/notices'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
 import { useStore } from '../ui/useStore'
 import styles from './ShortcutSettings.module.css'
@@ -127,11 +127,9 @@ function ShortcutRow({ id, name, rebindable }: ShortcutRowProps) {
 }
 
 async function store(answer: ReturnType<typeof hostBridge.appShortcuts.set>): Promise<void> {
-  try {
+  await tellFailure(async () => {
     appShortcuts.accept((await answer).overrides)
-  } catch (failure) {
-    notices.error(describeFailure(failure))
-  }
+  })
 }
 
 /** Why the keys can't be taken, in words, or undefined when they can. */

@@ -1,9 +1,9 @@
 import { type AuxiliaryModelState, SESSION_PROVIDER_MODEL } from '@marnu/maker-shared/channels'
 import { useEffect, useState } from 'react'
-import { promptPrediction } from '../chat/composer/promptPrediction'
+import { promptPrediction } from '../common/promptPrediction'
+import { showFailure } from '../common/tellFailure'
 import { hostBridge } from '../host'
-import { describeFailure, useText } from '../texts'
-import { notices } from '../ui/notices'
+import { useText } from '../texts'
 import { Select } from '../ui/Select'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
 import { Switch } from '../ui/Switch'
@@ -27,9 +27,7 @@ export function SmallModelSettings() {
   const choose = (place: number, id: string) => {
     // Without one here, nobody comes after it.
     const next = id === NONE ? models.slice(0, place) : [...models.slice(0, place), id, ...models.slice(place + 1)]
-    hostBridge.auxiliaryModels
-      .set({ models: next })
-      .then(setState, (failure: unknown) => notices.error(describeFailure(failure)))
+    hostBridge.auxiliaryModels.set({ models: next }).then(setState, showFailure)
   }
   const places = Math.min(models.length + 1, MAX_MODELS)
   return (

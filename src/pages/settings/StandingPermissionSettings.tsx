@@ -2,9 +2,10 @@ import type { StandingPermission } from '@marnu/maker-shared/channels'
 import { displayCommandFromPosixShellWrapper } from '@marnu/maker-shared/toolCalls/shellWords'
 import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { showFailure, tellFailure } from '../common/tellFailure'
 import { visibleText } from '../common/visibleText'
 import { hostBridge } from '../host'
-import { describeFailure, type Translate, useText } from '../texts'
+import { type Translate, useText } from '../texts'
 import { Button } from '../ui/Button'
 import { notices } from '../ui/notices'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
@@ -18,18 +19,16 @@ export function StandingPermissionSettings() {
   const rows = useRef<HTMLDivElement>(null)
   useEffect(() => {
     const { list } = hostBridge.standingPermissions
-    list().then(setPermissions, (failure: unknown) => notices.error(describeFailure(failure)))
+    list().then(setPermissions, showFailure)
   }, [])
   if (!permissions) return null
 
   const takeBack = async (id: string, place: number) => {
-    try {
+    await tellFailure(async () => {
       const left = await hostBridge.standingPermissions.takeBack(id)
       flushSync(() => setPermissions(left))
       notices.info(t('permissionReview.standing.takenBack'))
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    })
     focusNear(rows.current, 'button', place)
   }
   return (

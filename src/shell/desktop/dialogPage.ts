@@ -202,5 +202,7 @@ at('create').onsubmit = async (event) => {
   at('newName').value = ''
   list(answer.folder)
 }
-list(folder).then(() => (saves ? at('name') : at('entries')).focus())
+// At once: later it would be taken from whoever types a folder already.
+;(saves ? at('name') : at('entries')).focus()
+list(folder)
 `

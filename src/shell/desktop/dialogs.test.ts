@@ -135,16 +135,31 @@ describe.skipIf(!executablePath)('with a page of our own', () => {
     expect(await dialogsWith(deps).openFile({ filters })).toBe(path.join(root, 'pictures/b.PNG'))
   })
 
-  test('a folder that was typed counts at once, however slowly folders are read', async () => {
+  test.each([
+    { when: 'before the first folder is read', isRead: false },
+    { when: 'while it comes into sight', isRead: true },
+  ])('a folder that was typed $when counts at once, however slowly folders are read', async ({ isRead }) => {
     await mkdir(path.join(root, 'typed'))
     const choosing = userWho(async (page) => {
+      let letRead = () => {}
+      const mayRead = new Promise<void>((resolve) => {
+        letRead = resolve
+      })
       await page.route('**', async (route) => {
-        if (route.request().method() === 'POST') await new Promise((resolve) => setTimeout(resolve, 200))
+        if (route.request().method() === 'POST') await mayRead
         await route.continue()
       })
       await page.reload()
-      await page.getByRole('textbox', { name: 'Folder', exact: true }).fill(path.join(root, 'typed'))
+      const folder = page.getByRole('textbox', { name: 'Folder', exact: true })
+      await folder.fill(`${root}/`)
+      if (isRead) {
+        letRead()
+        await page.getByRole('option', { name: 'typed' }).waitFor()
+      }
+      await page.keyboard.type('typed')
+      expect(await folder.inputValue()).toBe(path.join(root, 'typed'))
       await page.getByRole('button', { name: 'Choose folder' }).click()
+      letRead()
     })
     expect(await dialogsWith(choosing).openDirectory({ defaultPath: root })).toBe(path.join(root, 'typed'))
   })

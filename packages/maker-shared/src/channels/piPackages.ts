@@ -3,10 +3,16 @@ import { push, request } from './define'
 /** What a package brings along, as far as its files tell without running them. */
 export interface PiPackageContents {
   readonly extensions: readonly PiExtension[]
-  readonly skills: readonly string[]
-  readonly prompts: readonly string[]
+  readonly skills: readonly PiInstructions[]
+  readonly prompts: readonly PiInstructions[]
   /** What its installation would run. That waits for the user, too. */
   readonly scripts: readonly PiInstallScript[]
+}
+
+/** A text that the model gets when it is called by its name, or when it fits. */
+export interface PiInstructions {
+  readonly name: string
+  readonly description?: string
 }
 
 export interface PiExtension {

@@ -297,6 +297,11 @@ export type PushResult =
       readonly stderr: string
     }
 
+interface Changed {
+  /** What has become of the repository; null when it was changed but can't be read. */
+  readonly data: ReviewData | null
+}
+
 /** What has changed in a repository, and what is staged, discarded, committed and pushed. */
 export const reviewChannels = {
   review: {
@@ -325,17 +330,12 @@ export const reviewChannels = {
     selectWorkspace: request<(proposed: { currentPath: string }) => string | null>('review:select-workspace'),
     discardLoss:
       request<(of: Pick<FileStageRequest, 'sessionId' | 'seen' | 'targets'>) => DiscardLoss>('review:discard-loss'),
-    stageFiles:
-      request<(of: FileStageRequest) => { data: ReviewData; operation: FileBatchResult }>('review:stage-files'),
-    stageHunk: request<(of: HunkStageRequest) => { data: ReviewData; operation: FileBatchResult }>('review:stage-hunk'),
+    stageFiles: request<(of: FileStageRequest) => Changed & { operation: FileBatchResult }>('review:stage-files'),
+    stageHunk: request<(of: HunkStageRequest) => Changed & { operation: FileBatchResult }>('review:stage-hunk'),
     commit:
-      request<(of: CommitRequest) => { data: ReviewData; commitOid: string; stdout: string; stderr: string }>(
-        'review:commit',
-      ),
+      request<(of: CommitRequest) => Changed & { commitOid: string; stdout: string; stderr: string }>('review:commit'),
     push: request<
-      (of: { sessionId: string; seen: ReviewSnapshot; confirmForce?: PushConfirmation }) => PushResult & {
-        data: ReviewData
-      }
+      (of: { sessionId: string; seen: ReviewSnapshot; confirmForce?: PushConfirmation }) => PushResult & Changed
     >('review:push'),
   },
 }

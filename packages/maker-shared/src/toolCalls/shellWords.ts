@@ -138,6 +138,20 @@ export function displayCommandFromPosixShellWrapper(command: string): string | u
   return isClear ? script.text : undefined
 }
 
+const POWERSHELL = /(?:^|[\\/"'])(?:powershell|pwsh)(?:\.exe)?["']?$/i
+
+function displayCommandFromPowerShellWrapper(command: string): string | undefined {
+  let token = readPosixShellToken(command, 0)
+  if (!token || !POWERSHELL.test(command.slice(0, token.end))) return undefined
+  while (token && !/^-c(?:ommand)?$/i.test(token.text)) token = readPosixShellToken(command, token.end)
+  const script = token && readPosixShellToken(command, token.end)
+  return script?.text && !command.slice(script.end).trim() ? script.text : undefined
+}
+
+/** A command as the user would write it, without the shell that runs it. */
+export const displayCommand = (command: string): string =>
+  displayCommandFromPosixShellWrapper(command) ?? displayCommandFromPowerShellWrapper(command) ?? command
+
 function skipBlanks(text: string, start: number): number {
   let i = start
   while (i < text.length && /\s/.test(text.charAt(i))) i++

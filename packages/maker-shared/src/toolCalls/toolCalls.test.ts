@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { commandIntent, commandIntentFromCompositeCommand, readParsedCommandActions } from './commandIntents'
-import { displayCommandFromPosixShellWrapper, splitTopLevel, tokenize } from './shellWords'
+import { displayCommand, displayCommandFromPosixShellWrapper, splitTopLevel, tokenize } from './shellWords'
 import { classifyToolDescriptor } from './toolDescriptors'
 import { parseToolName } from './toolNames'
 
@@ -74,6 +74,17 @@ test.each([
   ['python -c 1', undefined],
 ])('%s runs %s', (command, expected) => {
   expect(displayCommandFromPosixShellWrapper(command)).toBe(expected)
+})
+
+test.each([
+  [`'C:\\Program Files\\PowerShell\\7\\pwsh.exe' -NoProfile -Command 'git status; dir'`, 'git status; dir'],
+  [`powershell -c "echo \\"a\\""`, 'echo "a"'],
+  [`powershell -c 'dir' more`, undefined],
+  ['powershell -File run.ps1', undefined],
+  [`bash -lc 'ls -a'`, 'ls -a'],
+  ['git status', undefined],
+])('%s is shown without its shell', (command, expected = command) => {
+  expect(displayCommand(command)).toBe(expected)
 })
 
 test.each([

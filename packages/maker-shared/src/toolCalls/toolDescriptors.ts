@@ -3,7 +3,7 @@ import { isRecord, type JsonRecord, textOf } from '../records'
 import { quoteForShell } from '../shellQuotes'
 import { PI_SUBAGENT_TOOL_NAME } from '../subagents'
 import { type CommandIntent, commandIntent, readParsedCommandActions } from './commandIntents'
-import { displayCommandFromPosixShellWrapper } from './shellWords'
+import { displayCommand } from './shellWords'
 import { parseToolName } from './toolNames'
 
 export interface FileChange {
@@ -145,7 +145,7 @@ function commandDescriptor(input: JsonRecord): ToolDescriptor | undefined {
   const given = input.command ?? input.cmd
   const raw = Array.isArray(given) ? given.map(quoteWord).join(' ') : stringOf(given)
   if (!raw.trim()) return undefined
-  const command = displayCommandFromPosixShellWrapper(raw) ?? raw
+  const command = displayCommand(raw)
   const cwd = textOf(input.cwd) ?? textOf(input.workdir)
   const description = textOf(input.description)
   const given_ = input.commandActions

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http'
+import { CONTEXT_OVERFLOW } from '@marnu/maker-shared/contextOverflow'
 import { anthropicError, errorText, sendJson } from '../shared/answers'
-import { isContextOverflow } from '../shared/contextOverflow'
 import { isObject, isText, parseJson, textOr } from '../shared/json'
 import type { JsonObject } from '../types'
 
@@ -60,7 +60,7 @@ function errorFields(body: unknown): { code: string; message: string } {
 
 /** The agent makes room in the conversation when it reads these words. */
 function explain(code: string, message: string): string {
-  const isOverflow = code === 'context_length_exceeded' || isContextOverflow(message)
+  const isOverflow = code === 'context_length_exceeded' || CONTEXT_OVERFLOW.test(message)
   return isOverflow && !/prompt is too long/i.test(message) ? `prompt is too long: ${message}` : message
 }
 

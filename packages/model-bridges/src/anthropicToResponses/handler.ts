@@ -1,5 +1,4 @@
 import { withoutContextMark } from '@marnu/maker-shared/modelCatalog'
-import { joinUpstreamAddress } from '../shared/addresses'
 import {
   anthropicError,
   errorText,
@@ -10,14 +9,15 @@ import {
   startEventStream,
 } from '../shared/answers'
 import { isObject, objectsOf, textOr } from '../shared/json'
-import { isSystemOrderRefusal } from '../shared/systemOrder'
+import { isSystemOrderRefusal } from '../shared/systemOrderRefusal'
+import { joinUpstreamAddress } from '../shared/upstreamAddress'
 import { writeEvents } from '../sse/writer'
 import type { JsonObject, LocalHandler, LocalHandlerContext } from '../types'
 import { createMessageCollector } from './collectMessage'
 import { connectionFailure, refusal, writeOwnerBoundaryPending } from './errors'
 import { buildResponsesRequest, type ResponsesRequestOptions, sessionIdOf } from './request'
 import { estimateTokens } from './tokenEstimate'
-import { toolNameReader } from './toolNames'
+import { toolNameReader } from './toolNameReader'
 import { SseTranslator } from './translator'
 import type { MessagesHandlerOptions, ProviderConfiguration, ResponsesHandlerOptions } from './types'
 import { type ResponsesAnswer, sendOverNetwork } from './upstream'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { JsonObject } from '../types'
-import { normalizeReasoningEffort } from './reasoningEffort'
 import { buildResponsesRequest, sessionIdOf } from './request'
+import { normalizeReasoningEffort } from './requestedEffort'
 import { estimateTokens } from './tokenEstimate'
 import type { ProviderConfiguration } from './types'
 

@@ -2,7 +2,7 @@ import { clampEffort } from '../compatibility/reasoningEffort'
 import { isObject, isText, parseJson } from '../shared/json'
 import type { JsonObject } from '../types'
 import { convertMessages, type MessagesContext, systemText } from './messages'
-import { normalizeReasoningEffort, requestedEffort } from './reasoningEffort'
+import { normalizeReasoningEffort, requestedEffort } from './requestedEffort'
 import { allowsStrict, convertToolChoice, convertTools } from './tools'
 import type { ProviderConfiguration } from './types'
 

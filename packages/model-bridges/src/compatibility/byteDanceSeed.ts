@@ -1,7 +1,7 @@
 import { isObject } from '../shared/json'
 import type { JsonObject } from '../types'
 import { isSameList } from './lists'
-import { withRemainingTools } from './toolChoice'
+import { withRemainingTools } from './remainingTools'
 
 /** The service takes function tools and a bare web search. Nothing when the tools are like that already. */
 export function sanitizeByteDanceSeedTools(body: JsonObject): JsonObject | undefined {

@@ -1,7 +1,7 @@
 import { isObject, isText } from '../shared/json'
 import type { JsonObject } from '../types'
 import { listsModel } from './modelLists'
-import { withRemainingTools } from './toolChoice'
+import { withRemainingTools } from './remainingTools'
 
 const DEEPSEEK_V4_MODELS = ['deepseek-v4*']
 const DEEPSEEK_V4_SUPPORTED_CUSTOM_TOOL_NAMES = new Set(['apply_patch'])

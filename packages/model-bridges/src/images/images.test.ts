@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
-import type { JsonObject } from '../types'
 import { type ImageCodec, loadImageCodec } from './codec'
-import { collectAnthropicImages, collectImageRefs, collectResponsesImages, lastResponsesUserText } from './find'
+import { collectAnthropicImages, collectImageRefs, collectResponsesImages, lastResponsesUserText } from './findImages'
 import { normalizeAtTier, TERMINAL_TIER } from './normalize'
 import { createImageNormalizationTransform } from './requestTransform'
 import { imageDimensions } from './sizes'
@@ -91,19 +90,20 @@ test('requests: only what would be refused changes, once for each image, its cac
     },
   }
   const transform = createImageNormalizationTransform(async () => codec)
-  const run = (body: JsonObject) => transform(body, { reqId: 'r', method: 'POST', url: '/', headers: {} })
   const wide = { ...block(widePng), cache_control: { type: 'ephemeral' } }
   const small = { ...block(Buffer.from('small').toString('base64'), 'image/jpeg'), cache_control: wide.cache_control }
   const body = { model: 'm', messages: [{ role: 'user', content: [block(smallPng), result(wide)] }] }
   const before = structuredClone(body)
   const expected = { model: 'm', messages: [{ role: 'user', content: [block(smallPng), result(small)] }] }
-  expect(await run(body)).toEqual(expected)
-  expect(await run(body)).toEqual(expected)
+  expect(await transform(body)).toEqual(expected)
+  expect(await transform(body)).toEqual(expected)
   expect(encoded).toBe(1)
   expect(body).toEqual(before)
-  expect(await run({ messages: [{ role: 'user', content: [block(smallPng)] }] })).toBeUndefined()
+  const fit = { messages: [{ role: 'user', content: [block(smallPng)] }] }
+  expect(await transform(fit)).toBe(fit)
   // A type that lies makes the service refuse the whole request.
-  expect(await run({ messages: [{ role: 'user', content: [block(smallPng, 'image/jpeg')] }] })).toBeDefined()
+  const lying = { messages: [{ role: 'user', content: [block(smallPng, 'image/jpeg')] }] }
+  expect(await transform(lying)).not.toEqual(lying)
 })
 
 test('a long conversation keeps its newest images, in each API, and its beginning stays the same for a while', async () => {
@@ -120,7 +120,7 @@ test('a long conversation keeps its newest images, in each API, and its beginnin
     const api = kind === 'input' ? kind : 'messages'
     const content = Array.from({ length: count }, () => ({ ...pictures[kind] }))
     const message = { type: 'message', role: 'user', content }
-    const body = await transform({ [api]: [message] }, { reqId: 'r', method: 'POST', url: '/', headers: {} })
+    const body = await transform({ [api]: [message] })
     const messages = (body?.[api] ?? []) as { content: { type: string }[] }[]
     const places = (messages[0]?.content ?? []).flatMap(({ type }, index) => (/text/.test(type) ? [index] : []))
     expect(places).toEqual(places.map((_, index) => index))

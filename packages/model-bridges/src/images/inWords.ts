@@ -1,7 +1,7 @@
 import { mapObjects, withList } from '../shared/copyOnWrite'
 import { objectsOf, textOr } from '../shared/json'
 import type { JsonObject } from '../types'
-import { collectAnthropicImages, collectChatImages, collectResponsesImages, lastResponsesUserText } from './find'
+import { collectAnthropicImages, collectChatImages, collectResponsesImages, lastResponsesUserText } from './findImages'
 
 export const IMAGE_OMITTED =
   '[Image omitted: this model cannot see images. Do not guess what it shows; say that it could not be delivered.]'

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { isObject } from '../shared/json'
-import type { JsonObject, RequestTransform } from '../types'
+import type { JsonObject } from '../types'
 import type { ImageCodec } from './codec'
-import { collectChatImages, collectImageRefs, collectResponsesImages, type VisionImageRef } from './find'
+import { collectChatImages, collectImageRefs, collectResponsesImages, type VisionImageRef } from './findImages'
 import { replaceParts } from './inWords'
 import { ALLOWED_IMAGE_MEDIA_TYPES, normalizeAtTier, TERMINAL_TIER, TIER_SPECS } from './normalize'
 import { imageDimensions, imageMediaType } from './sizes'
@@ -36,9 +36,9 @@ interface Embedded extends EncodedText {
  * Re-encodes the images of requests that the services would refuse, and leaves out the oldest of too many. The same image
  * always becomes the same, so that the upstream's cache of the conversation holds.
  */
-export function createImageNormalizationTransform(loadCodec: () => Promise<ImageCodec | undefined>): RequestTransform {
+export function createImageNormalizationTransform(loadCodec: () => Promise<ImageCodec | undefined>) {
   const cache = createCache()
-  return async (body) => {
+  return async (body: JsonObject): Promise<JsonObject> => {
     const images = [
       ...findInMessages(body.messages),
       ...findInAddresses(collectChatImages(body.messages), 'text'),
@@ -54,7 +54,7 @@ export function createImageNormalizationTransform(loadCodec: () => Promise<Image
       if (!isFit) changed.set(image.part, image.write(sent ?? UNREADABLE))
     }
     for (const image of images.slice(0, countTooMany(sizes))) changed.set(image.part, image.write(TOO_OLD))
-    return changed.size ? replaceParts(body, changed) : undefined
+    return changed.size ? replaceParts(body, changed) : body
   }
 }
 

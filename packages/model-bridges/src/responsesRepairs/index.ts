@@ -1,12 +1,12 @@
 export { createBlockStream } from '../sse/blockStream'
 export { composeSseBlockRewrites, rewriteEvents } from '../sse/blocks'
-export { createItemIdRewrite } from './itemIds'
-export { repairResponsesEventNullArrays } from './missingArrays'
 export {
   annotateEmptyResponsesToolOutputs,
   backfillWebSearchQueries,
   stripCanonicalOnlyToolFields,
-} from './requestBody'
+} from './bodyRepairs'
+export { createItemIdRewrite } from './itemIdRepair'
+export { repairResponsesEventNullArrays } from './missingArrays'
 export { createNamespaceScrub } from './selfNamedNamespaces'
 export { createSnapshotRewrite } from './snapshots'
 export { createStatusBackfill } from './statuses'

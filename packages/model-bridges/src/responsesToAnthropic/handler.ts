@@ -1,4 +1,4 @@
-import { joinUpstreamAddress } from '../shared/addresses'
+import { CONTEXT_OVERFLOW } from '@marnu/maker-shared/contextOverflow'
 import {
   errorText,
   isOwnerBoundaryPending,
@@ -9,11 +9,11 @@ import {
   startEventStream,
 } from '../shared/answers'
 import { readErrorText } from '../shared/bodies'
-import { isContextOverflow } from '../shared/contextOverflow'
 import { isObject, parseJson, textOr } from '../shared/json'
 import { readEventObjects } from '../shared/streams'
 import type { ToolMapping } from '../shared/toolMapping'
 import { UnsupportedResponsesFeatureError } from '../shared/unsupportedFeature'
+import { joinUpstreamAddress } from '../shared/upstreamAddress'
 import { writeEvents } from '../sse/writer'
 import type {
   BridgeLogger,
@@ -108,7 +108,7 @@ async function refuse(upstream: UpstreamResponse, translator: AnthropicSseTransl
   const error = isObject(body) && isObject(body.error) ? body.error : {}
   const type = textOr(error.type, 'api_error')
   const message = textOr(error.message, text.trim() || `upstream answered ${upstream.status}`)
-  if (isContextOverflow(message) && wantsStream(context)) {
+  if (CONTEXT_OVERFLOW.test(message) && wantsStream(context)) {
     // Only in the stream does the agent understand that the context is full.
     startEventStream(context.res)
     await writeEvents(context.res, translator.fail(message, 'context_length_exceeded'))

@@ -5,7 +5,7 @@ import { stringifyToolOutput } from '../shared/toolOutputs'
 import { UnsupportedResponsesFeatureError } from '../shared/unsupportedFeature'
 import type { JsonObject } from '../types'
 import { imageBlockFromPart, readDataUrl } from './images'
-import type { AnthropicMessage } from './messageList'
+import type { AnthropicMessage } from './normalizeMessages'
 import { unpackThinking } from './thinkingBlocks'
 
 export interface InputContext {

@@ -6,7 +6,7 @@ import { UnsupportedResponsesFeatureError } from '../shared/unsupportedFeature'
 import type { JsonObject } from '../types'
 import { applyPromptCaching } from './caching'
 import { convertInput } from './inputItems'
-import { normalizeMessages, trailingTurnSupportsThinking } from './messageList'
+import { normalizeMessages, trailingTurnSupportsThinking } from './normalizeMessages'
 import { takesForcedToolChoice, takesOutputFormat, takesSampling, thinkingFields } from './thinkingConfig'
 import { filterToolsForChoice, mapToolChoice } from './toolChoice'
 

@@ -1,4 +1,4 @@
-import { isContextOverflow } from '../shared/contextOverflow'
+import { CONTEXT_OVERFLOW } from '@marnu/maker-shared/contextOverflow'
 import { type ItemIdPrefix, itemId } from '../shared/itemIds'
 import { isObject, isText, parseJson, textOr } from '../shared/json'
 import { callItemPrefix, outputCallItem, type ToolCall } from '../shared/outputItems'
@@ -274,7 +274,7 @@ function incompleteReason(stopReason: unknown): string | undefined {
 function failureOf(error: unknown): [message: string, code: string] {
   const { type, message } = isObject(error) ? error : { type: undefined, message: error }
   const text = textOr(message, 'the upstream reported an error without a message')
-  if (isContextOverflow(text)) return [text, 'context_length_exceeded']
+  if (CONTEXT_OVERFLOW.test(text)) return [text, 'context_length_exceeded']
   if (type === 'rate_limit_error') return [text, 'rate_limit_exceeded']
   return [text, type === 'invalid_request_error' ? 'invalid_prompt' : 'server_error']
 }

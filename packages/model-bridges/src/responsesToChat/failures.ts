@@ -1,4 +1,4 @@
-import { isContextOverflow } from '../shared/contextOverflow'
+import { CONTEXT_OVERFLOW } from '@marnu/maker-shared/contextOverflow'
 import { isObject, isText, jsonText, numberOr } from '../shared/json'
 
 export const MAX_ERROR_BODY_CHARS = 64 * 1024
@@ -12,7 +12,7 @@ export interface UpstreamFailure {
 /** The agent looks at the code to know whether to make room, to wait or to try again. */
 export function failureCode({ status, code, type, message }: Readonly<Record<string, unknown>>): string {
   const text = [code, type, message].filter(isText).join(' ')
-  if (isContextOverflow(text)) return 'context_length_exceeded'
+  if (CONTEXT_OVERFLOW.test(text)) return 'context_length_exceeded'
   if (/insufficient_quota/.test(text)) return 'insufficient_quota'
   if (code === 429 || /rate_limit/.test(text)) return 'rate_limit_exceeded'
   const isFinal = [status, code].some((one) => [400, 401, 402, 403, 404, 422].includes(Number(one)))

@@ -5,12 +5,14 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { packageRegistry } from '../../../../e2e/support/packageRegistry'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { type AgentBinaries, createAgentBinaries } from '.'
 import { extractPackage } from './extractPackage'
 import { renameWithTransientRetry } from './renameWithTransientRetry'
 import { supportsPin } from './systemInstallation'
 
+const none = { version: '0.0.0', packages: {} }
 const json = (file: string) => JSON.parse(fs.readFileSync(file, 'utf8'))
 
 /** The packages that an agent needs, as the lock files have them. */
@@ -63,7 +65,6 @@ describe('the pinned packages', () => {
 
 describe('finding and fetching an agent', () => {
   const machine = { platform: 'linux', arch: 'x64', libc: 'glibc', node: '20.20.0' } as const
-  const none = { version: '0.0.0', packages: {} }
   let home: string
   let served: Buffer
   let archive: Buffer
@@ -82,9 +83,10 @@ describe('finding and fetching an agent', () => {
     return execFileSync('tar', ['-czf', '-', '-C', path.dirname(folder), 'package'], { maxBuffer: 10_000_000 })
   }
 
-  function agents(): AgentBinaries {
+  function agents(options: { readonly versionLimitMs?: number } = {}): AgentBinaries {
     const integrity = `sha512-${createHash('sha512').update(archive).digest('base64')}`
     return createAgentBinaries({
+      ...options,
       userDataDir: path.join(home, 'data'),
       appDir: path.join(home, 'app'),
       fetch,
@@ -128,6 +130,11 @@ describe('finding and fetching an agent', () => {
   })
 
   const installed = (version: string) => path.join(home, 'data/claude-code', version)
+  const install = (version: string, isComplete = true) => {
+    fs.mkdirSync(installed(version), { recursive: true })
+    fs.writeFileSync(path.join(installed(version), 'claude'), '', { mode: 0o755 })
+    if (isComplete) fs.writeFileSync(path.join(installed(version), '.verified'), '')
+  }
 
   it('fetches a missing one once, and finds it the next time', async () => {
     const first = agents()
@@ -159,17 +166,22 @@ describe('finding and fetching an agent', () => {
     expect(fs.readdirSync(path.join(home, 'data/claude-code'))).toEqual([])
   })
 
+  it('an installation removes older ones, but none that a session may still run', async () => {
+    const running = agents()
+    install('2.1.11')
+    expect(running.getStatus('claude-code').binaryReady).toBe(true)
+    for (const version of ['2.1.9', '2.1.12', '2.1.13']) install(version)
+    await running.update('claude-code')
+    const left = fs.readdirSync(path.join(home, 'data/claude-code')).sort()
+    expect(left).toEqual(['2.1.10', '2.1.11', '2.1.13'])
+  })
+
   it("prefers the newest complete installation, also when it is the user's own", async () => {
     const own = path.join(home, '.local/bin/claude')
     fs.mkdirSync(path.dirname(own), { recursive: true })
     fs.writeFileSync(own, '#!/bin/sh\necho "2.2.0 (Claude Code)"\n', { mode: 0o755 })
     expect(await agents().ensure('claude-code')).toBe(own)
 
-    const install = (version: string, isComplete = true) => {
-      fs.mkdirSync(installed(version), { recursive: true })
-      fs.writeFileSync(path.join(installed(version), 'claude'), '', { mode: 0o755 })
-      if (isComplete) fs.writeFileSync(path.join(installed(version), '.verified'), '')
-    }
     install('2.1.9') // older than the app wants
     expect(agents().getStatus('claude-code').binaryReady).toBe(false)
     for (const version of ['2.1.10', '2.1.99', '2.1.100']) install(version)
@@ -180,6 +192,17 @@ describe('finding and fetching an agent', () => {
     fs.writeFileSync(own, '#!/bin/sh\necho "2.1.50 (Claude Code)"\n')
     expect(await agents().ensure('claude-code')).toBe(newest)
     expect(requests).toEqual([])
+  })
+
+  it("takes the user's own that is too slow to tell its version, until it does", async () => {
+    const own = path.join(home, '.local/bin/claude')
+    fs.mkdirSync(path.dirname(own), { recursive: true })
+    fs.writeFileSync(own, '#!/bin/sh\ntrap "exit 0" TERM\nwhile :; do sleep 0.1; done\n', { mode: 0o755 })
+    const slow = agents({ versionLimitMs: 3000 })
+    expect(await slow.ensure('claude-code')).toBe(own)
+    expect(requests).toEqual([])
+    fs.writeFileSync(own, '#!/bin/sh\necho 1.0.0\n')
+    expect(await slow.find('claude-code')).toEqual({ binaryReady: false })
   })
 
   it('unpacks nothing but files and folders, and nothing beside its place', async () => {
@@ -199,6 +222,38 @@ describe('finding and fetching an agent', () => {
     expect(fs.existsSync(path.join(home, 'out/evil'))).toBe(false)
   })
 })
+
+it('a newer pi of the same major version is found and fetched', async () => {
+  const home = makeTestDir()
+  const registry = await packageRegistry(home)
+  fs.writeFileSync(path.join(home, '.npmrc'), `registry=${registry.url}\nfetch-retries=0\n`)
+  const name = '@earendil-works/pi-coding-agent'
+  const manifest = { dependencies: { helper: '1' }, scripts: { postinstall: `touch ${home}/ran` } }
+  registry.publish('helper', '1.0.0', { 'index.js': 'exports.say = console.log' })
+  for (const version of ['1.9.0', '1.11.0', '1.12.0-beta.1', '1.10.0', '2.0.0']) {
+    registry.publish(name, version, { 'dist/bundle/cli.js': `require('helper').say('${version}')` }, manifest)
+  }
+  const create = () =>
+    createAgentBinaries({
+      userDataDir: path.join(home, 'data'),
+      appDir: path.join(home, 'app'),
+      fetch,
+      environment: async () => ({ HOME: home, PATH: `/usr/bin:/bin:${path.dirname(process.execPath)}` }),
+      pins: { 'claude-code': none, codex: none, pi: { version: '1.9.0', packages: {} } },
+    })
+  const older = path.join(home, 'data/agent-runtime/pi/1.8.0')
+  fs.mkdirSync(older, { recursive: true })
+  const program = await create().update('pi')
+  expect(fs.existsSync(older)).toBe(false)
+  expect(program).toBe(path.join(home, 'data/agent-runtime/pi/1.11.0/node_modules', name, 'dist/bundle/cli.js'))
+  const latest = { latestVersion: '1.11.0', updateAvailable: false, latestCheckFailed: false }
+  expect(await create().binaryVersion('pi', { checkLatest: true })).toMatchObject({ version: '1.11.0', ...latest })
+  expect(fs.existsSync(path.join(home, 'ran'))).toBe(false)
+  await registry.close()
+  fs.rmSync(path.join(home, '.npm'), { recursive: true })
+  const unknown = { latestVersion: '1.9.0', updateAvailable: false, latestCheckFailed: true }
+  expect(await create().binaryVersion('pi', { checkLatest: true })).toMatchObject({ version: '1.11.0', ...unknown })
+}, 60_000)
 
 it('knows which versions of the user fit', () => {
   const cases = [

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
+import { isWithin } from '@marnu/host-files/places'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { AgentBinaryVersion } from '@marnu/maker-shared/channels'
 import { errorText } from '../../foundation/errorCode'
@@ -12,10 +13,11 @@ import { extractPackage } from './extractPackage'
 import { findPackageSource, type PackageSource } from './npmRegistry'
 import { downloadPackage } from './packageDownload'
 import { type Machine, PINS, type Pins, packagesFor, programPath, thisMachine } from './pins'
+import { PiReleases } from './piReleases'
 import { ProgressNormalizer } from './progress'
 import { renameWithTransientRetry } from './renameWithTransientRetry'
-import { findSystemBinary, supportsPin } from './systemInstallation'
-import { byVersion, probeVersion } from './versions'
+import { findSystemBinary, type SystemInstallation, supportsPin } from './systemInstallation'
+import { byVersion, probeVersion, VERSION_LIMIT_MS } from './versions'
 
 export { launchOf } from './versions'
 
@@ -27,8 +29,12 @@ export interface AgentBinariesOptions {
   /** What the programs are asked for their version with. */
   readonly environment: () => Promise<Readonly<Record<string, string>>>
   readonly onProgress?: (kind: AgentKind, percent: number) => void
+  /** An installation has ended, whoever wanted it. */
+  readonly onEnd?: (kind: AgentKind, error?: unknown) => void
   readonly machine?: Machine
   readonly pins?: Pins
+  /** How long an installation of the user may take to tell its version. */
+  readonly versionLimitMs?: number
 }
 
 type AgentBinaryStatus =
@@ -42,7 +48,7 @@ export interface AgentBinaries {
   find(kind: AgentKind): Promise<AgentBinaryStatus>
   /** The agent's program. One that is missing is fetched; callers at the same time share that. */
   ensure(kind: AgentKind): Promise<string>
-  /** Fetches the version that this app was made for, beside an older one. */
+  /** Fetches the newest version that this app works with, beside an older one. */
   update(kind: AgentKind): Promise<string>
   binaryVersion(
     kind: AgentKind,
@@ -58,18 +64,28 @@ interface Installed {
 
 const VERIFIED = '.verified'
 const INSTALL_LIMIT_MS = 20 * 60_000
+/** An installation that has just come a long way is not given up because the computer is busy. */
+const TRIAL_LIMIT_MS = 3 * 60_000
 const PARALLEL_DOWNLOADS = 8
 
 export function createAgentBinaries(options: AgentBinariesOptions): AgentBinaries {
-  const { userDataDir, appDir, environment, onProgress, pins = PINS } = options
+  const { userDataDir, appDir, environment, onProgress, pins = PINS, versionLimitMs = VERSION_LIMIT_MS } = options
   const machine = options.machine ?? thisMachine()
   const log = createLogger('agent-binaries')
   const disposal = new AbortController()
   const ready = new Map<AgentKind, string>()
+  /** All that were ready since the start: a session may still run one of them. */
+  const wereReady = new Set<string>()
   /** The user's own installations, each looked for once. */
   const own = new Map<AgentKind, ReturnType<typeof findSystemBinary>>()
   const installing = new Map<AgentKind, Promise<string>>()
   const versions = new Map<string, string>()
+  const piReleases = new PiReleases({ pinned: pins.pi.version, environment, signal: disposal.signal })
+  /** The others come in the version that the app was made for. Nothing when it can't be told. */
+  const latestOf = async (kind: AgentKind) =>
+    kind === 'pi'
+      ? piReleases.latest().catch((error) => log.warn('could not look for a newer pi', { error: errorText(error) }))
+      : pins[kind].version
 
   const installDir = (kind: AgentKind) => path.join(userDataDir, AGENT_FOLDERS[kind][0])
 
@@ -85,8 +101,11 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
 
   function findInstalled(kind: AgentKind): Installed | undefined {
     try {
-      // An older one doesn't know everything that this version of the app says to it.
-      const fitting = fs.readdirSync(installDir(kind)).filter((version) => byVersion(version, pins[kind].version) >= 0)
+      // An older one doesn't know everything that this version of the app says to it, and one that came with a newer app
+      // can speak otherwise.
+      const fitting = fs
+        .readdirSync(installDir(kind))
+        .filter((version) => supportsPin(kind, version, pins[kind].version))
       return fitting
         .sort(byVersion)
         .reverse()
@@ -98,13 +117,18 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
     }
   }
 
+  function setReady(kind: AgentKind, binaryPath: string): void {
+    ready.set(kind, binaryPath)
+    wereReady.add(binaryPath)
+  }
+
   function getStatus(kind: AgentKind): AgentBinaryStatus {
     const known = ready.get(kind)
     if (known && isRunnable(known)) return { binaryReady: true, binaryPath: known }
     ready.delete(kind)
     const found = findOurs(kind)
     if (!found) return { binaryReady: false }
-    ready.set(kind, found.binaryPath)
+    setReady(kind, found.binaryPath)
     return { binaryReady: true, binaryPath: found.binaryPath }
   }
 
@@ -117,36 +141,47 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
     const usersOwn = await findOwn(kind)
     const ours = findOurs(kind)
     // The user keeps it up to date, and knows it from the terminal.
-    if (!usersOwn || (ours && byVersion(usersOwn.version, ours.version) <= 0)) return getStatus(kind)
+    if (!usersOwn || (ours && byVersion(usersOwn.version ?? '', ours.version) <= 0)) {
+      // This can be one of the user's that has told only now that it doesn't fit.
+      ready.delete(kind)
+      return getStatus(kind)
+    }
     if (ready.get(kind) !== usersOwn.binaryPath) log.info('using the installed agent', { kind, ...usersOwn })
-    ready.set(kind, usersOwn.binaryPath)
+    setReady(kind, usersOwn.binaryPath)
     return { binaryReady: true, binaryPath: usersOwn.binaryPath }
   }
 
-  async function findOwn(kind: AgentKind): Promise<Installed | undefined> {
+  async function findOwn(kind: AgentKind): Promise<SystemInstallation | undefined> {
     const search = own.get(kind) ?? lookForOwn(kind)
     own.set(kind, search)
     const found = await search
-    if (found && isRunnable(found.binaryPath)) return found
-    // Whoever has no other may install one at any time.
-    if (!findOurs(kind)) own.delete(kind)
-    return undefined
+    const usable = found && isRunnable(found.binaryPath) ? found : undefined
+    // Whoever has no other may install one at any time, and the computer may have more time by then.
+    if (!usable?.version && !findOurs(kind)) own.delete(kind)
+    return usable
   }
 
-  const lookForOwn = async (kind: AgentKind) =>
-    findSystemBinary(kind, pins[kind].version, { env: await environment(), signal: disposal.signal })
+  async function lookForOwn(kind: AgentKind) {
+    const { signal } = disposal
+    return findSystemBinary(kind, pins[kind].version, { env: await environment(), signal, limitMs: versionLimitMs })
+  }
 
-  function update(kind: AgentKind): Promise<string> {
+  function installOnce(kind: AgentKind, findVersion: () => Promise<string>): Promise<string> {
     const running = installing.get(kind)
     if (running) return running
-    const work = install(kind).finally(() => installing.delete(kind))
+    const work = findVersion()
+      .then((version) => install(kind, version))
+      .finally(() => installing.delete(kind))
     installing.set(kind, work)
+    work.then(
+      () => options.onEnd?.(kind),
+      (error) => options.onEnd?.(kind, error),
+    )
     return work
   }
 
-  async function install(kind: AgentKind): Promise<string> {
+  async function install(kind: AgentKind, version: string): Promise<string> {
     const root = installDir(kind)
-    const { version } = pins[kind]
     const final = path.join(root, version)
     const signal = AbortSignal.any([disposal.signal, timeLimit(INSTALL_LIMIT_MS)])
     fs.mkdirSync(root, { recursive: true })
@@ -159,11 +194,12 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
         const program = programIn(kind, final)
         // Another instance may have been faster.
         if (fs.existsSync(path.join(final, VERIFIED)) && isRunnable(program)) return program
-        removeLeftovers(root)
+        await removeLeftovers(root, [findInstalled(kind)?.binaryPath, ...wereReady])
         const temporary = path.join(root, `.${version}.${randomUUID()}.tmp`)
         try {
-          await fetchPackages(kind, temporary, signal)
-          await verify(kind, programIn(kind, temporary), signal)
+          if (version === pins[kind].version) await fetchPackages(kind, temporary, signal)
+          else await piReleases.fetch(version, temporary, nodeForPi(), signal)
+          await verify(programIn(kind, temporary), version, signal)
           fs.writeFileSync(path.join(temporary, VERIFIED), `${new Date().toISOString()}\n`)
           fs.rmSync(final, { recursive: true, force: true })
           await renameWithTransientRetry(temporary, final, { platform: machine.platform, signal })
@@ -174,7 +210,7 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
       },
       signal,
     )
-    ready.set(kind, binaryPath)
+    setReady(kind, binaryPath)
     log.info('installed an agent', { kind, version })
     return binaryPath
   }
@@ -226,11 +262,15 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
     progress.handle(100)
   }
 
-  async function verify(kind: AgentKind, program: string, signal: AbortSignal): Promise<void> {
-    const { version } = pins[kind]
+  const nodeForPi = () =>
+    packagesFor(pins.pi, machine).flatMap(([folder, wanted]) =>
+      folder in (pins.pi.node?.packages ?? {}) ? [wanted] : [],
+    )
+
+  async function verify(program: string, version: string, signal: AbortSignal): Promise<void> {
     if (machine.platform !== 'win32') fs.chmodSync(program, 0o755)
-    const found = await probeVersion(program, { env: await environment(), signal })
-    if (found !== version) throw new Error(`${kind} ${version} downloaded but failed version verification`)
+    const found = await probeVersion(program, { env: await environment(), signal, limitMs: TRIAL_LIMIT_MS })
+    if (found !== version) throw new Error(`${version} was downloaded but failed version verification`)
   }
 
   async function localVersion(kind: AgentKind, bypassCache: boolean) {
@@ -251,24 +291,26 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
   return {
     getStatus,
     find,
-    update,
+    update: (kind) => installOnce(kind, async () => (await latestOf(kind)) ?? pins[kind].version),
     async ensure(kind) {
       const { binaryPath } = await find(kind)
       if (binaryPath) return binaryPath
-      return update(kind).catch((cause) => {
+      return installOnce(kind, async () => pins[kind].version).catch((cause) => {
         throw new Error(`the program could not be fetched: ${errorText(cause)}`, { cause })
       })
     },
     async binaryVersion(kind, { checkLatest = false, bypassCache = checkLatest } = {}) {
       const local = await localVersion(kind, bypassCache)
-      const latestVersion = checkLatest ? pins[kind].version : null
+      const latest = checkLatest ? await latestOf(kind) : undefined
+      const latestCheckFailed = checkLatest && !latest
+      const latestVersion = checkLatest ? (latest ?? pins[kind].version) : null
       const updateAvailable = Boolean(
         latestVersion &&
           local.version &&
           local.version !== latestVersion &&
           !supportsPin(kind, local.version, latestVersion),
       )
-      return { ...local, latestVersion, updateAvailable, latestCheckFailed: false }
+      return { ...local, latestVersion, updateAvailable, latestCheckFailed }
     },
     dispose: () => disposal.abort(),
   }
@@ -284,9 +326,13 @@ function isRunnable(file: string): boolean {
   }
 }
 
-/** Of installations that were broken off. The caller holds the lock. */
-function removeLeftovers(root: string): void {
+/** Of installations that were broken off, and versions that have had their day. The caller holds the lock. */
+async function removeLeftovers(root: string, inUse: readonly (string | undefined)[]): Promise<void> {
   for (const name of fs.readdirSync(root)) {
-    if (name.endsWith('.tmp')) fs.rmSync(path.join(root, name), { recursive: true, force: true })
+    const folder = path.join(root, name)
+    if (!/^\d|\.tmp$/.test(name) || inUse.some((program) => program && isWithin(folder, program))) continue
+    await fs.promises.rm(folder, { recursive: true, force: true }).catch(() => {
+      // On Windows a program that still runs keeps its files. The next installation tries again.
+    })
   }
 }

@@ -17,7 +17,7 @@ export async function findPackageSource(
 ): Promise<PackageSource> {
   const scope = /^@[\w.-]+(?=\/)/.exec(packageName)?.[0]
   const names = ['registry', 'userconfig', ...(scope ? [`${scope}:registry`] : [])]
-  const settings = readLines(await askNpm(['config', 'get', ...names], env, signal))
+  const settings = readLines(await askNpm(['config', 'get', ...names], { env, signal }))
   const scoped = scope && settings.get(`${scope}:registry`)
   const url = [scoped, settings.get('registry')].find((value) => value && URL.canParse(value))
   if (!url) throw new Error('npm names no registry to fetch the program from')
@@ -47,13 +47,30 @@ function readLines(text: string): Map<string, string> {
   return new Map(pairs.map(([, name = '', value = '']) => [name, value.replace(/^"(.*)"$/, '$1')]))
 }
 
-function askNpm(args: readonly string[], env: Readonly<Record<string, string>>, signal: AbortSignal): Promise<string> {
+interface NpmOptions {
+  readonly env: Readonly<Record<string, string>>
+  readonly signal: AbortSignal
+  /** Where it installs something, which may take as long as the signal allows. */
+  readonly folder?: string
+}
+
+/** On Windows a shell reads the arguments. */
+export function askNpm(args: readonly string[], { env, signal, folder }: NpmOptions): Promise<string> {
   const isWindows = process.platform === 'win32'
-  // In the home folder no project's settings count.
-  const options = { cwd: os.homedir(), env, signal, timeout: NPM_LIMIT_MS, windowsHide: true, shell: isWindows }
+  const options = {
+    // In the home folder no project's settings count.
+    cwd: folder ?? os.homedir(),
+    env,
+    signal,
+    timeout: folder ? 0 : NPM_LIMIT_MS,
+    windowsHide: true,
+    shell: isWindows,
+    maxBuffer: 16 * 1024 * 1024,
+  }
   return new Promise((resolve, reject) => {
-    execFile(isWindows ? 'npm.cmd' : 'npm', args, options, (error, output) => {
-      if (error) reject(new Error('npm could not say where programs are fetched from', { cause: error }))
+    execFile(isWindows ? 'npm.cmd' : 'npm', args, options, (error, output, errors) => {
+      const [, reason = ''] = /^npm (?:error|ERR!) (?!code |errno |syscall )(.+)$/m.exec(errors) ?? []
+      if (error) reject(new Error(`npm ${args[0]} has failed: ${reason || error.message}`, { cause: error }))
       else resolve(output)
     })
   })

@@ -1,25 +1,32 @@
 import path from 'node:path'
 import { findProgram } from '@marnu/host-files/findProgram'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import { byVersion, type ProbeOptions, probeVersion } from './versions'
+import { byVersion, type ProbeOptions, probeVersion, VersionTimeoutError } from './versions'
 
 const COMMANDS: Readonly<Record<AgentKind, string>> = { 'claude-code': 'claude', codex: 'codex', pi: 'pi' }
 
-/** The user's own installation of an agent, when it is one that the app can work with. */
+export interface SystemInstallation {
+  readonly binaryPath: string
+  /** Missing when it took too long to tell it. */
+  readonly version?: string
+}
+
+/** The user's own installation of an agent, unless it is one that the app can't work with. */
 export async function findSystemBinary(
   kind: AgentKind,
   pinned: string,
   options: ProbeOptions,
-): Promise<{ readonly binaryPath: string; readonly version: string } | undefined> {
+): Promise<SystemInstallation | undefined> {
   const name = COMMANDS[kind]
+  const binaryPath = await findCommand(process.platform === 'win32' ? `${name}.exe` : name, options.env)
+  if (!binaryPath) return undefined
   try {
-    const binaryPath = await findCommand(process.platform === 'win32' ? `${name}.exe` : name, options.env)
-    if (!binaryPath) return undefined
     const version = await probeVersion(binaryPath, options)
     return supportsPin(kind, version, pinned) ? { binaryPath, version } : undefined
-  } catch {
+  } catch (error) {
     options.signal?.throwIfAborted()
-    return undefined // Not installed, or broken: the app brings its own.
+    // A broken one is none: the app brings its own.
+    return error instanceof VersionTimeoutError ? { binaryPath } : undefined
   }
 }
 

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { errorText } from '../../foundation/errorCode'
 import { askProgram } from '../../foundation/shortPrograms'
 
-const VERSION_TIMEOUT_MS = 15_000
+export const VERSION_LIMIT_MS = 15_000
 
 /** Sorts versions, the oldest first. */
 export function byVersion(a: string, b: string): number {
@@ -25,12 +25,16 @@ export function launchOf(binaryPath: string): { readonly command: string; readon
 export interface ProbeOptions {
   readonly env: Readonly<Record<string, string>>
   readonly signal?: AbortSignal
+  readonly limitMs?: number
 }
 
+/** This says nothing about the program: the computer may just be busy. */
+export class VersionTimeoutError extends Error {}
+
 /** Asks a program for its version; rejects when it gives none. Some answer on the stream for errors. */
-export async function probeVersion(binaryPath: string, { env, signal }: ProbeOptions): Promise<string> {
+export async function probeVersion(binaryPath: string, options: ProbeOptions): Promise<string> {
   const { command, args } = launchOf(binaryPath)
-  const output = await run(command, [...args, '--version'], { env, ...(signal && { signal }) })
+  const output = await run(command, [...args, '--version'], options)
   const version = readVersion(output)
   if (!version) throw new Error(`no version in the answer: ${output.trim().slice(0, 200)}`)
   return version
@@ -40,21 +44,18 @@ const readVersion = (text: string) => /\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?/.exec(t
 
 /** Everything that a short command prints; rejects when it fails. */
 async function run(command: string, args: readonly string[], options: ProbeOptions): Promise<string> {
+  const { env, signal, limitMs: timeout = VERSION_LIMIT_MS } = options
   // One that can be called off has to end then, and is started here.
-  if (!options.signal) {
-    const { env } = options
-    const { stdout, stderr, failure } = await askProgram.call({
-      file: command,
-      args,
-      env,
-      timeoutMs: VERSION_TIMEOUT_MS,
-    })
+  if (!signal) {
+    const { stdout, stderr, failure } = await askProgram.call({ file: command, args, env, timeoutMs: timeout })
     if (failure) throw new Error(failure.text)
     return stdout + stderr
   }
   return new Promise((resolve, reject) => {
-    execFile(command, args, { ...options, timeout: VERSION_TIMEOUT_MS, windowsHide: true }, (error, output, errors) => {
-      if (options.signal?.aborted) reject(new Error('probe cancelled'))
+    const child = execFile(command, args, { env, signal, timeout, windowsHide: true }, (error, output, errors) => {
+      if (signal.aborted) reject(new Error('probe cancelled'))
+      // Some then end as if nothing were wrong, pi for one.
+      else if (child.killed) reject(new VersionTimeoutError('the program did not tell its version in time'))
       else if (error) reject(new Error(errorText(error)))
       else resolve(output + errors)
     })

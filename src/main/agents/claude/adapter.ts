@@ -19,7 +19,6 @@ import { ClaudeSession, type ClaudeSessionSettings, type ConnectionEvents } from
 import { SessionGrants } from './sessionGrants'
 import { listClaudeSkills } from './skills'
 import { watchSubscription } from './subscriptionUsage'
-import { configDirOf } from './terminalTrust'
 import type { ClaudeAdapter, ClaudeAdapterOptions } from './types'
 
 /** The adapter that runs Claude Code, one process for each conversation. */
@@ -51,7 +50,7 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     const window = windowToTell(deps, providerId, model)
     const route = await findRoute(deps.modelRoute, login, { sessionId, workingDir, providerId, model, isTrusted })
     const findTools = async () => {
-      const networkEnvironment = route.usesOwnLogin ? await deps.networkEnvironment?.() : undefined
+      const networkEnvironment = await deps.networkEnvironment?.()
       const { sessionInstanceId, reviewMode } = start
       const request = { sessionId, sessionInstanceId, workingDir, agentKind: 'claude-code' } as const
       return { networkEnvironment, tools: reviewMode ? undefined : await deps.connectTools?.(request) }
@@ -103,6 +102,7 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
       isOutdated: () =>
         windowToTell(deps, running.providerId, running.model) !== window ||
         folder.hasLost(isTrusted) ||
+        (route.usesOwnLogin && !login.mayUse()) ||
         deps.takenBack?.() !== takenBack,
       async setModel(next, nextProviderId) {
         const isReached = route.changeRoute({ providerId: nextProviderId, model: next })
@@ -153,10 +153,10 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
       return session
     },
 
-    async listAgentSkills({ workingDir, sessionId }) {
+    /** None while no process runs: only their files tell then. */
+    async listAgentSkills({ sessionId }) {
       const session = [...sessions].find(({ id }) => id === sessionId)
-      const commands = await session?.listCommands().catch(() => undefined)
-      return listClaudeSkills({ workingDir, configDir: configDirOf(await deps.environment()) }, commands)
+      return listClaudeSkills((await session?.listCommands().catch(() => undefined)) ?? [])
     },
 
     /** The record lies with the folder in which the conversation began. It may have moved on since. */

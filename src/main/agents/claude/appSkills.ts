@@ -1,9 +1,8 @@
 import path from 'node:path'
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
-import { withFoldersAbove } from '@marnu/host-files/places'
+import { realPath, withFoldersAbove } from '@marnu/host-files/places'
 import type { SkillOffer } from '../../skills/types'
 import type { Environment } from '../environment'
-import { realPath } from '../shared/folderRoots'
 import type { ClaudeCommand } from './protocol'
 import { configDirOf } from './terminalTrust'
 

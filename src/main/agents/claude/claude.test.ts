@@ -458,7 +458,7 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     const proxy = await startHttpProxy(anthropic)
     const resolveProxy = async () => `http://127.0.0.1:${proxy.port}`
     const log = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
-    const bridge = createNetworkBridge({ network: { resolveProxy }, log, env: {} })
+    const bridge = createNetworkBridge({ network: { resolveProxy }, log, environment: async () => ({}) })
     onTestFinished(bridge.dispose)
     const network = { env: { NODE_EXTRA_CA_CERTS: certificate }, networkEnvironment: bridge.environment }
     const own = await converse([], {
@@ -470,7 +470,11 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     expect((await own.turn('hello')).at(-1)).toMatchObject({ data: { message: expect.stringContaining('reached') } })
     expect(proxy.seen).toContain('service.test:443')
     expect(paths).toContainEqual(expect.stringContaining('/v1/messages'))
-    expect(readText(await (await converse([], network)).turn('hello'))).toEqual(['ok'])
+    // Its commands need the proxy all the same.
+    const asked = { user: 'hello', times: 1, answer: tool('Bash', { command: 'echo "[$HTTPS_PROXY]"' }) }
+    const other = await converse([asked], { ...network, permissionMode: 'bypassPermissions' })
+    expect(readText(await other.turn('hello'))).toEqual(['ok'])
+    expect(other.server.requests.at(-1)?.toolResults).toEqual([expect.stringContaining('[http://marnu:')])
   })
 
   it('lets no settings file send a session elsewhere', async () => {

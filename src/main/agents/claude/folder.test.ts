@@ -6,6 +6,7 @@ import { freshHome, until } from '../../../../e2e/support/app'
 import { modelServer, type Rule } from '../../../../e2e/support/modelServer'
 import { createFolderTrust } from '../shared/folderTrust'
 import { closeAfterTest, ReadConversation } from '../testing/conversation'
+import { ClaudeFolder } from './folder'
 import { claudeTestStart, startTestClaude } from './testing'
 
 const touch = (file: string) => ({ hooks: [{ type: 'command', command: `touch ${file}` }] })
@@ -101,6 +102,20 @@ describe('a folder that brings programs along', { timeout: 60_000 }, () => {
     await running.turn('hello')
     expect(asked).toMatchObject([{ hasChanged: false }, { hasChanged: true }])
     expect(fs.readdirSync(ran)).not.toContain('new')
+  })
+
+  it('asks about what changes while the question stands, too', async () => {
+    const { home, workingDir, write, settings } = await openProject()
+    const trust = createFolderTrust(path.join(home, 'data'))
+    const log = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
+    const folder = new ClaudeFolder({ workingDir, trust, environment: { HOME: home }, log })
+    let asked = 0
+    const { isTrusted } = await folder.open(async () => {
+      asked += 1
+      if (asked === 1) write('.claude/settings.json', settings(touch('unseen')))
+      return asked === 1 ? yes : no
+    })
+    expect([asked, isTrusted]).toEqual([2, false])
   })
 
   it('needs no question when the terminal has asked, until something changes', async () => {

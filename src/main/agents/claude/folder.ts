@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { realPath } from '@marnu/host-files/places'
 import type {
   FolderProgram,
   InteractionDecision,
@@ -8,7 +9,6 @@ import type {
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { Environment } from '../environment'
-import { realPath } from '../shared/folderRoots'
 import { askForPrograms, type FolderTrust } from '../shared/folderTrust'
 import { allowRule, type FolderBelongings, readFolder } from './folderPrograms'
 import { homeOf, readTerminalTrust, trustInTerminal } from './terminalTrust'
@@ -57,6 +57,8 @@ export class ClaudeFolder {
     const { verdict, wasAllowedBefore, root, programs, rules } = this.#judge()
     if (verdict !== 'unknown') return { isTrusted: verdict === 'allowed', rules }
     const isTrusted = await askForPrograms(trust, { workingDir, root, programs, wasAllowedBefore }, ask)
+    // What has changed while the user was thinking about it was not seen.
+    if (isTrusted && this.mustAsk()) return this.open(ask)
     // A repository in the home folder would speak for everything in there.
     if (isTrusted && root !== realPath(homeOf(environment))) {
       await trustInTerminal(environment, root).catch((error) => {

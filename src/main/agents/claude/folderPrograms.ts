@@ -1,10 +1,12 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { realPath } from '@marnu/host-files/places'
 import type { FolderProgram } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { parse as parseJsonc } from 'jsonc-parser'
 import { readFrontMatter } from '../../foundation/frontMatter'
-import { findCanonicalGitRoot, foldersBelowHome, realPath } from '../shared/folderRoots'
+import { findCanonicalGitRoot, foldersBelowHome } from '../shared/folderRoots'
+import { readRegularFile } from '../shared/readRegularFile'
 import { outsideImports } from './outsideImports'
 import { workspaceSettingsFiles } from './workspaceSettings'
 
@@ -165,7 +167,7 @@ function readSettings(file: string): JsonRecord | undefined {
 
 function readText(file: string): string | undefined {
   try {
-    return fs.readFileSync(file, 'utf8')
+    return readRegularFile(file)
   } catch {
     return undefined // Missing, or unreadable for Claude Code as well.
   }

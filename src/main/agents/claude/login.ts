@@ -22,6 +22,8 @@ export type ClaudeLoginStatus =
 export interface ClaudeLogin {
   /** Asks Claude Code, unless it was asked a short time ago. Never fails. */
   refreshClaudeCliLoginStatus(force?: boolean): Promise<ClaudeLoginStatus>
+  /** False once the user has signed out, whoever signs in elsewhere afterwards. */
+  readonly mayUse: () => boolean
 }
 
 export interface ClaudeLoginOptions {
@@ -78,6 +80,7 @@ export function createClaudeLogin(options: ClaudeLoginOptions): ClaudeLogin {
   }
 
   return {
+    mayUse,
     async refreshClaudeCliLoginStatus(force = false) {
       const status = await read(force)
       return mayUse() ? status : LOGGED_OUT

@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { findCanonicalGitRoot, foldersBelowHome } from '../shared/folderRoots'
+import { readRegularFile } from '../shared/readRegularFile'
 
 const MAX_DEPTH = 5
 
@@ -32,7 +33,7 @@ export function outsideImports(
 function importsOf(file: string, home: string): string[] {
   let text: string
   try {
-    text = fs.readFileSync(file, 'utf8')
+    text = readRegularFile(file)
   } catch {
     return [] // Most folders have only one of these files, or none.
   }

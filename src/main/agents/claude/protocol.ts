@@ -179,6 +179,10 @@ export interface ClaudeCommand {
   readonly description: string
   /** It is Claude Code's own. */
   readonly builtin?: boolean
+  /** Where its file lies. Other kinds of commands have other words here, or none. */
+  readonly source?: string
+  /** What Claude Code adds to the description, to tell the same. */
+  readonly descriptionEnding?: string
 }
 
 /** A model in Claude Code's own list. */

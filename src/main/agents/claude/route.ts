@@ -34,8 +34,8 @@ export async function findRoute(
   if (!route.usesOwnLogin) return route
   try {
     if (providerId) {
-      const status = await login.refreshClaudeCliLoginStatus()
-      const isLoggedOut = !status.loggedIn && !status.isUnknown
+      // The user may have signed in a moment ago.
+      const isLoggedOut = (await saysLoggedOut(login)) && (!login.mayUse() || (await saysLoggedOut(login, true)))
       if (isLoggedOut) throw new AgentNotAuthenticatedError('Claude Code is not logged in.')
     }
     const override = isTrusted && findWorkspaceOverride(workingDir)
@@ -45,6 +45,11 @@ export async function findRoute(
     route.release()
     throw error
   }
+}
+
+async function saysLoggedOut(login: ClaudeLogin, force = false): Promise<boolean> {
+  const status = await login.refreshClaudeCliLoginStatus(force)
+  return !status.loggedIn && !status.isUnknown
 }
 
 const ownLogin = (model: string): ClaudeCodeAccess => ({

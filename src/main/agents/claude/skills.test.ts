@@ -6,13 +6,15 @@ import { modelServer } from '../../../../e2e/support/modelServer'
 import { closeAfterTest, ReadConversation } from '../testing/conversation'
 import { claudeTestStart, startTestClaude } from './testing'
 
-it('names what can be called, before a conversation and in it', async () => {
+it('names what can be called in a conversation, and whose it is', async () => {
   const home = freshHome()
-  const workingDir = path.join(home, 'work')
+  const workingDir = path.join(home, 'work/part')
   const files = {
     '.claude/skills/tidy/SKILL.md': '---\nname: tidy\ndescription: Tidies up\n---\nx',
-    'work/.claude/commands/ship.md': '---\ndescription: Ships it\n---\nShip it.',
+    'work/part/.claude/commands/team/ship.md': '---\ndescription: Ships it\n---\nShip it.',
+    'work/.claude/commands/above.md': 'Look above.',
   }
+  fs.mkdirSync(path.join(home, 'work/.git'), { recursive: true })
   for (const [file, text] of Object.entries(files)) {
     fs.mkdirSync(path.dirname(path.join(home, file)), { recursive: true })
     fs.writeFileSync(path.join(home, file), text)
@@ -20,26 +22,16 @@ it('names what can be called, before a conversation and in it', async () => {
   const server = await modelServer([])
   closeAfterTest(server.close)
   const { adapter } = startTestClaude(home, server)
-  const own = [
-    {
-      name: 'ship',
-      source: 'project',
-      description: 'Ships it',
-      path: path.join(workingDir, '.claude/commands/ship.md'),
-    },
-    { name: 'tidy', source: 'user', description: 'Tidies up' },
-  ]
-  expect(await adapter.listAgentSkills?.({ workingDir })).toMatchObject(own)
-
   const session = await adapter.startSession(claudeTestStart(workingDir))
   await new ReadConversation(session).turn('hello')
   const skills = await adapter.listAgentSkills?.({ workingDir, sessionId: session.id })
   const named = (name: string) => skills?.find((skill) => skill.name === name)
-  expect([named('compact')?.source, named('tidy')?.source, named('ship')?.source]).toEqual([
-    'builtin',
-    'user',
-    'project',
+  expect(['tidy', 'team:ship', 'above'].map(named)).toEqual([
+    { name: 'tidy', source: 'user', description: 'Tidies up' },
+    { name: 'team:ship', source: 'project', description: 'Ships it' },
+    { name: 'above', source: 'project', description: 'Look above.' },
   ])
+  expect(named('compact')?.source).toBe('builtin')
 }, 30_000)
 
 it('uses a skill of the app by its own name, and reads its files without asking', async () => {

@@ -18,7 +18,7 @@ export interface ClaudeAdapterOptions {
   readonly modelRoute: Pick<ModelProxy, 'prepareClaudeCode'>
   /** What every agent process starts with. */
   readonly environment: () => Promise<Readonly<Record<string, string>>>
-  /** What a program that goes to Anthropic itself needs beside it, on the network of this moment. */
+  /** What it and its commands need beside that to get out, on the network of this moment. */
   readonly networkEnvironment?: () => Promise<Readonly<Record<string, string>>>
   /** Missing: Claude Code is asked for its own login. */
   readonly login?: ClaudeLogin

@@ -1,9 +1,10 @@
-import fs from 'node:fs'
 import path from 'node:path'
+import { realPath } from '@marnu/host-files/places'
 import { isRecord } from '@marnu/maker-shared/records'
 import { type ParseError, parse } from 'jsonc-parser'
 import { errorCode } from '../../foundation/errorCode'
-import { findCanonicalGitRoot, realPath } from '../shared/folderRoots'
+import { findCanonicalGitRoot } from '../shared/folderRoots'
+import { readRegularFile } from '../shared/readRegularFile'
 
 // Settings that come with a workspace may not decide where the user's Claude login is sent.
 
@@ -52,7 +53,7 @@ export function workspaceSettingsFiles(workingDir: string): string[] {
 function findSettingsFileOverride(file: string): WorkspaceOverride | undefined {
   let text: string
   try {
-    text = fs.readFileSync(file, 'utf8')
+    text = readRegularFile(file)
   } catch (error) {
     return ['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '') ? undefined : { file }
   }

@@ -1,5 +1,5 @@
 import type { TaskOutput } from '@marnu/maker-shared/subagents'
-import { displayCommandFromPosixShellWrapper } from '@marnu/maker-shared/toolCalls/shellWords'
+import { displayCommand } from '@marnu/maker-shared/toolCalls/shellWords'
 import type { Emit } from '../shared/emit'
 import type { CodexItem } from './appServer/protocol'
 
@@ -30,7 +30,7 @@ export class BackgroundCommands {
 
   add(item: CodexItem): void {
     const { command = '' } = item
-    this.#running.set(item.id, displayCommandFromPosixShellWrapper(command) ?? command)
+    this.#running.set(item.id, displayCommand(command))
     this.#tell(item.id, 'running')
   }
 
@@ -50,9 +50,9 @@ export class BackgroundCommands {
     return this.#outputs.get(taskId) ?? { output: '', totalBytes: 0, truncated: false }
   }
 
-  /** Codex gives the same code to a command that could not begin, and to one that it ended for having too many. */
+  /** The code alone doesn't tell: a command that could not begin has the same, and one that ends just then has its own. */
   wasStopped({ id, exitCode }: CodexItem): boolean {
-    return exitCode === -1 && this.#stopped.has(id)
+    return exitCode !== 0 && this.#stopped.has(id)
   }
 
   noteEnd(item: CodexItem): void {

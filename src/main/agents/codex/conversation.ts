@@ -8,6 +8,8 @@ type Start = Pick<AgentStartOptions, 'resumeSessionId' | 'onInvalidResumeSession
 export class CodexConversation {
   /** The thread that a new connection goes on with. */
   threadId: string | undefined
+  /** Set: a new thread takes the place of this one, with all that was said but so many messages at the end. */
+  saidAgain: number | undefined
   /** It was stored for certain. */
   #isWritten: boolean
   #wasReplaced = false
@@ -24,6 +26,7 @@ export class CodexConversation {
 
   /** Throws while another conversation has the thread. */
   claim(threadId: string): void {
+    if (threadId !== this.threadId) this.saidAgain = undefined
     if (this.#claim) this.#claim.moveTo(threadId)
     else this.#claim = this.#start.claimCodexThread?.(threadId)
   }

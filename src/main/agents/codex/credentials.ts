@@ -26,7 +26,8 @@ function readClaims(token: string | undefined) {
   return parseJsonRecord(Buffer.from(token?.split('.')[1] ?? '', 'base64url').toString())
 }
 
-function readCredentials(home: string): string | undefined {
+/** Undefined: there are none, or they lie in the system's keyring. */
+export function readCredentials(home: string): string | undefined {
   try {
     return fs.readFileSync(path.join(home, 'auth.json'), 'utf8')
   } catch (error) {
@@ -37,24 +38,20 @@ function readCredentials(home: string): string | undefined {
 
 const digest = (text: string) => createHash('sha256').update(text).digest('hex')
 
-/** Remembers credentials that OpenAI takes no more, until others are stored in their place. */
+/** Remembers credentials that OpenAI takes no more, until there are others in their place. */
 export interface RefusedCredentials {
-  note(home: string): void
-  areIn(home: string): boolean
+  note(credentials: string): void
+  includes(credentials: string): boolean
 }
 
 export function createRefusedCredentials(userDataDir: string): RefusedCredentials {
   const file = path.join(userDataDir, 'codex-refused-login.json')
   return {
-    note(home) {
-      const text = readCredentials(home)
-      if (text !== undefined) atomicWriteFileSync(file, JSON.stringify({ sha256: digest(text) }))
-    },
-    areIn(home) {
+    note: (credentials) => atomicWriteFileSync(file, JSON.stringify({ sha256: digest(credentials) })),
+    includes(credentials) {
       const { sha256 } = parseJsonRecord(readAtomicFileSync(file)) ?? {}
       if (!sha256) return false
-      const text = readCredentials(home)
-      if (text !== undefined && digest(text) === sha256) return true
+      if (digest(credentials) === sha256) return true
       removeAtomicMarker(file)
       return false
     },

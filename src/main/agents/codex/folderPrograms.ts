@@ -1,9 +1,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { findRepository, realPath } from '@marnu/host-files/places'
 import type { FolderProgram } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { parse as parseToml } from 'smol-toml'
-import { foldersUpToRoot, realPath } from '../shared/folderRoots'
+import { foldersUpToRoot } from '../shared/folderRoots'
 
 const MAX_FILES = 200
 const MAX_FILE_BYTES = 256 * 1024
@@ -18,27 +19,36 @@ const FOLLOWED: readonly { readonly name: string; readonly kind: FolderProgram['
 
 /** What Codex would start or allow for a folder because the folder itself asks for it. */
 export function readFolderPrograms(folder: string, root: string, userHome: string): readonly FolderProgram[] {
-  const folders = foldersUpToRoot(folder, root)
-  // A work tree elsewhere belongs to the root, but doesn't lie in it.
-  return (folders.length ? folders : [folder]).flatMap((at) => {
-    const settings = path.join(at, '.codex')
-    // What lies there the user has put there.
-    if (realPath(settings) === realPath(userHome)) return []
-    const nameOf = (file: string) => path.relative(folder, file)
-    return [
-      ...settingsPrograms(path.join(settings, 'config.toml'), nameOf),
-      ...FOLLOWED.flatMap(({ name, kind }) =>
-        filesIn(path.join(settings, name)).map(
-          (file): FolderProgram => ({
-            kind,
-            name: path.basename(file),
-            command: readText(file) ?? '',
-            source: nameOf(file),
-          }),
-        ),
+  const checkout = findRepository(folder) ?? folder
+  const folders = foldersUpToRoot(folder, checkout)
+  const read = (at: string) => programsOf(at, folder, userHome)
+  const programs = folders.flatMap(read)
+  if (checkout === root) return programs
+  // In a linked work tree Codex runs the hooks of the main one.
+  const hooks = folders.flatMap((at) => read(path.join(root, path.relative(checkout, at)))).filter(isHook)
+  return [...programs, ...hooks]
+}
+
+export const isHook = ({ kind }: FolderProgram) => kind === 'hook'
+
+function programsOf(at: string, folder: string, userHome: string): readonly FolderProgram[] {
+  const settings = path.join(at, '.codex')
+  // What lies there the user has put there.
+  if (realPath(settings) === realPath(userHome)) return []
+  const nameOf = (file: string) => path.relative(folder, file)
+  return [
+    ...settingsPrograms(path.join(settings, 'config.toml'), nameOf),
+    ...FOLLOWED.flatMap(({ name, kind }) =>
+      filesIn(path.join(settings, name)).map(
+        (file): FolderProgram => ({
+          kind,
+          name: path.basename(file),
+          command: readText(file) ?? '',
+          source: nameOf(file),
+        }),
       ),
-    ]
-  })
+    ),
+  ]
 }
 
 function settingsPrograms(file: string, nameOf: (file: string) => string): FolderProgram[] {

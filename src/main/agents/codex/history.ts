@@ -8,6 +8,7 @@ import type { CodexThread } from './appServer/protocol'
 
 /** Of a long conversation the newest part. */
 const MAX_CHARACTERS = 200_000
+const CUT_OFF = '\n[The rest of this message was left out here.]'
 /** What Codex tells the model by itself, and will tell it again. */
 const OF_CODEX = /^(?:<(?:environment_context|user_instructions|skills_instructions|turn_aborted)\b|# AGENTS\.md)/
 
@@ -41,10 +42,17 @@ export async function readHistory(host: AppServerHost, threadId: string): Promis
       if (!message) continue
       said.push(message)
       length += message.text.length
-      while (length > MAX_CHARACTERS && said.length > 1) length -= said.shift()?.text.length ?? 0
+      while (length - (said[0]?.text.length ?? 0) >= MAX_CHARACTERS) length -= said.shift()?.text.length ?? 0
     }
   }
   return said
+}
+
+/** The same without the user's last messages, which are said again. */
+export async function readHistoryBefore(host: AppServerHost, threadId: string, saidAgain: number) {
+  const said = await readHistory(host, threadId)
+  const answered = (said?.findLastIndex(({ role }) => role === 'assistant') ?? -1) + 1
+  return said?.slice(0, Math.max(answered, said.length - saidAgain))
 }
 
 function readMessage({ type, payload }: JsonRecord = {}): Said | undefined {
@@ -56,14 +64,16 @@ function readMessage({ type, payload }: JsonRecord = {}): Said | undefined {
   return text ? { role, text } : undefined
 }
 
-/** As another thread takes it up. */
+/** As another thread takes it up. Of the oldest message that still has some room, the beginning. */
 export function toHistoryItems(said: readonly Said[]) {
   let room = MAX_CHARACTERS
-  const isTooMuch = ({ text }: Said) => {
+  const kept = said.toReversed().flatMap(({ role, text }) => {
+    const part = text.length > room ? `${text.slice(0, room)}${CUT_OFF}` : text
+    const hasRoom = room > 0
     room -= text.length
-    return room < 0
-  }
-  return said.slice(said.findLastIndex(isTooMuch) + 1).map(({ role, text }) => ({
+    return hasRoom ? { role, text: part } : []
+  })
+  return kept.reverse().map(({ role, text }) => ({
     type: 'message',
     role,
     content: [{ type: role === 'user' ? 'input_text' : 'output_text', text }],

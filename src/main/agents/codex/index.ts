@@ -2,6 +2,7 @@ import { createLogger } from '../../foundation/logger'
 import type { Agent, AgentDeps } from '../types'
 import { createCodexAdapter } from './adapter'
 import { createCodexHosts } from './appServer/hosts'
+import { createFolderHooks } from './folderHooks'
 import { createCodexHomes } from './homes'
 import { createCodexLogin } from './login'
 import type { OpenThreadDeps } from './openThread'
@@ -11,17 +12,17 @@ import { selectSubagentModels } from './subagentModels'
 export function createCodexAgent(deps: AgentDeps & Pick<OpenThreadDeps, 'readSaid'>): Agent {
   const { catalog, providers, binaries, settings } = deps
   const log = createLogger('codex')
+  const program = { binary: () => binaries.ensure('codex'), homes: createCodexHomes(deps.userDataDir, log), log }
   const hosts = createCodexHosts({
     ...deps,
-    binary: () => binaries.ensure('codex'),
-    homes: createCodexHomes(deps.userDataDir, log),
+    ...program,
     onAuthInvalidated: () => void login.noteRefused(),
+    onLoginChanged: () => void login.readLogin(),
     onUsage(report) {
       providers.noteUsage('openai', report)
       // Whoever is told what is left has been let in.
       providers.reportLoginAccepted('openai')
     },
-    log,
   })
   const login = createCodexLogin({
     ...deps,
@@ -37,6 +38,7 @@ export function createCodexAgent(deps: AgentDeps & Pick<OpenThreadDeps, 'readSai
       hosts,
       modelRoute: deps.modelProxy,
       folderTrust: deps.folderTrust,
+      findFolderHooks: createFolderHooks({ ...deps, ...program }),
       reviewPermission: deps.reviewPermission,
       noteReviewed: deps.noteReviewed,
       ...(deps.readSaid && { readSaid: deps.readSaid }),

@@ -142,7 +142,8 @@ export class CodexItems {
     const emit = this.#emitFor(scope, open?.isLeftRunning)
     const meta = metaOf(scope)
     const { image, fullText, isError, summary } = result
-    if (image) emit('image', { ...image, toolUseId: item.id }, meta)
+    // The user has asked for it, and wants to see it without opening the call.
+    if (image) emit('image', image, meta)
     emit('tool_result_full', { toolUseId: item.id, fullText, isError }, meta)
     emit('tool_result', { summary, toolUseIds: [item.id] }, meta)
   }

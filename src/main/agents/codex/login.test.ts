@@ -3,8 +3,12 @@ import path from 'node:path'
 import type { SubscriptionAccount } from '@marnu/maker-shared/channels'
 import { expect, it, test } from 'vitest'
 import { freshHome } from '../../../../e2e/support/app'
+import { createLogger } from '../../foundation/logger'
 import { closeAfterTest } from '../testing/conversation'
+import type { AppServerHost } from './appServer/appServerHost'
+import type { HostLease } from './appServer/hosts'
 import { parseCodexDeviceCodeProgress } from './deviceCode'
+import { createCodexLogin } from './login'
 import { startTestCodex } from './testing'
 
 const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
@@ -47,6 +51,54 @@ it('says who is logged in with Codex, and forgets them with the logout', { timeo
   expect(accounts.at(-1)).toBe(null)
   expect(await login.readLogin()).toBe('logged-out')
   await expect(login.renew?.()).rejects.toThrow('not logged in')
+})
+
+/** A Codex that keeps a ChatGPT login in the system's keyring, and answers like this. */
+function loginInKeyring(answers: Readonly<Record<string, unknown>>) {
+  const userDataDir = freshHome()
+  const accounts: (SubscriptionAccount | null)[] = []
+  const host = { request: async (method: string) => answers[method] } as unknown as AppServerHost
+  const login = createCodexLogin({
+    binaries: { ensure: async () => '' },
+    environment: async () => ({}),
+    networkEnvironment: async () => ({}),
+    hosts: {
+      lease: async () => ({ host, release() {} }) as unknown as HostLease,
+      userHome: async () => userDataDir,
+      hasHome: async () => true,
+      replaceLogin() {},
+    },
+    userDataDir,
+    log: createLogger('codex'),
+    onAccount: (account) => accounts.push(account),
+    onRefused: () => {},
+  })
+  return { login, accounts }
+}
+
+it('knows that a login has ended when Codex could not renew it, also one in the keyring', async () => {
+  const status = { authMethod: 'chatgpt', authToken: 'token' }
+  const answers: Record<string, unknown> = {
+    getAuthStatus: status,
+    'account/read': { account: { email: 'ada@example.com' }, requiresOpenaiAuth: true },
+  }
+  const { login, accounts } = loginInKeyring(answers)
+  expect([await login.readLogin(), await login.renew?.(), accounts]).toEqual([
+    'logged-in',
+    'token',
+    [{ email: 'ada@example.com' }],
+  ])
+  const known = answers['account/read']
+  answers['account/read'] = { account: null, requiresOpenaiAuth: true }
+  expect([await login.readLogin(), accounts.at(-1)]).toEqual(['logged-out', null])
+  // Another process has not tried it yet.
+  answers['account/read'] = known
+  expect(await login.readLogin()).toBe('logged-out')
+  answers.getAuthStatus = { ...status, authToken: 'new' }
+  expect(await login.readLogin()).toBe('logged-in')
+  answers.getAuthStatus = { ...status, authToken: null }
+  await expect(login.renew?.()).rejects.toThrow('has ended')
+  expect(accounts.at(-1)).toBe(null)
 })
 
 test.each([

@@ -8,12 +8,12 @@ import type { LoginProgram } from '../../providers'
 import { type LoginProgramDeps, type LoginRun, runLoginProgram } from '../shared/loginProgram'
 import type { CodexHosts } from './appServer/hosts'
 import { type AuthStatus, listCodexModels, readAuthStatus } from './appServer/queries'
-import { createRefusedCredentials } from './credentials'
+import { createRefusedCredentials, readCredentials } from './credentials'
 import { parseCodexDeviceCodeProgress } from './deviceCode'
 import { parseCodexRateLimits } from './subscriptionUsage'
 
 export interface CodexLoginDeps extends LoginProgramDeps {
-  readonly hosts: CodexHosts
+  readonly hosts: Pick<CodexHosts, 'lease' | 'userHome' | 'hasHome' | 'replaceLogin'>
   readonly userDataDir: string
   readonly log: Logger
   readonly onAccount: (account: SubscriptionAccount | null) => void
@@ -30,6 +30,7 @@ export interface CodexLogin extends LoginProgram {
 
 interface AccountAnswer {
   readonly account: unknown
+  readonly requiresOpenaiAuth: boolean
 }
 
 const PAGE_SIZE = 100
@@ -49,21 +50,43 @@ export function createCodexLogin(deps: CodexLoginDeps): CodexLogin {
     }
   }
 
+  // Who has never used Codex gets no home for it just because somebody looks.
+  const readStatus = async (options?: Parameters<typeof readAuthStatus>[1]) =>
+    (await hosts.hasHome('own-login')) ? readAuthStatus(ask, options) : NOBODY
+
+  /** Only Codex itself can look into the system's keyring. */
+  const readStored = async () =>
+    readCredentials(await hosts.userHome()) ?? (await readStatus({ withToken: true })).authToken
+
   /** Codex asks ChatGPT for the account. Without a network it still knows that there is one. */
   async function readAccount(): Promise<SubscriptionAccount | null> {
-    // Who has never used Codex gets no home for it just because somebody looks.
-    const { authMethod } = (await hosts.hasHome('own-login')) ? await readAuthStatus(ask) : NOBODY
-    if (!authMethod?.startsWith('chatgpt')) return note(null)
-    if (refused.areIn(await hosts.userHome())) return noteRefused()
-    const { account } = await ask<AccountAnswer>('account/read', { refreshToken: false }).catch((error) => {
+    if (!isChatgpt(await readStatus())) return note(null)
+    const stored = await readStored()
+    if (stored && refused.includes(stored)) return tellRefused()
+    const answer = await ask<AccountAnswer>('account/read', { refreshToken: false }).catch((error) => {
       log.info('the account behind the login is not known', { error: errorText(error) })
-      return { account: null }
+      return undefined
     })
-    return note(isRecord(account) ? accountOf(account) : {})
+    // So Codex says that the login could not be renewed for good.
+    if (answer?.account === null && answer.requiresOpenaiAuth) return noteRefused()
+    return note(isRecord(answer?.account) ? accountOf(answer.account) : {})
   }
 
-  function noteRefused() {
-    note(null)
+  async function noteRefused(): Promise<null> {
+    log.warn('OpenAI takes the login of Codex no more')
+    // A process that has found that out no longer tells what is stored.
+    hosts.replaceLogin()
+    try {
+      const stored = await readStored()
+      if (stored) refused.note(stored)
+    } catch (error) {
+      log.warn('the refused login is forgotten with the next start', { error: errorText(error) })
+    }
+    return tellRefused()
+  }
+
+  function tellRefused(): null {
+    onAccount(null)
     onRefused()
     return null
   }
@@ -89,16 +112,17 @@ export function createCodexLogin(deps: CodexLoginDeps): CodexLogin {
         },
       ),
     async noteRefused() {
-      log.warn('OpenAI takes the login of Codex no more')
-      refused.note(await hosts.userHome())
-      noteRefused()
+      await noteRefused()
     },
     signIn: (watch) => run(['login'], watch),
     signInWithCode: (watch) => run(['login', '--device-auth'], { ...watch, readPage: parseCodexDeviceCodeProgress }),
     signOut: () => run(['logout']),
     async renew() {
-      if (!(await readAccount())) throw new Error('Codex is not logged in with ChatGPT.')
-      await ask<AccountAnswer>('account/read', { refreshToken: true })
+      const status = await readStatus({ withToken: true, renew: true })
+      if (!isChatgpt(status)) throw new Error('Codex is not logged in with ChatGPT.')
+      if (status.authToken) return status.authToken
+      await noteRefused()
+      throw new Error('The ChatGPT login of Codex has ended.')
     },
     async listModels() {
       const models = await listCodexModels((cursor) =>
@@ -110,6 +134,8 @@ export function createCodexLogin(deps: CodexLoginDeps): CodexLogin {
       parseCodexRateLimits(await ask('account/rateLimits/read', { excludeResetCreditDetails: true })),
   }
 }
+
+const isChatgpt = ({ authMethod }: AuthStatus) => authMethod?.startsWith('chatgpt') ?? false
 
 function accountOf({ email, planType }: Readonly<Record<string, unknown>>): SubscriptionAccount {
   const [address, plan] = [textOf(email), textOf(planType)]

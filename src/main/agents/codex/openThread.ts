@@ -12,21 +12,25 @@ import type { ThreadHandlers } from './appServer/appServerHost'
 import { type CodexHosts, FEATURES, type HostKey, type HostLease } from './appServer/hosts'
 import type { CodexThread as ThreadRecord } from './appServer/protocol'
 import { readAuthStatus } from './appServer/queries'
-import { autoSandboxProfile } from './autoSandbox'
+import { sandboxProfiles } from './autoSandbox'
 import type { CodexConversation } from './conversation'
 import { type FolderAccess, trustSettings } from './folder'
-import { readHistory, type Said, toHistoryItems } from './history'
+import { type FindFolderHooks, withMarks } from './folderHooks'
+import { readHistory, readHistoryBefore, type Said, toHistoryItems } from './history'
 import type { ModelCatalogs } from './modelCatalog'
 import { CodexReviewer } from './ownReviewer'
 import { findLostPart, findRecord, isCutOff, isHistoryLost, readLostHistory } from './recovery'
 import type { SubagentModel } from './subagentModels'
 import { CodexThread, type CodexThreadOptions, type OpenCodex } from './thread'
+import { isToldInstructions, markInstructions, toldInstructions } from './toldInstructions'
 import { type CodexSettings, turnPermissions } from './turnSettings'
 
 export interface OpenThreadDeps {
   readonly hosts: CodexHosts
   readonly modelRoute: Pick<ModelProxy, 'prepareCodex'>
   readonly modelCatalogs: ModelCatalogs
+  /** Missing: the hooks of a folder don't run. */
+  readonly findFolderHooks?: FindFolderHooks
   /** What the app itself has kept of a conversation, for one that Codex has lost. */
   readonly readSaid?: (sessionId: string) => Promise<readonly Said[]>
   /** The context window that the user has set for a model on a route. */
@@ -49,6 +53,8 @@ export interface OpenThreadRequest extends Pick<CodexThreadOptions, 'onRefused' 
   readonly log: Logger
   /** The thread to go on with was gone, and a new one that knows nothing has taken its place. */
   readonly onRestarted: () => void
+  /** The threads of subagents that the conversation had before. Its agent can talk to them again. */
+  readonly subagentThreads: () => Iterable<string>
 }
 
 type Access = Awaited<ReturnType<ModelProxy['prepareCodex']>>
@@ -82,7 +88,7 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
     }
     lease = await deps.hosts.lease(key, { skillsIn: workingDir })
     if (access.usesOwnLogin) await requireLogin(lease, deps.mayUseLogin?.() ?? true)
-    const place = { access, lease, key, others }
+    const place = { access, lease, key, others, guardedDirs: settings.writableDirs }
     const id = await findOrStart(deps, request, { ...place, tools }).catch((error) => {
       if (!(error instanceof AppServerError) || !/required MCP servers/.test(error.reason)) throw error
       log.warn("Codex goes on without the app's tools", { error: error.reason })
@@ -90,11 +96,12 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
     })
     const unsubscribe = lease.host.subscribe(id, handlers)
     const { host } = lease
+    for (const threadId of request.subagentThreads()) host.registerDescendant(threadId, id)
     const reviewer = new CodexReviewer({
       host,
       log,
       // Nothing of what it judges is ever run there.
-      threadParams: () => threadParams(deps, request, { ...place, tools: undefined }),
+      threadParams: () => ownThreadParams(deps, request, { ...place, tools: undefined }),
     })
     const release = () => {
       unsubscribe()
@@ -108,15 +115,16 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
       usesOwnLogin: access.usesOwnLogin,
       subagentModels,
       choosesModels: others !== undefined,
+      guardedDirs: place.guardedDirs,
       reviewer,
-      isOutdated: () => lease?.isOutdated() || !isDeepStrictEqual(findOthers(), others),
+      isOutdated: () =>
+        lease?.isOutdated() ||
+        access.isOutdated() ||
+        !isDeepStrictEqual(findOthers(), others) ||
+        hasUnguardedDirs(settings, place),
       async reopen(threadId) {
-        // These are for the agent that the user talks to. A subagent can have a model of its own.
-        const {
-          developerInstructions: _,
-          model: __,
-          ...params
-        } = await threadParams(deps, request, { ...place, tools })
+        // A subagent can have a model of its own.
+        const { model: _, ...params } = await threadParams(deps, request, { ...place, tools })
         return resume({ ...place, tools }, { ...params, threadId })
       },
       setModel: (next, nextProviderId) => access.changeRoute({ providerId: nextProviderId, model: next }),
@@ -128,6 +136,12 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
   }
 }
 
+/** What is protected in a folder, the thread has to know from its beginning. Only the automatic mode asks for that. */
+const hasUnguardedDirs = (
+  { permissionMode, writableDirs }: CodexSettings,
+  { guardedDirs }: Pick<Place, 'guardedDirs'>,
+) => permissionMode === 'auto' && writableDirs.some((dir) => !guardedDirs.includes(dir))
+
 async function requireLogin({ host }: HostLease, mayUse: boolean): Promise<void> {
   const { authMethod, requiresOpenaiAuth } = await readAuthStatus((method, params) => host.request(method, params))
   if (!mayUse || (!authMethod && requiresOpenaiAuth)) throw new AgentNotAuthenticatedError('Codex is not logged in.')
@@ -138,19 +152,22 @@ interface Place {
   readonly lease: HostLease
   readonly key: HostKey
   readonly others: readonly SubagentModel[] | undefined
+  readonly guardedDirs: readonly string[]
   readonly tools: ToolConnection | undefined
 }
 
 async function findOrStart(deps: OpenThreadDeps, request: OpenThreadRequest, place: Place): Promise<string> {
   const { conversation, onRestarted } = request
-  const params = await threadParams(deps, request, place)
-  const { threadId } = conversation
+  const params = await ownThreadParams(deps, request, place)
+  const { threadId, saidAgain } = conversation
+  let history: readonly Said[] | undefined
   if (threadId) {
     conversation.claim(threadId)
-    if (await resumeRecord(deps, request, place, { ...params, threadId })) return threadId
+    if (saidAgain !== undefined) history = await readHistoryBefore(place.lease.host, threadId, saidAgain)
+    else if (await resumeRecord(deps, request, place, { ...params, threadId })) return threadId
   }
   // The user's own login has a home of its own, and a conversation that changes to it or back leaves its thread behind.
-  let history = threadId ? await readFromOtherHome(deps.hosts, place.key, threadId) : undefined
+  if (threadId) history ??= await readFromOtherHome(deps.hosts, place.key, threadId)
   if (threadId && !history) {
     if (!(await conversation.replaceMissing())) throw new MissingThreadError()
     const kept = (await deps.readSaid?.(request.start.sessionId)) ?? []
@@ -176,19 +193,25 @@ async function resumeRecord(
   params: JsonRecord & { readonly threadId: string },
 ): Promise<boolean> {
   const { host } = place.lease
-  const { threadId } = params
-  const wasCutOff = await findRecord(host, threadId)
-    .then((record) => record !== undefined && isCutOff(record))
+  const { threadId, developerInstructions } = params
+  const inject = (items: readonly JsonRecord[]) => host.request('thread/inject_items', { threadId, items })
+  const instructions = textOf(developerInstructions)
+  const { wasCutOff, isTold } = await findRecord(host, threadId)
+    .then(async (record) => ({
+      wasCutOff: record !== undefined && (await isCutOff(record)),
+      isTold: !instructions || (record !== undefined && (await isToldInstructions(record, instructions))),
+    }))
     .catch((error) => {
       log.warn('the record of the conversation could not be looked at', { threadId, error: errorText(error) })
-      return false
+      return { wasCutOff: false, isTold: !instructions }
     })
   if (!(await resume(place, params))) return false
   if (wasCutOff && readSaid) {
     const lost = await findLostPart(host, threadId, await readSaid(start.sessionId))
     log.warn('the record of the conversation was cut off', { threadId, lostMessages: lost.length })
-    if (lost.length) await host.request('thread/inject_items', { threadId, items: toHistoryItems(lost) })
+    if (lost.length) await inject(toHistoryItems(lost))
   }
+  if (!isTold && instructions) await inject([toldInstructions(instructions)])
   return true
 }
 
@@ -207,7 +230,7 @@ async function resume(place: Place, params: JsonRecord, startedAt = Date.now()):
     return true
   } catch (error) {
     // A thread that hangs in this process opens in the next one.
-    if (error instanceof AppServerRequestTimeoutError) lease.retire('it did not answer any more')
+    if (error instanceof AppServerRequestTimeoutError) lease.replace('it did not answer any more')
     if (!(error instanceof AppServerError)) throw error
     if (isHistoryLost(error)) return false
     const isLate = Date.now() > startedAt + HANDOVER_LIMIT_MS
@@ -237,16 +260,27 @@ async function readFromOtherHome(hosts: CodexHosts, key: HostKey, threadId: stri
   }
 }
 
+/** With the instructions for the agent that the user talks to. */
+async function ownThreadParams(deps: OpenThreadDeps, request: OpenThreadRequest, place: Place) {
+  const { start } = request
+  const [params, developerInstructions] = await Promise.all([
+    threadParams(deps, request, place),
+    start.userPrompt && !start.reviewMode ? withOwnInstructions(start.userPrompt, start, place) : undefined,
+  ])
+  return { ...params, ...(developerInstructions && { developerInstructions }) }
+}
+
 async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, place: Place) {
-  const { access, lease, key, others, tools } = place
+  const { access, lease, key, others, tools, guardedDirs } = place
   const { start, settings, folder } = request
   const { permissionMode, providerId, model } = settings
   const { approvalPolicy, sandbox, approvalsReviewer } = turnPermissions(permissionMode, {
     isReview: start.reviewMode ?? false,
     toolsDisabled: false,
   })
-  // A review only reads. Servers of tools could do more.
-  const userSettings = start.reviewMode ? {} : lease.userSettings
+  // A review only reads. Hooks and servers of tools could do more.
+  const userSettings = start.reviewMode ? await withoutUserServers(start, place) : lease.userSettings
+  const marks = start.reviewMode ? {} : await deps.findFolderHooks?.(start.workingDir, folder)
   const limit = deps.contextLimit(providerId, model)
   const window = limit ?? Number(access.config.model_context_window ?? 0)
   const wanted = { model: access.model, window, forSubagents: others?.map((other) => other.model) ?? [] }
@@ -258,8 +292,6 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, pl
     approvalPolicy,
     approvalsReviewer,
     sandbox,
-    ...(start.userPrompt &&
-      !start.reviewMode && { developerInstructions: await withOwnInstructions(start.userPrompt, start, place) }),
     config: {
       ...userSettings,
       ...access.config,
@@ -267,24 +299,34 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, pl
       ...(catalog && { model_catalog_json: catalog }),
       // A table replaces the one before it.
       tools: { ...tableOf(userSettings.tools), update_plan: { enabled: true } },
-      features: { ...tableOf(userSettings.features), ...FEATURES },
-      permissions: autoSandboxProfile([start.workingDir, ...settings.writableDirs]),
+      features: { ...tableOf(userSettings.features), ...FEATURES, ...(start.reviewMode && { hooks: false }) },
+      permissions: sandboxProfiles([start.workingDir, ...guardedDirs]),
       // Each turn states its own. But without a default, Codex refuses the profiles before it asks ChatGPT's models.
       default_permissions: ':read-only',
       ...(lease.skillsOff.length && { skills: withoutSkills(userSettings.skills, lease.skillsOff) }),
       // Another process may need it at once.
       thread_unload_delay_secs: 0,
       projects: trustSettings(folder.roots, folder.isTrusted),
+      ...(marks && Object.keys(marks).length && { hooks: withMarks(userSettings.hooks, marks) }),
       ...describeServers(tools, userSettings.mcp_servers),
     },
   }
 }
 
+const readConfig = async ({ host }: HostLease, cwd: string): Promise<JsonRecord> =>
+  (await host.request<{ config: JsonRecord }>('config/read', { includeLayers: false, cwd })).config
+
+/** Those in the user's own file come by themselves. */
+async function withoutUserServers({ workingDir }: AgentStartOptions, { lease, key }: Place): Promise<JsonRecord> {
+  if (key !== 'own-login') return {}
+  const servers = Object.keys(tableOf((await readConfig(lease, workingDir)).mcp_servers))
+  return { mcp_servers: Object.fromEntries(servers.map((name) => [name, { enabled: false }])) }
+}
+
 /** What a thread is told takes the place of what the user has written into the settings of Codex. */
-async function withOwnInstructions(text: string, { workingDir: cwd }: AgentStartOptions, { lease, key }: Place) {
-  const readConfig = () => lease.host.request<{ config: JsonRecord }>('config/read', { includeLayers: false, cwd })
-  const settings = key === 'own-login' ? (await readConfig()).config : lease.userSettings
-  return [textOf(settings.developer_instructions), text].filter(Boolean).join('\n\n')
+async function withOwnInstructions(text: string, { workingDir }: AgentStartOptions, { lease, key }: Place) {
+  const settings = key === 'own-login' ? await readConfig(lease, workingDir) : lease.userSettings
+  return markInstructions([textOf(settings.developer_instructions), text].filter(Boolean).join('\n\n'))
 }
 
 /** They come beside the servers that the user has: in the table that goes along, or to the ones in the user's own file. */

@@ -52,13 +52,18 @@ const sizeOf = async (file: string) => (await fs.stat(file).catch(() => undefine
 
 /** What a full disk or a crash has cut off ends with half a line. Codex drops that line when it opens the record. */
 export async function isCutOff(record: string): Promise<boolean> {
+  const line = (await readTail(record, MAX_LINE_BYTES)).split('\n').at(-1)
+  return Boolean(line) && parseJson(line ?? '') === undefined
+}
+
+/** The end of the file. It may begin in the middle of a line. */
+export async function readTail(record: string, maxBytes: number): Promise<string> {
   const file = await fs.open(record)
   try {
     const { size } = await file.stat()
-    const length = Math.min(size, MAX_LINE_BYTES)
+    const length = Math.min(size, maxBytes)
     const { buffer } = await file.read(Buffer.alloc(length), 0, length, size - length)
-    const line = buffer.toString('utf8').split('\n').at(-1)
-    return Boolean(line) && parseJson(line ?? '') === undefined
+    return buffer.toString('utf8')
   } finally {
     await file.close()
   }

@@ -1,6 +1,6 @@
 import type { InteractionDecision, PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
-import { displayCommandFromPosixShellWrapper } from '@marnu/maker-shared/toolCalls/shellWords'
+import { displayCommand } from '@marnu/maker-shared/toolCalls/shellWords'
 import { askForPermission, type CallToReview, type ReviewedQuestions } from '../shared/reviewedQuestions'
 import { type RequestId, UnknownRequestError } from './appServer/appServerClient'
 import type { CodexFileChange } from './appServer/protocol'
@@ -58,7 +58,7 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
   async 'item/commandExecution/requestApproval'(context, params, requestId) {
     const { cwd, reason, itemId, kind } = params
     const wrapped = textOf(params.command)
-    const command = wrapped && (displayCommandFromPosixShellWrapper(wrapped) ?? wrapped)
+    const command = wrapped && displayCommand(wrapped)
     const host = isRecord(params.networkApprovalContext) ? textOf(params.networkApprovalContext.host) : undefined
     const network = host && `Connect to ${host}`
     const request: PermissionRequest = {
@@ -126,7 +126,10 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
 
   /** A server of tools asks: for a permission, for something to be opened, or for values. */
   async 'mcpServer/elicitation/request'(context, params, requestId) {
-    const { message, title, url, serverName, requestedSchema } = params
+    const { message, title, url, serverName, requestedSchema, _meta: about } = params
+    if (isRecord(about) && about.codex_approval_kind === 'mcp_tool_call') {
+      return approveToolCall(context, params, about, requestId)
+    }
     const fields = isRecord(requestedSchema) && isRecord(requestedSchema.properties) ? requestedSchema.properties : {}
     const asked = Object.entries(fields).map(([id, field]) => fieldQuestion(id, field))
     if (asked.length) {
@@ -152,6 +155,27 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
   },
 }
 
+/** Codex itself asks in a server's name whether one of its tools may run. */
+async function approveToolCall(
+  context: ServerRequestContext,
+  { message, serverName }: JsonRecord,
+  { tool_name: tool, tool_params: input, persist }: JsonRecord,
+  requestId: string,
+) {
+  const toolName = `mcp:${serverName}:${tool}`
+  const canLast = Array.isArray(persist) && persist.includes('session')
+  const decision = await askPermission(context, {
+    kind: 'permission',
+    requestId,
+    toolName,
+    input: isRecord(input) ? input : {},
+    title: textOf(message) ?? `Allow ${serverName} to run ${tool}?`,
+    ...(canLast && { suggestions: [sessionRule(toolName)] }),
+  })
+  if (decision === 'decline') return { action: 'decline', content: null, _meta: null }
+  return { action: 'accept', content: {}, _meta: decision === 'acceptForSession' ? { persist: 'session' } : null }
+}
+
 /** No mode and no reviewer sends the user to a page that a server has chosen. */
 async function openForUser(
   { interactions, refusesAll, openAddress }: ServerRequestContext,
@@ -169,11 +193,11 @@ const describe = (reason: unknown) => {
   return text ? { description: text, metadata: { reason: text } } : {}
 }
 
-const sessionRule = (toolName: string, ruleContent: string): PermissionUpdate => ({
+const sessionRule = (toolName: string, ruleContent?: string): PermissionUpdate => ({
   type: 'addRules',
   behavior: 'allow',
   destination: 'session',
-  rules: [{ toolName, ruleContent }],
+  rules: [{ toolName, ...(ruleContent !== undefined && { ruleContent }) }],
 })
 
 async function askPermission(

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { AgentEventData, SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import type { TaskOutput } from '@marnu/maker-shared/subagents'
@@ -29,13 +30,16 @@ import { CodexItems } from './items'
 import { type OpenThreadDeps, openThread } from './openThread'
 import { PlanReview } from './planReview'
 import { answersAsText, asyncUserInputQuestions } from './questions'
+import { SealedThoughts } from './sealedThoughts'
 import { ServerRequests } from './serverRequests'
 import { SettingsControl } from './settingsControl'
 import { listCodexSkills } from './skills'
 import { CodexSteering } from './steering'
 import { CodexSubagents } from './subagents'
 import { type CodexInput, type OpenCodex, textInput } from './thread'
+import { HeldDiffs } from './turnDiff/heldDiffs'
 import { TurnEvents } from './turnEvents'
+import { UnfinishedScripts } from './unfinishedScripts'
 import { toCodexInput } from './userInput'
 
 export interface CodexSessionOptions extends OpenThreadDeps {
@@ -46,6 +50,9 @@ export interface CodexSessionOptions extends OpenThreadDeps {
   readonly noteReviewed: NoteReviewed
   readonly openAddress?: AgentDeps['openAddress']
 }
+
+/** The next message doesn't wait longer for subagents to stop. */
+const STOP_LIMIT_MS = 5000
 
 /**
  * One conversation with Codex. Its thread stays open between the turns; when its process has ended, the next message opens
@@ -78,6 +85,8 @@ export class CodexSession implements AgentSessionHandle {
   readonly #events: TurnEvents
   readonly #requests: ServerRequests
   readonly #planReview: PlanReview
+  readonly #scripts: UnfinishedScripts
+  readonly #diffs: HeldDiffs
   #isCompacting = false
 
   readonly #emit: Emit = (type, data, agentMeta) => {
@@ -112,13 +121,14 @@ export class CodexSession implements AgentSessionHandle {
       interactions: this.#interactions,
       hasBackgroundWork: () => this.hasBackgroundTask(),
       areToolsDisabled: () => this.#turns.current?.toolsDisabled ?? false,
-      stopTurn: () => void this.abort(),
+      stopWork: () => this.#stopWork(),
     })
     this.#items = new CodexItems({
       emit: this.#emit,
       emitBeside: this.#emitBeside,
       onLeftRunning: (item) => this.#onLeftRunning(item),
     })
+    this.#diffs = new HeldDiffs(start.workingDir, this.#emit)
     this.#commands = new BackgroundCommands(this.#emitBeside, async (itemId) =>
       this.#link.current?.connection.endCommand(itemId),
     )
@@ -137,6 +147,7 @@ export class CodexSession implements AgentSessionHandle {
         connection?.host.registerDescendant(threadId, connection.id)
       },
       interrupt: async (threadId, turnId) => this.#link.current?.connection.interruptThread(threadId, turnId),
+      leave: async (threadId, state) => this.#link.current?.connection.leaveSubagent(threadId, state),
       goOn: async (threadId, prompt) => {
         const { connection, reopen } = await this.#link.connect()
         if (!(await reopen(threadId))) return 'lost'
@@ -178,6 +189,20 @@ export class CodexSession implements AgentSessionHandle {
       send: (text) => this.#sendBeside(text),
       leavePlanMode: () => this.#settings.setPlanMode(false),
     })
+    this.#scripts = new UnfinishedScripts({
+      turns: this.#turns,
+      log,
+      hasOpenTools: () => this.#items.hasOpenTools,
+      connection: () => this.#link.current?.connection,
+      send: (text) => this.#sendBeside(text),
+    })
+    const thoughts = new SealedThoughts({
+      turns: this.#turns,
+      link: this.#link,
+      conversation: this.#conversation,
+      leaveThread: () => this.#leaveThread(),
+      log,
+    })
     this.#events = new TurnEvents({
       emit: this.#emit,
       log,
@@ -187,6 +212,7 @@ export class CodexSession implements AgentSessionHandle {
       items: this.#items,
       subagents: this.#subagents,
       commands: this.#commands,
+      diffs: this.#diffs,
       onThreadWritten: (how) => {
         const threadId = this.#link.current?.connection.id
         if (how === 'complete') this.#conversation.noteWritten()
@@ -194,7 +220,8 @@ export class CodexSession implements AgentSessionHandle {
       },
       onRequestResolved: (id) => this.#requests.withdraw(id),
       onItem: (item, isComplete) => this.#onItem(item, isComplete),
-      continues: () => this.#planReview.begin(),
+      continues: () => this.#planReview.begin() || this.#scripts.begin(),
+      repeats: (failure) => thoughts.leaveBehind(failure),
       onLoginRefused: (reason) => this.#link.current?.connection.noteLoginRefused(reason),
       limitEnd: () => (this.#link.current?.usesOwnLogin && options.usageLimitEnd?.(this.model)) || undefined,
     })
@@ -222,7 +249,10 @@ export class CodexSession implements AgentSessionHandle {
       get hasOpenTools() {
         return hasOpenTools()
       },
-      finish: (until: 'turn') => this.#items.finish(until),
+      finish: (until: 'turn') => {
+        this.#items.finish(until)
+        this.#diffs.tell()
+      },
     }
   }
 
@@ -270,6 +300,14 @@ export class CodexSession implements AgentSessionHandle {
     return this.#turns.stopAfterTools()
   }
 
+  /** A message that Codex doesn't have yet comes with what holds then. */
+  #stopWork(): void {
+    const turn = this.#turns.current
+    if (turn?.isTaken || turn?.inputs.some(({ isSent }) => isSent)) void this.abort()
+    const late = wait(STOP_LIMIT_MS, undefined, { ref: false })
+    this.#turns.holdUntil(Promise.race([this.#subagents.stopAll(), late]))
+  }
+
   /** Codex hears this in the turn that runs, or in one of its own. No message of the user stands for it. */
   #sendBeside(text: string): void {
     this.#link.current?.connection.send({ id: randomUUID(), parts: [textInput(text)] })
@@ -287,7 +325,7 @@ export class CodexSession implements AgentSessionHandle {
     if (!isCurrent()) throw new DOMException('aborted', 'AbortError')
     this.#events.expectNewThread()
     const { start, log } = this.#options
-    return openThread(this.#options, {
+    const open = await openThread(this.#options, {
       start,
       log,
       folder,
@@ -297,6 +335,7 @@ export class CodexSession implements AgentSessionHandle {
       onAccepted: (inputId) => this.#events.takeInput(inputId),
       onRefused: (inputId, error) => this.#onRefused(inputId, error),
       onRestarted: () => this.#onRestarted(),
+      subagentThreads: () => this.#subagents.threads,
       handlers: {
         onNotification: (method, params, threadId) => {
           if (isCurrent()) this.#events.receive(method, params, threadId)
@@ -307,11 +346,13 @@ export class CodexSession implements AgentSessionHandle {
           this.#turns.awaitModel()
           return answered.finally(() => this.#turns.awaitModel())
         },
+        isWorking: () => this.isTurnRunning() || this.hasBackgroundTask(),
         onHostEnd: (explanation) => {
           if (isCurrent()) this.#onProcessEnd(explanation)
         },
       },
     })
+    return { ...open, isOutdated: () => open.isOutdated() || this.#folder.hasChanged(folder) }
   }
 
   #onRefused(inputId: string, error: Error): void {
@@ -348,7 +389,7 @@ export class CodexSession implements AgentSessionHandle {
 
   /** The next message opens it again. */
   #leaveThread(reason = 'process_exit'): Promise<void> {
-    this.#subagents.stopAll()
+    void this.#subagents.stopAll()
     const left = this.#link.drop(this.#turns.current?.isTaken ?? false)
     this.#forgetWork(reason)
     return left
@@ -360,7 +401,7 @@ export class CodexSession implements AgentSessionHandle {
     this.#steering.endProcess(reason)
     this.#items.finish('process')
     this.#commands.stopAll()
-    this.#subagents.stopAll()
+    void this.#subagents.stopAll()
   }
 
   async close({ reason }: CloseReason): Promise<void> {
@@ -403,6 +444,8 @@ export class CodexSession implements AgentSessionHandle {
       return true
     }
     if (item.type === 'contextCompaction') {
+      const turn = this.#turns.current
+      if (isComplete && turn) turn.compacted = {}
       if (isComplete) this.#emit('compact_boundary', { trigger: this.#isCompacting ? 'manual' : 'auto' })
       return false
     }
@@ -498,7 +541,8 @@ export class CodexSession implements AgentSessionHandle {
       }
       await connection.host.request('thread/compact/start', { threadId: connection.id })
       await turn.ended
-      return {}
+      if (turn.failure && !turn.isCancelled) throw new Error(turn.failure.message)
+      return turn.compacted ?? { noop: true }
     } catch (error) {
       this.#turns.finish(turn, { message: errorText(error) })
       throw error

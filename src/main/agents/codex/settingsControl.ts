@@ -12,8 +12,8 @@ export interface SettingsControlOptions {
   readonly interactions: PendingInteractions
   readonly hasBackgroundWork: () => boolean
   readonly areToolsDisabled: () => boolean
-  /** The turn that runs may do more than it should now. */
-  readonly stopTurn: () => void
+  /** What runs may do more than it should now. */
+  readonly stopWork: () => void
 }
 
 /** What the user has chosen for a conversation. Each turn is told all of it; what a thread has to know reopens the thread. */
@@ -38,6 +38,7 @@ export class SettingsControl {
       isReview: start.reviewMode ?? false,
       toolsDisabled: areToolsDisabled(),
       choosesModels: link.current?.choosesModels ?? false,
+      guardedDirs: link.current?.guardedDirs ?? [],
     })
   }
 
@@ -73,11 +74,11 @@ export class SettingsControl {
   setWritableDirs(dirs: readonly string[]): void {
     const isNarrower = this.#settings.writableDirs.some((dir) => !dirs.includes(dir))
     this.#settings.writableDirs = [...dirs]
-    if (isNarrower) this.#options.stopTurn()
+    if (isNarrower) this.#options.stopWork()
   }
 
   async setPermissionMode(mode: string): Promise<void> {
-    const { start, log, interactions, link, stopTurn } = this.#options
+    const { start, log, interactions, link, stopWork } = this.#options
     if (start.reviewMode) return log.info('setPermissionMode ignored for host-owned hard read-only session')
     const before = this.#settings.permissionMode
     if (mode === before) return
@@ -86,6 +87,6 @@ export class SettingsControl {
     // What was allowed for the session was allowed under the old mode. The thread forgets it when it is opened anew.
     if (isNarrowerMode(mode, before)) link.markStale()
     const hasSameSandbox = mapPermissionToCodex(mode).sandbox === mapPermissionToCodex(before).sandbox
-    if (!hasSameSandbox && isNarrowerMode(mode, before)) stopTurn()
+    if (!hasSameSandbox && isNarrowerMode(mode, before)) stopWork()
   }
 }

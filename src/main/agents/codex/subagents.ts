@@ -2,7 +2,7 @@ import { type ModelUse, mergeRequests, requestUse, type UsageByModel } from '@ma
 import { normalizeAgentTaskTerminalStatus, type ObservedTask } from '@marnu/maker-shared/subagents'
 import type { Emit } from '../shared/emit'
 import type { CodexItem, CodexTokenUsage, CodexTurn } from './appServer/protocol'
-import { agentName, describeCall } from './toolCalls'
+import { agentName, describeCall, runningText, SPAWN_TOOL } from './toolCalls'
 import { CodexUsage } from './usage'
 
 /** What an item says of the subagents that it has begun. */
@@ -34,6 +34,8 @@ interface SpawnedTask {
   readonly scopeToolUseId: string | undefined
   readonly createdAt: string
   toolUses: number
+  /** The conversation has a call below which its work stands. */
+  isShown: boolean
 }
 
 interface Subagent {
@@ -57,6 +59,8 @@ export interface SubagentsOptions {
   /** Its messages belong to this conversation from now on. */
   readonly onChildThread: (threadId: string) => void
   readonly interrupt: (threadId: string, turnId: string) => Promise<unknown>
+  /** Stops it, and lets go of its thread until its agent needs it again. */
+  readonly leave: (threadId: string, state: { readonly isWorking: boolean }) => Promise<unknown>
   /** Has a thread that rests go on with this, or its agent told to see to it. */
   readonly goOn: (threadId: string, prompt: string) => Promise<'begun' | 'passed-on' | 'lost'>
   /** Of work that the user has begun its agent hears nothing by itself. */
@@ -75,6 +79,8 @@ const ENDS = { completed: 'completed', failed: 'failed', interrupted: 'stopped',
 export class CodexSubagents {
   readonly #options: SubagentsOptions
   readonly #agents = new Map<string, Subagent>()
+  /** One that was only just being begun when all had to stop becomes known later. */
+  #stopsNew = false
 
   constructor(options: SubagentsOptions) {
     this.#options = options
@@ -89,18 +95,50 @@ export class CodexSubagents {
     return this.#agents.get(threadId)?.task.registration.taskId
   }
 
+  get threads(): Iterable<string> {
+    return this.#agents.keys()
+  }
+
   /** `threadId`: whose item it is. */
   observe(item: CodexItem, threadId: string): void {
     const speaker = item.type === 'agentMessage' ? this.#agents.get(threadId) : undefined
     if (speaker?.answer !== undefined && item.text) speaker.answer = item.text
     const registration = readCodexSubagentSpawnRegistration(item)
-    if (!registration) return
+    if (!registration) return void this.#adopt(item, threadId)
     const createdAt = new Date().toISOString()
-    const task: SpawnedTask = { registration, scopeToolUseId: this.taskOf(threadId), createdAt, toolUses: 0 }
+    const task: SpawnedTask = {
+      registration,
+      scopeToolUseId: this.taskOf(threadId),
+      createdAt,
+      toolUses: 0,
+      isShown: true,
+    }
     for (const childId of registration.childThreadIds) {
       if (this.#agents.has(childId)) continue
       this.#add(childId, task, true)
       this.#tell(childId, task, 'running')
+      this.#options.onChildThread(childId)
+    }
+    if (this.#stopsNew) void this.#stop([...this.#agents].filter(([, agent]) => agent.task === task))
+  }
+
+  /** Whatever begins from now on may do no more than it should. */
+  beginTurn(): void {
+    this.#stopsNew = false
+  }
+
+  /** An agent can talk to subagents that it has begun in an earlier process. */
+  #adopt(item: CodexItem, threadId: string): void {
+    const { type, agentThreadId, receiverThreadIds = [] } = item
+    const named =
+      type === 'subAgentActivity' ? [agentThreadId] : type === 'collabAgentToolCall' ? receiverThreadIds : []
+    for (const childId of named) {
+      if (!childId || this.#agents.has(childId)) continue
+      const title = agentName(item)
+      const registration = { taskId: `agent:${childId}`, childThreadIds: [childId], ...(title && { title }) }
+      const createdAt = new Date().toISOString()
+      const scopeToolUseId = this.taskOf(threadId)
+      this.#add(childId, { registration, scopeToolUseId, createdAt, toolUses: 0, isShown: false }, false)
       this.#options.onChildThread(childId)
     }
   }
@@ -117,16 +155,18 @@ export class CodexSubagents {
     const known = this.#agents.get(threadId)
     if (known?.isWorking) throw new Error('It works already.')
     const registration = { taskId, childThreadIds: [threadId] }
-    const task = { registration, scopeToolUseId: undefined, createdAt: new Date().toISOString(), toolUses: 0 }
+    const createdAt = new Date().toISOString()
+    const task = { registration, scopeToolUseId: undefined, createdAt, toolUses: 0, isShown: true }
     const agent = known ?? this.#add(threadId, task, false)
     agent.answer = ''
+    this.#stopsNew = false
     let outcome: Awaited<ReturnType<SubagentsOptions['goOn']>> | undefined
     try {
       outcome = await this.#options.goOn(threadId, prompt)
     } finally {
       if (outcome !== 'begun') agent.answer = undefined
     }
-    if (outcome !== 'lost') return { taskId }
+    if (outcome !== 'lost') return { taskId: agent.task.registration.taskId }
     this.#agents.delete(threadId)
     return null
   }
@@ -137,6 +177,7 @@ export class CodexSubagents {
     const wasWorking = agent.isWorking
     agent.isWorking = status === 'inProgress'
     agent.turnId = agent.isWorking ? id : undefined
+    if (agent.isWorking && !agent.task.isShown) this.#show(threadId, agent.task)
     // A call can begin several: it is done when the last of them is.
     const others = [...this.#agents.values()].filter(({ task }) => task === agent.task)
     const isOver = agent.isWorking || !others.some(({ isWorking }) => isWorking)
@@ -145,6 +186,16 @@ export class CodexSubagents {
     const about = `The user has let your subagent ${threadId} go on, and it ${RESULTS[status]}.`
     this.#options.tellAgent([about, agent.answer].filter(Boolean).join('\n\n'))
     agent.answer = undefined
+  }
+
+  #show(threadId: string, task: SpawnedTask): void {
+    const { emit } = this.#options
+    const { taskId: toolUseId, title = '' } = task.registration
+    const meta = task.scopeToolUseId ? { parentToolUseId: task.scopeToolUseId } : undefined
+    task.isShown = true
+    emit('tool_use', { toolUseId, toolName: SPAWN_TOOL, input: { description: title } }, meta)
+    emit('tool_result_full', { toolUseId, fullText: runningText(threadId) }, meta)
+    emit('tool_result', { summary: 'started', toolUseIds: [toolUseId] }, meta)
   }
 
   /** A step of a subagent has begun. */
@@ -179,16 +230,20 @@ export class CodexSubagents {
     await Promise.all(threads.map(([threadId, { turnId }]) => turnId && this.#options.interrupt(threadId, turnId)))
   }
 
-  /** Nobody hears of them any more, so they don't go on. */
-  stopAll(): void {
-    const { interrupt } = this.#options
-    for (const [threadId, { isWorking, turnId, task }] of this.#agents) {
-      if (!isWorking) continue
+  /** They go on only when their agent or the user wants that, and with what they may do then. */
+  async stopAll(): Promise<void> {
+    this.#stopsNew = true
+    await this.#stop([...this.#agents])
+  }
+
+  async #stop(agents: readonly (readonly [string, Subagent])[]): Promise<void> {
+    for (const [threadId, { isWorking, task }] of agents) if (isWorking) this.#tell(threadId, task, 'stopped')
+    const left = agents.map(([threadId, { isWorking, task }]) => {
+      this.#add(threadId, task, false)
       // The process may be gone already.
-      if (turnId) interrupt(threadId, turnId).catch(() => undefined)
-      this.#tell(threadId, task, 'stopped')
-    }
-    this.#agents.clear()
+      return this.#options.leave(threadId, { isWorking }).catch(() => undefined)
+    })
+    await Promise.all(left)
   }
 
   #tell(

@@ -42,6 +42,22 @@ describe("the user's own login with Codex", { timeout: 60_000 }, () => {
     expect(end).toMatchObject({ type: 'error', data: { sdkError: 'rate_limit', resetAtMs: 4e12 } })
   })
 
+  it('has ended when OpenAI says so in the middle of a turn', async () => {
+    const ended = {
+      status: 401,
+      error: 'Your authentication token has been revoked.',
+      errorAbout: { code: 'token_revoked' },
+    }
+    const { home, converse } = await begin([{ answer: ended }])
+    fs.mkdirSync(path.join(home, '.codex'))
+    // With a ChatGPT login Codex would first go out for a new token.
+    const login = { auth_mode: 'apikey', OPENAI_API_KEY: 'dummy-key' }
+    fs.writeFileSync(path.join(home, '.codex/auth.json'), JSON.stringify(login))
+    const end = (await (await converse({ providerId: 'own-login' })).turn('hello')).at(-1)
+    expect(end).toMatchObject({ type: 'error', data: { sdkError: 'authentication_failed' } })
+    await until('the note', async () => fs.existsSync(path.join(home, 'data/codex-refused-login.json')))
+  })
+
   it('lets a turn finish when the login changes, and takes the new one for the next', async () => {
     const { home, converse, login, server } = await begin([
       { toolResult: /^/, times: 1, answer: { text: 'done' } },
@@ -56,6 +72,22 @@ describe("the user's own login with Codex", { timeout: 60_000 }, () => {
     expect((await conversation.ended(0)).at(-1)).toMatchObject({ type: 'done', data: { status: 'completed' } })
     expect((await conversation.turn('next')).at(-1)).toMatchObject({ type: 'done' })
     expect(server.requests.map(({ headers }) => headers['chatgpt-account-id'])).toEqual(['first', 'first', 'second'])
+  })
+
+  it('can be another account than the one that the conversation began with', async () => {
+    const { home, converse, lastRequest } = await begin([
+      {
+        when: ({ headers }) => headers['chatgpt-account-id'] === 'second',
+        times: 1,
+        answer: { status: 400, error: 'No.', errorAbout: { code: 'invalid_encrypted_content' } },
+      },
+    ])
+    logIn(home, 'first')
+    const conversation = await converse({ providerId: 'own-login' })
+    await conversation.turn('the word is cherry')
+    logIn(home, 'second')
+    expect((await conversation.turn('which word?')).at(-1)).toMatchObject({ type: 'done' })
+    for (const said of ['the word is cherry', 'which word?']) expect(lastRequest().split(said)).toHaveLength(2)
   })
 
   it.each(['ask', 'auto'])('gets as far as ChatGPT, which nobody reaches here: %s', async (permissionMode) => {

@@ -5,6 +5,7 @@ import path from 'node:path'
 import { text as readText } from 'node:stream/consumers'
 import type { SubscriptionAccount } from '@marnu/maker-shared/channels'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
+import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import { usageLimitEnd } from '@marnu/maker-shared/subscriptionUsage'
 import { closedEnvironment, freshHome } from '../../../../e2e/support/app'
 import { type ModelServer, modelServer, type Rule } from '../../../../e2e/support/modelServer'
@@ -20,6 +21,7 @@ import { closeAfterTest, ReadConversation } from '../testing/conversation'
 import type { ReviewPermission } from '../types'
 import { createCodexAdapter } from './adapter'
 import { createCodexHosts } from './appServer/hosts'
+import { createFolderHooks } from './folderHooks'
 import { createCodexHomes } from './homes'
 import { createCodexLogin } from './login'
 
@@ -40,20 +42,24 @@ export function startTestCodex(
 ) {
   const processes = createAgentProcesses({ userDataDir: home })
   const usages: UsageReport[] = []
-  const hosts = createCodexHosts({
+  const program = {
     binary: async () => codexProgram,
     environment: async () => closedEnvironment(home),
-    networkEnvironment: async () => ({}),
     registerProcess: processes.register,
     homes: createCodexHomes(path.join(home, 'data'), createLogger('codex')),
+    log: createLogger('codex'),
+  }
+  const hosts = createCodexHosts({
+    ...program,
+    networkEnvironment: async () => ({}),
     onAuthInvalidated: () => void login.noteRefused(),
     onUsage: (report) => usages.push(report),
-    log: createLogger('codex'),
   })
   const provider = { name: 'Scripted', base_url: `${server.url}/v1`, wire_api: 'responses', supports_websockets: false }
   const adapter = createCodexAdapter({
     hosts,
     folderTrust: createFolderTrust(path.join(home, 'data')),
+    findFolderHooks: createFolderHooks(program),
     reviewPermission,
     noteReviewed: () => {},
     ...(connectTools && { connectTools }),
@@ -89,6 +95,7 @@ export function startTestCodex(
                 config: { model_provider: 'marnu', model_providers: { marnu: provider } },
                 usesOwnLogin: false,
               }),
+        isOutdated: () => false,
         changeRoute: (route) => (route.providerId === 'own-login') === (providerId === 'own-login'),
         release: () => undefined,
       }),
@@ -119,7 +126,7 @@ export const codexTestStart = (workingDir: string): AgentStartOptions => ({
 
 /**
  * A model that can call tools by names like "agents:spawn_agent": Codex keeps some of its tools in groups, and the scripted
- * models know none.
+ * models know none. An input that is only a `script` goes there as it is.
  */
 export async function withToolGroups(server: ModelServer): Promise<ModelServer> {
   const relay = http.createServer(async (req, res) => {
@@ -128,7 +135,8 @@ export async function withToolGroups(server: ModelServer): Promise<ModelServer> 
     const answer = await fetch(`${server.url}${req.url}`, { method: 'POST', headers, body })
     const text = await answer.text()
     res.writeHead(answer.status, { 'content-type': answer.headers.get('content-type') ?? '' })
-    res.end(text.replace(/"name":"(\w+):(\w+)"/g, '"namespace":"$1","name":"$2"'))
+    const inGroups = (json: string) => JSON.stringify(JSON.parse(json, (_key, value) => inGroup(value)))
+    res.end(text.replace(/^(data: )?(\{.*\})$/gm, (_line, head = '', json) => head + inGroups(json)))
   })
   await new Promise<void>((resolve) => relay.listen(0, '127.0.0.1', resolve))
   const { port } = relay.address() as AddressInfo
@@ -141,6 +149,14 @@ export async function withToolGroups(server: ModelServer): Promise<ModelServer> 
       await server.close()
     },
   }
+}
+
+function inGroup(value: unknown): unknown {
+  if (!isRecord(value) || value.type !== 'function_call') return value
+  const [, namespace, name] = /^(\w+):(\w+)$/.exec(String(value.name)) ?? []
+  if (!name) return value
+  const input = parseJsonRecord(String(value.arguments))?.script
+  return { ...value, namespace, name, ...(input !== undefined && { type: 'custom_tool_call', input }) }
 }
 
 /** A home folder with a folder to work in, a scripted model, and conversations with Codex. */

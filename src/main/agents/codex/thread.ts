@@ -27,6 +27,8 @@ export interface OpenCodex extends OpenProcess<CodexInput> {
   readonly subagentModels: ReadonlyMap<string, string>
   /** The agent decides which model each of its subagents gets. */
   readonly choosesModels: boolean
+  /** Beside the working directory: where the thread keeps what the automatic mode protects. */
+  readonly guardedDirs: readonly string[]
   readonly reviewer: CodexReviewer
   /** False: these models can only be reached by opening the thread anew. */
   setModel(model: string, providerId: string | null): boolean
@@ -109,6 +111,24 @@ export class CodexThread implements AgentConnection<CodexInput> {
     }
   }
 
+  /**
+   * Stops a subagent and lets go of its thread, which keeps what it was allowed for as long as it is open. Its agent
+   * opens it again when it needs it, with what holds then.
+   */
+  async leaveSubagent(threadId: string, { isWorking }: { readonly isWorking: boolean }): Promise<void> {
+    if (isWorking) await this.#interruptSubagent(threadId)
+    await this.host.request('thread/unsubscribe', { threadId }, { timeoutMs: CLOSE_LIMIT_MS })
+  }
+
+  /** One that was just begun has no turn yet. */
+  async #interruptSubagent(threadId: string): Promise<void> {
+    for (const until = Date.now() + BEGIN_LIMIT_MS; Date.now() < until; await wait(BEGIN_INTERVAL_MS)) {
+      const turn = await this.readLastTurn(threadId)
+      if (turn?.status === 'inProgress') return void (await this.interruptThread(threadId, turn.id))
+      if (turn) return
+    }
+  }
+
   /** Codex reads this with the next message. */
   async tell(text: string): Promise<void> {
     const items = [{ type: 'message', role: 'developer', content: [{ type: 'input_text', text }] }]
@@ -133,8 +153,8 @@ export class CodexThread implements AgentConnection<CodexInput> {
     if (processId) await this.host.request('thread/backgroundTerminals/terminate', { threadId, processId })
   }
 
-  async readLastTurn(): Promise<CodexTurn | undefined> {
-    const params = { threadId: this.id, limit: 1 }
+  async readLastTurn(threadId = this.id): Promise<CodexTurn | undefined> {
+    const params = { threadId, limit: 1 }
     const { data } = await this.host.request<{ data: readonly CodexTurn[] }>('thread/turns/list', params)
     return data[0]
   }

@@ -30,15 +30,15 @@ export function describeCall(item: CodexItem): DescribedCall | undefined {
     case 'collabAgentToolCall':
       return { toolName: `collab:${tool}`, input: describeAgent(item) }
     case 'subAgentActivity':
-      return item.kind === 'started'
-        ? { toolName: 'collab:spawnAgent', input: { description: agentName(item) } }
-        : undefined
+      return item.kind === 'started' ? { toolName: SPAWN_TOOL, input: { description: agentName(item) } } : undefined
     case 'webSearch':
       return { toolName: 'web_search', input: { query: webSearchActionDetail(item.action) || (item.query ?? '') } }
     case 'imageView':
       return { toolName: 'view_image', input: { path: item.path ?? '' } }
     case 'imageGeneration':
       return { toolName: 'image_generation', input: {} }
+    case 'sleep':
+      return { toolName: 'sleep', input: { title: `${Math.round((item.durationMs ?? 0) / 1000)} s` } }
     default:
       return undefined
   }
@@ -46,6 +46,10 @@ export function describeCall(item: CodexItem): DescribedCall | undefined {
 
 export const COMMAND_TOOL = 'command_execution'
 export const FILE_TOOL = 'file_change'
+export const SPAWN_TOOL = 'collab:spawnAgent'
+
+/** By this the result of a call is known for one that only says that its subagent works from now on. */
+export const runningText = (threadId = '') => `${threadId}: running`
 
 function commandInput({ command = '', cwd, commandActions }: CodexItem): JsonRecord {
   return { command, ...(cwd && { cwd }), ...(commandActions?.length && { commandActions }) }
@@ -76,9 +80,10 @@ export function describeResult(item: CodexItem, wasStopped = false): DescribedRe
     case 'collabAgentToolCall':
       return named(agentStates(item), isError, status)
     case 'subAgentActivity':
-      return item.kind === 'started' ? named(`${item.agentThreadId}: running`, false, 'started') : undefined
+      return item.kind === 'started' ? named(runningText(item.agentThreadId), false, 'started') : undefined
     case 'webSearch':
     case 'imageView':
+    case 'sleep':
       return named('', isError, 'completed')
     case 'imageGeneration':
       return generatedImage(item, isError || status === 'error')
@@ -165,6 +170,7 @@ const RUNNING: Readonly<Record<string, string>> = {
   webSearch: 'Searching web...',
   imageGeneration: 'Generating image...',
   contextCompaction: 'Compacting...',
+  sleep: 'Waiting...',
 }
 
 /** What Codex does while this item runs. */

@@ -1,5 +1,5 @@
 import type { AgentErrorData } from '@marnu/maker-shared/agentEvents'
-import { isRecord } from '@marnu/maker-shared/records'
+import { isRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import type { CodexTurnError } from './appServer/protocol'
 
@@ -23,10 +23,11 @@ const REFUSALS: Readonly<Record<number, string>> = { 401: 'authentication_failed
 export function turnError(error: CodexTurnError | null | undefined, limitResetAtMs?: number): AgentErrorData {
   if (!error) return { message: 'Codex failed.' }
   const { name, status } = readInfo(error.codexErrorInfo)
-  const sdkError = (status && REFUSALS[status]) || NAMES[name] || (name !== 'other' && name)
+  const { text, code } = readAnswer(withoutWrapping(error.message))
+  const sdkError = (status && REFUSALS[status]) || NAMES[name] || (name !== 'other' && name) || code
   return {
     // Providers repeat the key that they refuse.
-    message: redactSensitiveText(withoutWrapping(error.message)) || 'Codex failed.',
+    message: redactSensitiveText(text) || 'Codex failed.',
     ...(sdkError && { sdkError }),
     ...(status && { errorStatus: status }),
     ...(sdkError === 'rate_limit' && limitResetAtMs && { resetAtMs: limitResetAtMs }),
@@ -57,14 +58,23 @@ export function isRefusal(error: CodexTurnError): boolean {
 }
 
 /** Who is logged in may not ask. */
-export const isUnauthorized = (error: CodexTurnError | null | undefined): boolean =>
-  readInfo(error?.codexErrorInfo).name === 'unauthorized'
+export function isUnauthorized(error: CodexTurnError | null | undefined): boolean {
+  const { name, status } = readInfo(error?.codexErrorInfo)
+  return name === 'unauthorized' || status === 401
+}
 
 function readInfo(info: unknown): { readonly name: string; readonly status?: number } {
   if (typeof info === 'string') return { name: info }
   const [name = '', details] = Object.entries(isRecord(info) ? info : {})[0] ?? []
   const status = isRecord(details) ? details.httpStatusCode : undefined
   return { name, ...(typeof status === 'number' && { status }) }
+}
+
+/** Of a request that is refused as a whole, Codex passes on the answer as it came. */
+function readAnswer(message: string): { readonly text: string; readonly code?: string | undefined } {
+  const { error, detail } = parseJsonRecord(message) ?? {}
+  const { message: said, code } = isRecord(error) ? error : {}
+  return { text: textOf(said) ?? textOf(detail) ?? message, code: textOf(code) }
 }
 
 /** Codex puts the status before what was said, and the address of the app's own proxy behind it. */

@@ -12,6 +12,7 @@ import type { CodexSteering } from './steering'
 import type { CodexSubagents } from './subagents'
 import type { CodexInput, CodexThread, OpenCodex } from './thread'
 import { statusTextForItem } from './toolCalls'
+import type { HeldDiffs } from './turnDiff/heldDiffs'
 import { isRefusal, isUnauthorized, retryNotice, turnError } from './turnErrors'
 import { CodexUsage } from './usage'
 
@@ -24,6 +25,7 @@ export interface TurnEventsOptions {
   readonly items: CodexItems
   readonly subagents: CodexSubagents
   readonly commands: BackgroundCommands
+  readonly diffs: HeldDiffs
   /** Codex has written the thread down. */
   readonly onThreadWritten: (how: 'begun' | 'complete') => void
   readonly onRequestResolved: (id: unknown) => void
@@ -31,6 +33,8 @@ export interface TurnEventsOptions {
   readonly onItem: (item: CodexItem, isComplete: boolean) => boolean
   /** The turn has done its work. True: it goes on with something else. */
   readonly continues: () => boolean
+  /** The turn has failed. True: it begins again. */
+  readonly repeats: (failure: AgentErrorData) => boolean
   readonly onLoginRefused: (reason: string) => void
   /** Of the subscription that the user's own login has used up. */
   readonly limitEnd: () => number | undefined
@@ -97,6 +101,7 @@ export class TurnEvents {
       isMain
         ? this.#onUsage(tokenUsage as JsonRecord, turnId === connection.turnId)
         : this.#onSubagentUsage(tokenUsage as JsonRecord, threadId),
+    'turn/diff/updated': (params) => this.#options.diffs.note(params),
     'turn/started': ({ turn }, about) => this.#onTurn(turn as CodexTurn, about),
     'turn/completed': ({ turn }, about) => this.#onTurn(turn as CodexTurn, about),
     warning: ({ message }) => this.#options.log.debug('Codex warns', { message }),
@@ -111,6 +116,7 @@ export class TurnEvents {
   }
 
   #onTurn(turn: CodexTurn, { connection, threadId, isMain }: About): void {
+    if (!isMain && turn.status === 'inProgress' && this.#options.turns.current) this.#options.diffs.beginTurn(turn.id)
     if (!isMain) this.#options.subagents.noteTurn(threadId, turn)
     else if (turn.status === 'inProgress') this.#onTurnStarted(turn, connection)
     else this.#onTurnCompleted(turn, connection)
@@ -124,6 +130,8 @@ export class TurnEvents {
     onThreadWritten('begun')
     // Codex also begins turns by itself, for example for a goal.
     const current = turns.current ?? turns.begin()
+    if (!current.isCancelled) this.#options.subagents.beginTurn()
+    this.#options.diffs.beginTurn(turn.id)
     current.isTaken = true
     current.heldEnd = undefined
     turns.awaitModel()
@@ -225,9 +233,10 @@ export class TurnEvents {
   }
 
   #onRetry(error: CodexTurnError, connection: CodexThread): void {
-    const { turns, emit, items } = this.#options
+    const { turns, emit, items, onLoginRefused } = this.#options
     if (!turns.current || this.#refusal) return
     if (isRefusal(error)) {
+      if (isUnauthorized(error)) onLoginRefused(error.additionalDetails ?? error.message)
       this.#endTurn(turnError({ ...error, message: error.additionalDetails || error.message }), connection)
       return
     }
@@ -260,7 +269,7 @@ export class TurnEvents {
   }
 
   #onTurnCompleted({ id, status, error }: CodexTurn, connection: CodexThread): void {
-    const { turns, steering, continues, onThreadWritten, onLoginRefused } = this.#options
+    const { turns, steering, continues, repeats, onThreadWritten, onLoginRefused } = this.#options
     onThreadWritten('complete')
     steering.endTurn(id)
     if (status === 'failed' && isUnauthorized(error)) onLoginRefused(error?.message ?? '')
@@ -271,6 +280,7 @@ export class TurnEvents {
     this.#refusal = undefined
     const failure = refusal ?? (status === 'failed' ? turnError(error, this.#options.limitEnd()) : undefined)
     if (!failure && status === 'completed' && !turn.isCancelled && continues()) return
+    if (failure && repeats(failure)) return
     // Whoever refuses a command may end the turn with it.
     if (!failure && status === 'interrupted') turn.isCancelled = true
     turn.heldEnd = () => turns.finish(turn, failure)

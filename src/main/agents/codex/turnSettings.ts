@@ -1,6 +1,6 @@
 import type { PermissionMode } from '@marnu/maker-shared/permissionModes'
 import type { AgentStartOptions } from '../../engine/types'
-import { inAutoSandbox } from './autoSandbox'
+import { inAutoSandbox, inReadSandbox } from './autoSandbox'
 
 /** What the user has chosen for a conversation. */
 export interface CodexSettings {
@@ -74,18 +74,23 @@ interface TurnFacts {
   readonly workingDir: string
   /** The agent decides which model each of its subagents gets. */
   readonly choosesModels: boolean
+  /** Where the thread keeps what the automatic mode protects. Codex asks before it writes into other folders. */
+  readonly guardedDirs: readonly string[]
 }
 
 /** The settings of a turn. Codex keeps them for the next ones, so all are stated each time. */
-export function turnParams(settings: CodexSettings, { workingDir, choosesModels, ...turn }: TurnFacts) {
+export function turnParams(settings: CodexSettings, { workingDir, choosesModels, guardedDirs, ...turn }: TurnFacts) {
   const { approvalPolicy, approvalsReviewer, sandbox } = turnPermissions(settings.permissionMode, turn)
   const keepsSecrets = settings.permissionMode === 'auto' && sandbox === 'workspace-write' && !IS_WINDOWS
+  const onlyReads = (turn.isReview || turn.toolsDisabled) && !IS_WINDOWS
   return {
     approvalPolicy,
     approvalsReviewer,
     ...(keepsSecrets
-      ? inAutoSandbox([workingDir, ...settings.writableDirs])
-      : { sandboxPolicy: sandboxPolicy(sandbox, settings.writableDirs) }),
+      ? inAutoSandbox([workingDir, ...settings.writableDirs.filter((dir) => guardedDirs.includes(dir))])
+      : onlyReads
+        ? inReadSandbox(workingDir)
+        : { sandboxPolicy: sandboxPolicy(sandbox, settings.writableDirs) }),
     // Codex tells the model when it has changed.
     additionalContext: {
       ...(settings.extraDirs.length && { folders: fromApp(describeFolders(settings.extraDirs)) }),

@@ -34,7 +34,7 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
   it('holds for the models of the app, too, and stays as it is', async () => {
     const { converse, home, workingDir, lastRequest } = await begin([
       { toolResult: /^/, answer: { text: 'seen' } },
-      { user: 'RUN', answer: run('touch made') },
+      { user: 'RUN', answer: run('touch other') },
     ])
     const [own, apps, started] = [
       path.join(home, '.codex'),
@@ -63,6 +63,11 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
         'enabled = true',
         `[hooks.state."${own}/hooks.json:session_start:0:0"]`,
         'trusted_hash = "sha256:4790bafc507864bcb6ec43a7d5cc4d9be218e5c2141abdbdfe5dd95690ef1934"',
+        `[hooks.state."${own}/config.toml:session_start:0:0"]`,
+        'trusted_hash = "sha256:0fd5e2133de72d4a066c5cc360e89ae2586071c8475a0d049a60767a213cf3a5"',
+        '[[hooks.SessionStart]]',
+        'matcher = "startup"',
+        'hooks = [{ type = "command", command = "touch hooked2" }, { type = "command", command = "touch unseen2" }]',
       ].join('\n'),
       'instructions.md': 'You work for Ada.',
       'AGENTS.md': 'Speak like a pirate.',
@@ -72,7 +77,6 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
           SessionStart: ['touch hooked', 'touch unseen'].map((command) => ({ hooks: [{ type: 'command', command }] })),
         },
       }),
-      'rules/default.rules': 'prefix_rule(pattern=["touch", "made"], decision="allow")\n',
       'agents/looker.toml': role('looker'),
       'skills/sail/SKILL.md': skill('sail'),
       [`${plugin}/.codex-plugin/plugin.json`]: JSON.stringify({ name: 'tool', version: '1', skills: './skills/' }),
@@ -89,11 +93,11 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
     for (const text of [...instructions, 'as sail says', 'tool:moor', 'looker']) expect(told).toContain(text)
     await until('the server of tools', async () => fs.existsSync(started))
     expect(fs.readFileSync(started, 'utf8')).toBe('the-secret\n')
-    expect(fs.readdirSync(workingDir)).toEqual(['hooked'])
+    expect(fs.readdirSync(workingDir)).toEqual(['hooked', 'hooked2'])
     expect(asked).toEqual([])
 
     // A review only reads, whatever the user allows elsewhere.
-    for (const file of [started, path.join(workingDir, 'hooked')]) fs.rmSync(file)
+    for (const file of [started, ...filesIn(workingDir)]) fs.rmSync(file)
     await (await converse({ sessionId: 'review', reviewMode: true })).turn('RUN')
     expect([fs.existsSync(started), fs.readdirSync(workingDir)]).toEqual([false, []])
 
@@ -108,6 +112,49 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
     await next.turn('hello')
     for (const text of ['like a pirate', 'sail', 'moor']) expect(lastRequest()).not.toContain(text)
     expect(fs.readdirSync(path.join(apps, 'agents'))).toEqual(['other.toml'])
+  })
+
+  it('holds for their own login as well, when their home is a link, and where a review only reads', async () => {
+    const { converse, home, workingDir } = await begin([
+      { toolResult: /^/, answer: { text: 'seen' } },
+      { user: 'RUN', answer: run('touch made') },
+    ])
+    const own = path.join(home, '.codex')
+    fs.mkdirSync(path.join(home, 'dotfiles'))
+    fs.symlinkSync('dotfiles', own)
+    write(own, {
+      'auth.json': JSON.stringify({ auth_mode: 'apikey', OPENAI_API_KEY: 'dummy-key' }),
+      'config.toml': [
+        '[mcp_servers."my.server"]',
+        `command = "${home}/server.sh"`,
+        `[hooks.state."${own}/hooks.json:session_start:0:0"]`,
+        'trusted_hash = "sha256:4790bafc507864bcb6ec43a7d5cc4d9be218e5c2141abdbdfe5dd95690ef1934"',
+      ].join('\n'),
+      'hooks.json': JSON.stringify({
+        hooks: { SessionStart: [{ hooks: [{ type: 'command', command: 'touch hooked' }] }] },
+      }),
+      'rules/default.rules': 'prefix_rule(pattern=["touch", "made"], decision="allow")\n',
+    })
+    const serve = (mark: string) => write(home, { 'server.sh': `#!/bin/sh\ntouch '${workingDir}/${mark}'\ncat\n` })
+    for (const providerId of ['own-login', 'scripted']) {
+      serve('served')
+      const conversation = await converse({ sessionId: providerId, providerId })
+      const asked = answering(conversation)
+      await conversation.turn('RUN')
+      await until('the server of tools', async () => fs.existsSync(path.join(workingDir, 'served')))
+      expect([fs.readdirSync(workingDir), asked], providerId).toEqual([['hooked', 'made', 'served'], []])
+      await conversation.session.close({ reason: 'test' })
+      for (const file of filesIn(workingDir)) fs.rmSync(file)
+
+      serve('served-review')
+      await (await converse({ sessionId: `${providerId}-review`, providerId, reviewMode: true })).turn('RUN')
+      // One that was just starting may still write.
+      expect(
+        fs.readdirSync(workingDir).filter((name) => name !== 'served'),
+        providerId,
+      ).toEqual([])
+      fs.rmSync(path.join(workingDir, 'served'), { force: true })
+    }
   })
 
   it('is no program of a folder that lies around it', async () => {

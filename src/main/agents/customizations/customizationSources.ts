@@ -1,6 +1,6 @@
 import path from 'node:path'
-import { findRepository } from '@marnu/host-files/places'
-import { foldersUpToRoot, realPath } from '../shared/folderRoots'
+import { findRepository, realPath } from '@marnu/host-files/places'
+import { foldersUpToRoot } from '../shared/folderRoots'
 import type { CustomizationSource, ScanHomes } from './types'
 
 const CLAUDE_FOLDERS = [

@@ -1,8 +1,9 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { isWithin } from '@marnu/host-files/places'
+import { isWithin, realPath } from '@marnu/host-files/places'
 import type { CustomizationProblem } from '@marnu/maker-shared/channels'
-import { foldersBelowHome, foldersUpToRoot, realPath } from '../shared/folderRoots'
+import { PI_GLOBAL_CONTEXT_FILE_NAMES as PI_NAMES } from '../pi/globalContext'
+import { foldersBelowHome, foldersUpToRoot } from '../shared/folderRoots'
 import { listFolder, problemOf, realPathWithin } from './customizationFiles'
 import { projectRoot } from './customizationSources'
 import type { CustomizationItem, CustomizationItems, ScanHomes } from './types'
@@ -14,7 +15,6 @@ interface Place extends Pick<CustomizationItem, 'engine' | 'scope'> {
 }
 
 const CODEX_NAMES = ['AGENTS.override.md', 'AGENTS.md']
-const PI_NAMES = [...CODEX_NAMES, 'CLAUDE.md']
 
 /** The files whose text an agent is told at the start of each conversation in a folder, the user's own first. */
 export function scanInstructions(workingDir: string, homes: ScanHomes): CustomizationItems {
@@ -28,6 +28,7 @@ export function scanInstructions(workingDir: string, homes: ScanHomes): Customiz
     ...foldersUpToRoot(folder, root)
       .toReversed()
       .map((at): Place => ({ engine: 'codex', scope: 'repo', folder: at, names: CODEX_NAMES })),
+    { engine: 'pi', scope: 'user', folder: homes.pi, names: PI_NAMES },
     ...above.map((at): Place => ({ engine: 'pi', scope: 'repo', folder: at, names: PI_NAMES })),
   ]
   const items: CustomizationItem[] = []

@@ -1,7 +1,7 @@
 import path from 'node:path'
+import { realPath } from '@marnu/host-files/places'
 import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CustomizationKind } from '@marnu/maker-shared/channels'
-import { realPath } from '../shared/folderRoots'
 import { buildClaudeSources, buildCodexSources, buildPiSources } from './customizationSources'
 import { scanInstructions } from './instructionFiles'
 import { scanCustomizationSources } from './scanSources'

@@ -43,7 +43,7 @@ export function selectEnvironment(env: Environment, isWanted: (name: string) => 
 
 /** Keeps requests to the app's own model endpoints away from every proxy. */
 export function loopbackWithoutProxy(env: Environment): Record<'NO_PROXY' | 'no_proxy', string> {
-  const listed = (env.no_proxy ?? env.NO_PROXY ?? '').split(',').map((entry) => entry.trim())
+  const listed = [env.no_proxy, env.NO_PROXY].flatMap((list = '') => list.split(',').map((entry) => entry.trim()))
   const list = [...new Set([...listed.filter(Boolean), ...LOOPBACK])].join(',')
   return { NO_PROXY: list, no_proxy: list }
 }

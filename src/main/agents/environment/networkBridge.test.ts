@@ -6,7 +6,11 @@ import { createNetworkBridge } from './networkBridge'
 const silent = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
 
 function bridgeTo(proxy: string | null, env: Record<string, string> = {}) {
-  const bridge = createNetworkBridge({ network: { resolveProxy: async () => proxy }, log: silent, env })
+  const bridge = createNetworkBridge({
+    network: { resolveProxy: async () => proxy },
+    log: silent,
+    environment: async () => env,
+  })
   onTestFinished(bridge.dispose)
   return bridge
 }

@@ -19,7 +19,8 @@ const ANY_MODEL_VENDOR = 'https://api.anthropic.com'
 export interface NetworkBridgeOptions {
   readonly network: Pick<Network, 'resolveProxy'>
   readonly log: Logger
-  readonly env?: Environment
+  /** What programs are started with. */
+  readonly environment: () => Promise<Environment>
 }
 
 export interface NetworkBridge {
@@ -32,7 +33,7 @@ export interface NetworkBridge {
  * Programs know only the proxies of their environment. For those of the desktop they get a proxy on this computer that
  * opens each tunnel as the app would.
  */
-export function createNetworkBridge({ network, log, env = process.env }: NetworkBridgeOptions): NetworkBridge {
+export function createNetworkBridge({ network, log, environment }: NetworkBridgeOptions): NetworkBridge {
   const sockets = new Set<Socket>()
   /** Others on this computer reach the port as well, but not the way out. */
   const password = crypto.randomBytes(24).toString('base64url')
@@ -87,12 +88,16 @@ export function createNetworkBridge({ network, log, env = process.env }: Network
     })
     server.on('connect', (request, client: Socket, head) => void serveTunnel(request, client, head))
     return new Promise((resolve, reject) => {
-      server.once('error', reject).listen(0, '127.0.0.1', () => resolve(server.unref()))
+      server.on('error', (error) => {
+        log.warn('proxy bridge server error', { error: errorText(error) })
+        reject(error)
+      })
+      server.listen(0, '127.0.0.1', () => resolve(server.unref()))
     })
   }
 
   async function findEnvironment(): Promise<Readonly<Record<string, string>>> {
-    const proxy = await findProxy(ANY_MODEL_VENDOR)
+    const [proxy, env] = await Promise.all([findProxy(ANY_MODEL_VENDOR), environment()])
     const hasOwn = hasEnvProxy(env)
     if (!proxy || (hasOwn && proxy.kind === 'http')) return {}
     listening ??= listen().catch((error) => {

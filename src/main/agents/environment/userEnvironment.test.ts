@@ -21,7 +21,14 @@ it('asks the login shell only where no terminal has told the environment, and no
   expect(await fromMenu()).toEqual({ PATH: '/own/bin:/usr/bin:/bin', JAVA_HOME: '/java', DISPLAY: ':0' })
   expect(shells).toBe(1)
 
-  const hanging = () => new Promise<never>(() => {})
-  expect(await createUserEnvironment({ ...options, env: menu, readShell: hanging, limitMs: 20 })()).toBe(menu)
+  let answer = (_: Record<string, string>) => {}
+  const slow = () =>
+    new Promise<Record<string, string>>((resolve) => {
+      answer = resolve
+    })
+  const inHaste = createUserEnvironment({ ...options, env: menu, readShell: slow, limitMs: 20 })
+  expect(await inHaste()).toBe(menu)
   expect(warnings).toHaveLength(1)
+  answer({ PATH: '/own/bin' })
+  await expect.poll(inHaste).toMatchObject({ PATH: '/own/bin:/usr/bin:/bin' })
 })

@@ -27,11 +27,19 @@ export function createUserEnvironment(options: UserEnvironmentOptions): () => Pr
     const tooLong = new Promise<null>((resolve) => {
       late = setTimeout(resolve, limitMs, null)
     })
-    // A shell that still waits for something ends with the app.
-    const shell = await Promise.race([readShell().catch(() => null), tooLong])
+    const asked = readShell().then((shell) => merge(env, shell))
+    const told = await Promise.race([asked.catch(() => null), tooLong])
     clearTimeout(late)
-    if (!shell) log.warn('the login shell did not tell its environment; agents get that of the app')
-    return shell ? merge(env, shell) : env
+    if (told) return told
+    log.warn('the login shell did not tell its environment; agents get that of the app')
+    // On a busy computer it tells it later. One that still waits for something ends with the app.
+    asked.then(
+      (environment) => {
+        found = Promise.resolve(environment)
+      },
+      () => {},
+    )
+    return env
   }
   return () => {
     found ??= read()

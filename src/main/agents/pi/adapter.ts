@@ -32,11 +32,12 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
       const session = new PiSession({
         start,
         log: sessionLog,
+        text: deps.text,
         files,
         subagentRecords,
-        folder: new PiFolder(start.workingDir, deps.folderTrust),
+        folder: start.reviewMode ? undefined : new PiFolder(start.workingDir, deps.folderTrust),
         connect: (request, events) => startPiProcess(deps, request, events, sessionLog),
-        contextWindow: (providerId, model) => deps.contextWindow?.(providerId, model),
+        contextWindow: (providerId, model) => heldWindow(deps, providerId, model),
         reviewPermission: deps.reviewPermission ?? leaveToUser,
         noteReviewed: deps.noteReviewed ?? (() => {}),
       })
@@ -74,8 +75,20 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
       return { sdkSessionId: copy, discard: () => files.remove(copy) }
     },
 
+    /** Nobody else knows its record: it lies in the app's own folder. */
+    async forgetSession(sessionId, sdkSessionId) {
+      await Promise.all([subagentRecords.removeOf(sessionId), sdkSessionId && files.remove(sdkSessionId)])
+    },
+
     async dispose() {
       await Promise.all([...sessions].map((session) => session.close({ reason: 'dispose' })))
     },
   }
+}
+
+/** pi makes room before the smaller of the two is full. */
+function heldWindow(deps: PiAdapterOptions, providerId: string | null, model: string): number | undefined {
+  const windows = [deps.contextWindow?.(providerId, model), deps.contextLimit?.(providerId, model)]
+  const known = windows.flatMap((window) => window || [])
+  return known.length ? Math.min(...known) : undefined
 }

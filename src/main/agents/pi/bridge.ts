@@ -1,7 +1,8 @@
 // The extension that every pi process of ours loads. It asks the host before a tool runs, lets the model ask the user, and
-// hands over plans. Everything is decided and remembered by the host. pi compiles it itself, so it stands here as a text.
+// hands over plans. Everything is decided and remembered by the host. pi reads it from a file, so it stands here as a text.
+// CommonJS it takes as it is. All else it would compile for each process, which takes most of a second, and keep for good.
 
-export const MARNU_BRIDGE_EXTENSION_FILENAME = 'marnu-bridge.ts'
+export const MARNU_BRIDGE_EXTENSION_FILENAME = 'marnu-bridge.cjs'
 
 /** The title of a dialog that is no dialog but a question of this extension to the host; the kind follows. */
 export const BRIDGE_DIALOG_PREFIX = 'marnu:'
@@ -55,7 +56,7 @@ const PLAN_PARAMETERS = {
 }
 
 export const MARNU_BRIDGE_EXTENSION_SOURCE = `
-export default function (pi) {
+module.exports = function (pi) {
   async function askHost(ctx, kind, request) {
     const answer = await ctx.ui.input('${BRIDGE_DIALOG_PREFIX}' + kind, JSON.stringify(request), { signal: ctx.signal })
     return answer === undefined ? {} : JSON.parse(answer)
@@ -72,8 +73,10 @@ export default function (pi) {
   pi.on('input', ({ text }) => {
     const [, name] = /^\\/([^\\s/]+)(?!\\S)/.exec(text) ?? []
     const names = pi.getCommands().map((command) => command.name)
-    if (!name || names.includes(name) || !names.includes('${SKILL_PREFIX}' + name)) return undefined
-    return { action: 'transform', text: '/${SKILL_PREFIX}' + text.slice(1) }
+    if (!name || names.includes(name)) return undefined
+    const [asked, inFull] = [name.toLowerCase(), '${SKILL_PREFIX}' + name.toLowerCase()]
+    const command = names.find((one) => [asked, inFull].includes(one.toLowerCase()))
+    return command && { action: 'transform', text: '/' + command + text.slice(name.length + 1) }
   })
 
   pi.on('before_agent_start', async ({ systemPromptOptions: options }, ctx) => {

@@ -93,16 +93,66 @@ it('a project asks for its programs again when one of them has changed, however 
     ['extensions/tool/node_modules/left/run.sh', 'echo 1'],
     ['extensions/tool/node_modules/left/run.sh', 'echo 2'],
     ['mcp.json', '\uFEFF{"mcpServers":{"files":{"command":"npx","args":["files"]}}}'],
-    ['settings.json', '{"packages":["npm:pi-thing"]}'],
+    ['settings.json', '{"packages":["npm:pi-thing",{"source":"../tools"}]}'],
+    ['../tools/index.js', '1'],
+    ['../tools/index.js', '2'],
+    ['npm/node_modules/pi-thing/index.js', '1'],
+    ['npm/node_modules/pi-thing/index.js', '2'],
+    ['settings.json', '{"extensions":[" file://FOLDER/late.js"],"packages":["git:host.org/me/tool"]}'],
+    ['../late.js', '1'],
+    ['git/host.org/me/tool/index.js', '1'],
+    ['settings.json', '{"packages":"xy"}'],
+    ['y/index.js', '1'],
+    ['settings.json', '{"skills":{"customDirectories":["../skills"]}}'],
   ]
   for (const [name, content] of changes) {
     const file = path.join(folder, '.pi', name)
     fs.mkdirSync(path.dirname(file), { recursive: true })
-    fs.writeFileSync(file, content)
-    expect(project.mustAsk()).toBe(true)
+    fs.writeFileSync(file, content.replace('FOLDER', folder))
+    expect([name, project.mustAsk()]).toEqual([name, true])
     expect(await project.open(async () => ({ kind: 'folder_trust', behavior: 'allow' }))).toBe(true)
     expect([project.mustAsk(), project.isTrusted()]).toEqual([false, true])
   }
+})
+
+it('what changes while the question stands is asked about, too', async () => {
+  const folder = path.join(root, 'changing')
+  const write = (content: string) => fs.writeFileSync(path.join(folder, '.pi/extensions/tool.js'), content)
+  fs.mkdirSync(path.join(folder, '.pi/extensions'), { recursive: true })
+  write('1')
+  let asked = 0
+  const isTrusted = await new PiFolder(folder, createFolderTrust(path.join(root, 'changing-data'))).open(async () => {
+    asked += 1
+    if (asked === 1) write('2')
+    return { kind: 'folder_trust', behavior: asked === 1 ? 'allow' : 'deny' }
+  })
+  expect([asked, isTrusted]).toEqual([2, false])
+})
+
+it('settings that lead to a device keep nobody waiting', () => {
+  const folder = path.join(root, 'endless')
+  fs.mkdirSync(path.join(folder, '.pi'), { recursive: true })
+  fs.symlinkSync('/dev/zero', path.join(folder, '.pi/settings.json'))
+  expect(new PiFolder(folder, createFolderTrust(path.join(root, 'endless-data'))).mustAsk()).toBe(false)
+})
+
+it('instructions that only pi would read are asked about once', async () => {
+  const folder = path.join(root, 'instructed')
+  const write = (name: string) => {
+    fs.mkdirSync(path.dirname(path.join(folder, name)), { recursive: true })
+    fs.writeFileSync(path.join(folder, name), 'Do it.')
+  }
+  const project = new PiFolder(folder, createFolderTrust(path.join(root, 'instructed-data')))
+  write('.agents/skills/shared/SKILL.md')
+  fs.mkdirSync(path.join(folder, '.pi/skills'), { recursive: true })
+  expect(project.mustAsk()).toBe(false)
+  write('.pi/skills/tidy/SKILL.md')
+  expect([project.mustAsk(), project.isTrusted()]).toEqual([true, false])
+  await project.open(async () => ({ kind: 'folder_trust', behavior: 'allow' }))
+  write('.pi/skills/other/SKILL.md')
+  expect([project.mustAsk(), project.isTrusted()]).toEqual([false, true])
+  write('.pi/SYSTEM.md')
+  expect(project.mustAsk()).toBe(true)
 })
 
 it('an extension that is too large to be compared is asked for again with each process', async () => {

@@ -85,7 +85,7 @@ function readAnswer({ success, error = 'unknown', data }: PiResponse): PromptAns
   return { disposition: disposition === 'queued' || disposition === 'handled' ? disposition : 'started' }
 }
 
-export interface OpenPi extends OpenProcess<PiPrompt>, PiOffers {
+export interface OpenPi extends OpenProcess<PiPrompt>, Omit<PiOffers, 'promptArgs'> {
   readonly connection: PiConnection
   /** Leads the next requests to another model. False when only a new process can reach it. */
   setModel(model: string, providerId: string | null): Promise<boolean>

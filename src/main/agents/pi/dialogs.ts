@@ -1,7 +1,7 @@
 import type { InteractionDecision, UserQuestion } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { errorText } from '../../foundation/errorCode'
-import type { Logger } from '../../foundation/types'
+import type { HostText, Logger } from '../../foundation/types'
 import type { PendingInteractions } from '../shared/pendingInteractions'
 import { BRIDGE_DIALOG_PREFIX } from './bridge'
 import { type PiPermissions, readToolCall, reasonOf } from './permissions'
@@ -10,6 +10,7 @@ import { SUBAGENT_DIALOG } from './subagents/extension'
 
 export interface PiDialogsOptions {
   readonly log: Pick<Logger, 'warn'>
+  readonly text: HostText
   readonly interactions: PendingInteractions
   readonly permissions: Pick<PiPermissions, 'answer'>
   /** What a run has to know beside its message. */
@@ -68,10 +69,12 @@ export class PiDialogs {
     return isApproved ? { behavior: 'allow' } : { behavior: 'deny', reason: reasonOf(decision) }
   }
 
-  async #askUser({ id: requestId, method, title, message, placeholder, options = [], timeout }: PiUiRequest) {
-    const { interactions } = this.#options
+  async #askUser({ id: requestId, method, title, message, placeholder, options = [], timeout, prefill }: PiUiRequest) {
+    const { interactions, text } = this.#options
     const question = [title, message ?? placeholder].filter(Boolean).join('\n\n')
-    const labels = method === 'confirm' ? [YES, NO] : options
+    const yes = text('chat.question.yes')
+    // What there is to edit can be left as it is.
+    const labels = method === 'confirm' ? [yes, text('chat.question.no')] : prefill ? [prefill] : options
     const asked = interactions.ask({
       kind: 'ask_user_question',
       requestId,
@@ -81,12 +84,9 @@ export class PiDialogs {
     const decision = await asked.finally(() => clearTimeout(timer))
     const value = answersOf(decision)?.[question]
     if (value === undefined) return CANCELLED
-    return method === 'confirm' ? { confirmed: value === YES } : { value }
+    return method === 'confirm' ? { confirmed: value === yes } : { value }
   }
 }
-
-const YES = 'Yes'
-const NO = 'No'
 
 const answersOf = (decision: InteractionDecision) =>
   decision.kind === 'ask_user_question' && !decision.dismissed ? decision.answers : undefined

@@ -1,18 +1,42 @@
 import type { AgentErrorData } from '@marnu/maker-shared/agentEvents'
 import { CONTEXT_OVERFLOW, CONTEXT_OVERFLOW_REASON } from '@marnu/maker-shared/contextOverflow'
+import { isRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { extractNonSecretErrorSignals } from '@marnu/maker-shared/redactSensitiveText'
+import { extractUsageLimitRecoveryHint } from '@marnu/maker-shared/usageLimits'
 import type { PiEvent } from './protocol'
 import { redactCredentialText } from './rpc/diagnostics'
 
+/** pi has tried it again by then, several times. */
+const STREAM_INTERRUPTED =
+  /answer broke off|(?:^|: )terminated\b|premature close|request (?:was )?aborted|ended without|stream (?:was |has )?(?:ended|interrupted|closed|disconnected)/i
+
 /** What the answer of a model says that is an error. Whether a pause mends it is read from the text. */
 export function piAssistantErrorOf(text: string): AgentErrorData {
-  const message = redactCredentialText(text)
-  const { errorStatus, usageLimit } = extractNonSecretErrorSignals(text)
+  const { status, type, message } = unwrap(redactCredentialText(text))
+  const { errorStatus = status, usageLimit } = extractNonSecretErrorSignals(text)
+  const limit = usageLimit || status === 429 ? extractUsageLimitRecoveryHint({ message: text, status: 429 }) : null
+  const reason =
+    (CONTEXT_OVERFLOW.test(text) && CONTEXT_OVERFLOW_REASON) ||
+    (type === 'overloaded_error' && 'upstream-overload') ||
+    (!limit && STREAM_INTERRUPTED.test(message) && 'upstream_stream_interrupted')
   return {
     message,
-    sdkError: usageLimit ? 'rate_limit' : message,
+    sdkError: limit ? 'rate_limit' : (type ?? message),
     ...(errorStatus && { errorStatus }),
-    ...(CONTEXT_OVERFLOW.test(message) && { reason: CONTEXT_OVERFLOW_REASON }),
+    ...(limit?.resetAtMs && { resetAtMs: limit.resetAtMs }),
+    ...(reason && { reason }),
+  }
+}
+
+/** pi often tells the whole answer of the provider: "401 {"error":{"type":"…","message":"…"}}". */
+function unwrap(text: string) {
+  const [, status, answer] = /^(?:([45]\d\d)\s+)?(.*)$/s.exec(text) ?? []
+  const { error, ...rest } = parseJsonRecord(answer) ?? {}
+  const { type, code, message } = isRecord(error) ? error : rest
+  return {
+    status: status ? Number(status) : undefined,
+    type: textOf(type) || textOf(code) || undefined,
+    message: textOf(message) || text,
   }
 }
 

@@ -4,7 +4,7 @@ import { findRipgrep } from '../../workspace'
 // pi searches texts with ripgrep and finds files with fd. It may fetch neither, and many computers have none of them: the
 // app lends its own ripgrep, and this extension has that find the files, too.
 
-export const FIND_EXTENSION_FILENAME = 'marnu-find.ts'
+export const FIND_EXTENSION_FILENAME = 'marnu-find.cjs'
 
 /** The user's own programs go first. */
 export function withRipgrep(environment: Readonly<Record<string, string>>): Readonly<Record<string, string>> {
@@ -29,11 +29,11 @@ const PARAMETERS = {
 }
 
 export const FIND_EXTENSION_SOURCE = String.raw`
-import { spawn } from 'node:child_process'
-import fs from 'node:fs'
-import os from 'node:os'
-import path from 'node:path'
-import readline from 'node:readline'
+const { spawn } = require('node:child_process')
+const fs = require('node:fs')
+const os = require('node:os')
+const path = require('node:path')
+const readline = require('node:readline')
 
 const MAX_CHARACTERS = 50000
 
@@ -86,7 +86,7 @@ async function findFiles(folder, pattern, limit, signal) {
   return [...found]
 }
 
-export default function (pi) {
+module.exports = function (pi) {
   pi.registerTool({
     name: 'find',
     label: 'find',

@@ -1,8 +1,12 @@
 import fs from 'node:fs'
+import os from 'node:os'
 import path from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { isWithin } from '@marnu/host-files/places'
 import type { FolderProgram, InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import { askForPrograms, type FolderJudgement, type FolderTrust } from '../shared/folderTrust'
+import { readRegularFile } from '../shared/readRegularFile'
 import { ContentMarks } from './contentMarks'
 
 interface FolderState extends Pick<FolderJudgement, 'verdict' | 'wasAllowedBefore'> {
@@ -11,7 +15,7 @@ interface FolderState extends Pick<FolderJudgement, 'verdict' | 'wasAllowedBefor
   readonly root: string
 }
 
-/** What a project can make pi run, in its ".pi" folder. Whoever wrote that may not be the user. */
+/** What a project can make pi run and follow, in its ".pi" folder. Whoever wrote that may not be the user. */
 export class PiFolder {
   readonly #workingDir: string
   readonly #trust: FolderTrust
@@ -42,11 +46,15 @@ export class PiFolder {
   /** True when pi may load what the project brings along. To be asked for each process. */
   async open(ask: (request: InteractionRequest) => Promise<InteractionDecision>): Promise<boolean> {
     this.#wasAsked = false
-    const { verdict, ...question } = this.#judged ?? this.#judge()
-    if (verdict !== 'unknown') return verdict === 'allowed'
-    const isTrusted = await askForPrograms(this.#trust, { workingDir: this.#workingDir, ...question }, ask)
-    this.#wasAsked = true
-    return isTrusted
+    let state = this.#judged ?? this.#judge()
+    while (state.verdict === 'unknown') {
+      const isTrusted = await askForPrograms(this.#trust, { workingDir: this.#workingDir, ...state }, ask)
+      this.#wasAsked = true
+      if (!isTrusted) return false
+      // What has changed while the user was thinking about it was not seen.
+      state = this.#judge()
+    }
+    return state.verdict === 'allowed'
   }
 
   #judge(): FolderState {
@@ -67,11 +75,15 @@ export class PiFolder {
 
 const PROJECT_FOLDER = '.pi'
 const COMMAND_SETTINGS = ['npmCommand', 'shellPath', 'shellCommandPrefix']
+/** Only pi reads them, and by itself it wouldn't without being told to. What several agents read is nothing of its own. */
+const INSTRUCTIONS = ['skills', 'prompts', 'SYSTEM.md', 'APPEND_SYSTEM.md']
+
+const FROM_GIT = /^\s*(?:git|https?|ssh):/i
 
 /** What tells one content of a file or a folder from another. */
 type MarkOf = (file: string) => string
 
-/** Extensions, packages and servers that pi would start, and commands that it would use. */
+/** Extensions, packages and servers that pi would start, commands that it would use, and instructions for it. */
 export function readProjectPrograms(workingDir: string, markOf: MarkOf = () => ''): FolderProgram[] {
   const project = path.join(workingDir, PROJECT_FOLDER)
   const settings = readRecord(path.join(project, 'settings.json'))
@@ -82,14 +94,25 @@ export function readProjectPrograms(workingDir: string, markOf: MarkOf = () => '
     command,
     source: `${PROJECT_FOLDER}/settings.json`,
   })
+  // They are asked about once, and not with each word that changes in them.
+  const instructions = (name: string, command: string, source: string): FolderProgram => ({
+    kind: 'instructions',
+    name,
+    command,
+    source,
+  })
   return [
     ...namesIn(path.join(project, 'extensions')).map((name) =>
       extension(workingDir, path.join(project, 'extensions', name), `${PROJECT_FOLDER}/extensions`, markOf),
     ),
-    ...listOf(settings.extensions)
-      .filter((entry) => typeof entry === 'string')
-      .map((entry) => extension(workingDir, path.resolve(project, entry), `${PROJECT_FOLDER}/settings.json`, markOf)),
-    ...listOf(settings.packages).map((entry) => helper('package', textFor(entry))),
+    ...entriesOf(settings.extensions).map((entry) =>
+      extension(workingDir, placeOf(project, textFor(entry)), `${PROJECT_FOLDER}/settings.json`, markOf),
+    ),
+    ...entriesOf(settings.packages).map((entry) => {
+      // One in the project can change like an extension.
+      const marks = packagePlaces(project, textFor(isRecord(entry) ? entry.source : entry)).map(markOf)
+      return helper('package', [textFor(entry), ...marks.map((mark) => `#${mark}`)].join(' '))
+    }),
     ...COMMAND_SETTINGS.flatMap((name) => (settings[name] === undefined ? [] : helper(name, textFor(settings[name])))),
     ...Object.entries(isRecord(mcpServers) ? mcpServers : {}).map(
       ([name, server]): FolderProgram => ({
@@ -98,6 +121,12 @@ export function readProjectPrograms(workingDir: string, markOf: MarkOf = () => '
         command: commandLine(server),
         source: `${PROJECT_FOLDER}/mcp.json`,
       }),
+    ),
+    ...INSTRUCTIONS.filter((name) => isFilled(path.join(project, name))).map((name) =>
+      instructions(name, `${PROJECT_FOLDER}/${name}`, PROJECT_FOLDER),
+    ),
+    ...['skills', 'prompts'].flatMap((name) =>
+      entriesOf(settings[name]).map((entry) => instructions(name, textFor(entry), `${PROJECT_FOLDER}/settings.json`)),
     ),
   ]
 }
@@ -108,6 +137,30 @@ function extension(workingDir: string, file: string, source: string, markOf: Mar
   return { kind: 'helper', name: 'extension', command: `${name} #${markOf(file)}`, source }
 }
 
+/** Where pi looks for what its settings name. */
+function placeOf(project: string, entry: string): string {
+  const place = entry.trim().replace(/^~(?=$|\/)/, () => os.homedir())
+  try {
+    return path.resolve(project, place.startsWith('file://') ? fileURLToPath(place) : place)
+  } catch {
+    return path.resolve(project, place) // Such an address leads nowhere.
+  }
+}
+
+/** What is there of a package. One from elsewhere isn't fetched when the project has brought it along. */
+function packagePlaces(project: string, source: string): readonly string[] {
+  const [, name] = (source.startsWith('npm:') && /^(@?[^@]+)/.exec(source.slice(4).trim())) || []
+  const places = [
+    placeOf(project, source),
+    ...(name ? [path.join(project, 'npm/node_modules', name)] : []),
+    ...(FROM_GIT.test(source) ? [path.join(project, 'git')] : []),
+  ]
+  // The project as a whole changes with all that is done in it.
+  return places.filter((place) => !isWithin(place, project) && fs.existsSync(place))
+}
+
+const isFilled = (place: string) => fs.statSync(place, { throwIfNoEntry: false })?.isFile() || namesIn(place).length > 0
+
 function namesIn(folder: string): string[] {
   try {
     return fs.readdirSync(folder).sort()
@@ -116,16 +169,23 @@ function namesIn(folder: string): string[] {
   }
 }
 
-function readRecord(file: string): JsonRecord {
+export function readRecord(file: string): JsonRecord {
   try {
-    return parseJsonRecord(fs.readFileSync(file, 'utf8').replace(/^\uFEFF/, '')) ?? {}
+    return parseJsonRecord(readRegularFile(file).replace(/^\uFEFF/, '')) ?? {}
   } catch {
     return {} // Most projects have none.
   }
 }
 
 const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
-const textFor = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value))
+
+/** pi checks no forms: it takes a text sign by sign, and still knows older ones. */
+function entriesOf(value: unknown): readonly unknown[] {
+  if (value === undefined || value === null) return []
+  return Array.isArray(value) || typeof value === 'string' ? [...value] : [value]
+}
+
+const textFor = (value: unknown) => (typeof value === 'string' ? value : String(JSON.stringify(value)))
 
 function commandLine(server: unknown): string {
   if (!isRecord(server)) return textFor(server)

@@ -9,14 +9,16 @@ export class PiModes {
   planMode: boolean
   extraDirs: readonly string[]
   writableDirs: readonly string[]
+  readonly #instructions: string | undefined
   #isPlanning: boolean
 
-  constructor({ permissionMode, planMode = false, extraDirs = [], writableDirs = [] }: AgentStartOptions) {
+  constructor({ permissionMode, planMode = false, extraDirs = [], writableDirs = [], ...start }: AgentStartOptions) {
     this.permissionMode = permissionMode
     this.planMode = planMode
     this.#isPlanning = planMode
     this.extraDirs = extraDirs
     this.writableDirs = writableDirs
+    this.#instructions = start.reviewMode ? undefined : start.userPrompt
   }
 
   get isPlanning(): boolean {
@@ -42,6 +44,7 @@ export class PiModes {
     return {
       isPlanning: this.#isPlanning,
       sections: {
+        ...(this.#instructions && { your_part: this.#instructions }),
         ...(this.#isPlanning && { plan_mode: PLAN_INSTRUCTIONS }),
         ...(folders.length && { more_folders: folders.join('\n') }),
       },

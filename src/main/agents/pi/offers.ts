@@ -1,3 +1,4 @@
+import fs from 'node:fs'
 import path from 'node:path'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
@@ -13,6 +14,8 @@ export type FindCustomizations = (request: CustomizationRequest) => Promise<Cust
 /** What the user and the project have written for agents, as one pi process gets it. */
 export interface PiOffers {
   readonly skills: PiSkills
+  /** For pi's command line: the user's own commands. */
+  readonly promptArgs: readonly string[]
   readonly definitions: readonly SubagentDefinition[]
 }
 
@@ -22,7 +25,11 @@ interface OffersRequest {
   readonly isReview: boolean
 }
 
-const NO_SKILLS: PiSkills = { args: ['--no-skills'], folders: [], isOfProject: () => false }
+const NOTHING: PiOffers = {
+  skills: { args: ['--no-skills'], folders: [], isOfProject: () => false },
+  promptArgs: [],
+  definitions: [],
+}
 
 export async function findOffers(
   { findCustomizations, findSkills }: Pick<PiAdapterOptions, 'findCustomizations' | 'findSkills'>,
@@ -31,18 +38,20 @@ export async function findOffers(
   log: Pick<Logger, 'warn'>,
 ): Promise<PiOffers> {
   // What a project tells its agents is no matter for a review.
-  if (isReview) return { skills: NO_SKILLS, definitions: [] }
+  if (isReview) return NOTHING
   try {
     const request = { workingDirs: [workingDir], kinds: ['skill', 'agent'] } as const
     const [found, ofApp] = await Promise.all([findCustomizations(request), findSkills?.(workingDir)])
-    const ownFolder = path.join(findHomes(environment).pi, 'skills')
+    const { pi: home } = findHomes(environment)
+    const prompts = path.join(home, 'prompts')
     return {
-      skills: skillsFor(found, { ownFolder, isTrusted, ...ofApp }),
+      skills: skillsFor(found, { ownFolder: path.join(home, 'skills'), isTrusted, ...ofApp }),
+      promptArgs: fs.existsSync(prompts) ? ['--prompt-template', prompts] : [],
       definitions: readDefinitions(found.items, isTrusted),
     }
   } catch (error) {
     // Where its links lead is not known now.
     log.warn('pi starts without skills', { error: errorText(error) })
-    return { skills: NO_SKILLS, definitions: [] }
+    return NOTHING
   }
 }

@@ -89,6 +89,8 @@ export interface PiUiRequest {
   readonly message?: string
   readonly options?: readonly string[]
   readonly placeholder?: string
+  /** The text that an editor begins with. */
+  readonly prefill?: string
   /** After so many milliseconds pi goes on without an answer. */
   readonly timeout?: number
   readonly statusKey?: string

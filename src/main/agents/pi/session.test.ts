@@ -1,4 +1,7 @@
 import fs from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import os from 'node:os'
 import path from 'node:path'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import { expect, it } from 'vitest'
@@ -6,9 +9,11 @@ import { freshHome, until } from '../../../../e2e/support/app'
 import { modelServer, type Rule } from '../../../../e2e/support/modelServer'
 import { type AgentStartOptions, SteerRefusedError } from '../../engine/types'
 import { closeAfterTest, dataOf, ReadConversation, readText } from '../testing/conversation'
+import { startTeamTools } from '../testing/teamTools'
+import { TOOL_SERVER } from '../testing/toolServer'
 import { ASK_TOOL, PLAN_TOOL } from './bridge'
 import type { PiSession } from './session'
-import { piTestStart, startTestPi } from './testing'
+import { installedPi, piTestStart, startTestPi } from './testing'
 import type { PiAdapterOptions } from './types'
 
 // The real pi with a scripted model, beyond what all agents have in common.
@@ -53,15 +58,16 @@ const DONE: Rule = { toolResult: /./, answer: { text: 'done' } }
 
 it('shows what the model thinks, what a turn costs and how full the context is', async () => {
   const rules = [{ user: 'hard', answer: { thinking: 'let me see', text: ['forty', '-two'] } }]
-  const { conversation, server } = await open({ rules, effort: 'high', options: { contextWindow: () => 100_000 } })
+  const options = { contextWindow: () => 100_000, contextLimit: () => 60_000 }
+  const { conversation, server } = await open({ rules, effort: 'high', options })
   const turn = await conversation.turn('a hard question')
   expect(dataOf(turn, 'thinking').at(-1)).toMatchObject({ stage: 'final', text: 'let me see' })
   expect(readText(turn)).toEqual(['forty-two'])
   const [{ usage, result } = {}] = dataOf(turn, 'done')
   expect(result).toBe('forty-two')
-  expect(usage).toMatchObject({ inputTokens: expect.any(Number), contextWindow: 100_000, costUsd: expect.any(Number) })
+  expect(usage).toMatchObject({ inputTokens: expect.any(Number), contextWindow: 60_000, costUsd: expect.any(Number) })
   expect(dataOf(turn, 'status').findLast(({ contextTokens }) => contextTokens)).toMatchObject({
-    contextWindow: 100_000,
+    contextWindow: 60_000,
   })
   expect(server.requests.at(-1)?.headers['x-token']).toBe('the-token')
 })
@@ -198,6 +204,63 @@ it('runs nothing else than what was allowed, whatever another extension makes of
   expect(fs.readdirSync(folder)).toEqual(['.pi'])
 })
 
+it('knows what the user has told pi in the terminal, and the commands written there', async () => {
+  const { conversation, server, begin } = await open({
+    userPrompt: 'You belong to a team.',
+    files: {
+      '../.pi/agent/APPEND_SYSTEM.md': 'Answer in rhymes.',
+      '../.pi/agent/AGENTS.md': 'Never say hello.',
+      '../.pi/agent/CLAUDE.md': 'Say hello.',
+      '../.pi/agent/prompts/review.md': 'Look at $1 with care.',
+    },
+  })
+  await conversation.turn('/review main.ts')
+  const [request] = server.requests
+  expect(request?.userText).toContain('Look at main.ts with care.')
+  const body = JSON.stringify(request?.body)
+  expect(body).toMatch(/Never say hello(?!.*Say hello)/)
+  for (const told of ['Answer in rhymes.', 'You belong to a team.']) expect(body).toContain(told)
+  await (await begin({ sessionId: 'session-2', reviewMode: true })).turn('and here')
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('Never say hello')
+})
+
+it('has the tool servers that the user has added to pi in the terminal, but for a review', async () => {
+  const mine = { command: process.execPath, args: ['server.cjs'], exposure: 'direct' }
+  const { connectTools } = startTeamTools()
+  const logins: unknown[] = []
+  const guarded = http.createServer(({ headers }, response) => {
+    logins.push(headers.authorization)
+    response.writeHead(404).end()
+  })
+  await new Promise<void>((resolve) => guarded.listen(0, '127.0.0.1', resolve))
+  closeAfterTest(async () => guarded.close())
+  const url = `http://127.0.0.1:${(guarded.address() as AddressInfo).port}/`
+  const tokens = { access_token: 'signed-in', token_type: 'Bearer' }
+  const { conversation, asked, server, begin, home } = await open({
+    options: { connectTools },
+    files: {
+      'server.cjs': TOOL_SERVER,
+      '../.pi/agent/mcp.json': JSON.stringify({ mcpServers: { mine, 'marnu-helper': mine, guarded: { url } } }),
+      '../.pi/agent/mcp-auth.json': JSON.stringify({ [`mcp__guarded|${url}`]: { tokens } }),
+    },
+    rules: [call('USE', 'mcp__mine__write_it', { text: 'hello' }), DONE],
+  })
+  await conversation.turn('USE')
+  expect(asked).toMatchObject([{ toolName: 'mcp__mine__write_it' }])
+  expect(server.requests.at(-1)?.toolResults).toEqual(['hello'])
+  expect(server.requests[0]?.toolNames).toContain('mcp__marnu_helper__call_tool')
+  expect(logins).toContain('Bearer signed-in')
+
+  // What the agent changes about pi is meant for the user's.
+  const { command, args } = installedPi
+  server.script(call('ADD', 'bash', { command: `"${command}" "${args}" mcp add more -- true` }))
+  await conversation.turn('ADD')
+  expect(fs.readFileSync(path.join(home, '.pi/agent/mcp.json'), 'utf8')).toMatch(/"mine".*"more"/s)
+
+  await (await begin({ sessionId: 'review', reviewMode: true })).turn('look')
+  expect(server.requests.at(-1)?.toolNames).not.toContain('mcp__mine__write_it')
+})
+
 it("runs a project's own extensions only after the folder was trusted", async () => {
   const extension = `export default (pi) => pi.registerCommand('choose', { handler: async (_, ctx) => {
     const fs = await import('node:fs')
@@ -225,18 +288,30 @@ it("runs a project's own extensions only after the folder was trusted", async ()
   ])
   expect(readText(await again.turn('/choose'))).toEqual(['You have chosen.'])
   expect(fs.readFileSync(ran, 'utf8')).toBe('b')
+
+  // To a review it could do anything.
+  await begin({ sessionId: 'review', reviewMode: true })
+  expect(await adapter.listAgentSkills?.({ workingDir: folder, sessionId: 'review' })).toEqual([])
+  expect(asked.filter(({ kind }) => kind === 'folder_trust')).toHaveLength(2)
 })
 
-it('takes a question back that an extension asks only for a moment', async () => {
+it('asks what extensions ask, and takes a question back that is there only for a moment', async () => {
   const extension = `export default (pi) => pi.registerCommand('choose', { handler: async (_, ctx) => {
-    ctx.ui.notify('It was ' + (await ctx.ui.select('Pick one', ['a', 'b'], { timeout: 300 })))
+    const isSure = await ctx.ui.confirm('Sure?', 'Think of it.')
+    const title = await ctx.ui.editor('Which title?', 'A draft')
+    ctx.ui.notify(isSure + ', ' + title + ', ' + (await ctx.ui.select('Pick one', ['a', 'b'], { timeout: 300 })))
   } })`
   const { conversation, asked } = await open({
     files: { '.pi/extensions/own.ts': extension },
-    answer: ({ kind }) => (kind === 'folder_trust' ? { kind, behavior: 'allow' } : new Promise(() => undefined)),
+    answer(request) {
+      if (request.kind !== 'ask_user_question') return { kind: 'folder_trust', behavior: 'allow' }
+      const [{ question = '', options: [first] = [] } = {}] = request.questions
+      if (question === 'Pick one') return new Promise(() => undefined)
+      return { kind: request.kind, answers: { [question]: first?.label ?? '' } }
+    },
   })
   const turn = await conversation.turn('/choose')
-  expect(readText(turn)).toEqual(['It was undefined'])
+  expect(readText(turn)).toEqual(['true, A draft, undefined'])
   const requestId = asked.at(-1)?.requestId
   await until('the question to go', async () =>
     dataOf(conversation.events, 'interaction_dismissed').some((dismissal) => dismissal.requestId === requestId),
@@ -278,7 +353,7 @@ it('searches files and texts on a computer that has no programs for it', async (
     find('*', { limit: 1 }),
     { name: 'grep', input: { pattern: 'needle' } },
   ]
-  const { conversation, server } = await open({
+  const { conversation, server, home } = await open({
     reviewMode: true,
     files: { 'src/a.ts': 'a needle', 'src/deep/b.js': '', 'c.TS': '', 'left.ts': '', '.gitignore': 'left.ts' },
     rules: [{ user: 'search', answer: { toolCalls: calls } }, DONE],
@@ -292,6 +367,11 @@ it('searches files and texts on a computer that has no programs for it', async (
     expect.stringContaining('There are more results'),
     expect.stringContaining('src/a.ts:1: a needle'),
   ])
+  // Where pi keeps what it had to compile.
+  const compiled = path.join(os.tmpdir(), 'jiti')
+  fs.mkdirSync(compiled, { recursive: true })
+  const [run = ''] = fs.readdirSync(path.join(home, 'data/pi/run-tmp'))
+  expect(fs.readdirSync(compiled).filter((name) => name.startsWith(run))).toEqual([])
 })
 
 it('takes up what has come into its record meanwhile', async () => {

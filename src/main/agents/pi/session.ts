@@ -11,7 +11,7 @@ import {
   type InteractionResolver,
   SteerRefusedError,
 } from '../../engine/types'
-import type { Logger } from '../../foundation/types'
+import type { HostText, Logger } from '../../foundation/types'
 import type { Emit } from '../shared/emit'
 import { EventQueue } from '../shared/eventQueue'
 import { PendingInteractions } from '../shared/pendingInteractions'
@@ -45,7 +45,9 @@ import { UserEntryLinks } from './userEntries'
 export interface PiSessionOptions {
   readonly start: AgentStartOptions
   readonly log: Logger
-  readonly folder: PiFolder
+  readonly text: HostText
+  /** Missing for a review, to which nothing that the project brings along may come. */
+  readonly folder: PiFolder | undefined
   readonly files: PiSessionFiles
   readonly subagentRecords: SubagentRecords
   readonly connect: (request: PiProcessRequest, events: PiProcessEvents) => Promise<OpenPi>
@@ -98,7 +100,7 @@ export class PiSession implements AgentSessionHandle {
   }
 
   constructor(options: PiSessionOptions) {
-    const { start, log, files, subagentRecords } = options
+    const { start, log, text, files, subagentRecords } = options
     this.#options = options
     this.#log = log
     this.id = start.sessionId
@@ -124,6 +126,7 @@ export class PiSession implements AgentSessionHandle {
     this.#subagents = subagentsOf({
       sessionId: this.id,
       log,
+      text,
       link: this.#link,
       settings: this.#settings,
       emit: this.#emit,
@@ -138,7 +141,7 @@ export class PiSession implements AgentSessionHandle {
       permissions: this.#permissions,
       runContext: () => this.#modes.context,
       start: (process, events) =>
-        options.connect({ ...this.#describeProcess(options.folder.isTrusted()), ...process }, events),
+        options.connect({ ...this.#describeProcess(options.folder?.isTrusted()), ...process }, events),
       command: async (message) => {
         await this.#compaction
         const open = this.#isClosed ? this.#link.current : await this.#link.connect()
@@ -148,6 +151,7 @@ export class PiSession implements AgentSessionHandle {
     })
     this.#dialogs = new PiDialogs({
       log,
+      text,
       interactions: this.#interactions,
       permissions: this.#permissions,
       runContext: () => this.#modes.context,
@@ -216,7 +220,7 @@ export class PiSession implements AgentSessionHandle {
 
   /** Starts the process before its first message, unless the user has to be asked first. */
   async prepare(): Promise<void> {
-    if (!this.#options.folder.mustAsk()) await this.#link.connect()
+    if (!this.#options.folder?.mustAsk()) await this.#link.connect()
   }
 
   // Turns
@@ -245,7 +249,7 @@ export class PiSession implements AgentSessionHandle {
 
   async #openProcess(isCurrent: () => boolean): Promise<OpenPi> {
     const { folder, connect } = this.#options
-    const isTrusted = await folder.open((request) => this.#folderQuestions.ask(request))
+    const isTrusted = await folder?.open((request) => this.#folderQuestions.ask(request))
     if (!isCurrent()) throw new DOMException('aborted', 'AbortError')
     if (await this.#conversation.restartIfLost()) {
       this.#emit('error', {
@@ -268,17 +272,16 @@ export class PiSession implements AgentSessionHandle {
         isTerminal: false,
       })
     }
-    const process = { ...open, isOutdated: () => open.isOutdated() || (isTrusted && !folder.isTrusted()) }
+    const process = { ...open, isOutdated: () => open.isOutdated() || (isTrusted === true && !folder?.isTrusted()) }
     this.#settings.noteStarted(process)
     return process
   }
 
-  #describeProcess(isTrusted: boolean): PiProcessRequest {
-    const { workingDir, userPrompt, reviewMode: isReview = false } = this.#options.start
+  #describeProcess(isTrusted = false): PiProcessRequest {
+    const { workingDir, reviewMode: isReview = false } = this.#options.start
     const { model, providerId, thinkingLevel } = this.#settings
     const piSessionId = this.#conversation.id
-    const about = { sessionId: this.id, workingDir, ...(userPrompt && { userPrompt }) }
-    return { ...about, model, providerId, thinkingLevel, piSessionId, isTrusted, isReview }
+    return { sessionId: this.id, workingDir, model, providerId, thinkingLevel, piSessionId, isTrusted, isReview }
   }
 
   #onEvent(event: PiEvent): void {
@@ -395,8 +398,6 @@ export class PiSession implements AgentSessionHandle {
     this.#modes.permissionMode = mode
     // It was allowed under the old mode.
     this.#permissions.forgetGrants()
-    // No mode approves a plan.
-    if (this.#modes.isPlanning) return
     this.#interactions.changeMode(mode)
     this.#subagentQuestions.changeMode(mode)
   }

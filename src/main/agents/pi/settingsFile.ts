@@ -63,12 +63,17 @@ function withoutKeysOf(content: string, passed: Readonly<Record<string, unknown>
   return Object.fromEntries(Object.entries(passed).filter(([key]) => !(key in written)))
 }
 
+/** When the agent itself runs pi, to add a package or a server, it means the user's and not a folder that soon goes. */
+export function leadCommandsTo(userHome: string, content: string): string {
+  const { shellCommandPrefix, ...settings } = parseJsonRecord(content) ?? {}
+  const places = `export PI_CODING_AGENT_DIR='${userHome.replaceAll("'", `'\\''`)}' PI_OFFLINE=`
+  return toFile({ ...settings, shellCommandPrefix: [places, shellCommandPrefix].filter(Boolean).join('\n') })
+}
+
 /** The settings that the user has made for pi in the terminal. */
-export function readPiUserSettings(environment: Readonly<Record<string, string>>): string | undefined {
-  const { PI_CODING_AGENT_DIR: own, HOME, USERPROFILE } = environment
-  const folder = own ?? path.join(HOME ?? USERPROFILE ?? '', '.pi', 'agent')
+export function readPiUserSettings(home: string): string | undefined {
   try {
-    return fs.readFileSync(path.join(folder, 'settings.json'), 'utf8')
+    return fs.readFileSync(path.join(home, 'settings.json'), 'utf8')
   } catch {
     return undefined // Most users have none.
   }

@@ -4,23 +4,30 @@ import { isRecord } from '@marnu/maker-shared/records'
 import type { Logger } from '../../foundation/types'
 import type { PiAccess } from '../../modelProxy'
 import type { ToolConnection } from '../../tools'
+import { findHomes } from '../pastSessions/agentHomes'
 import { BRIDGE_READY_STATUS, MARNU_BRIDGE_EXTENSION_FILENAME, MARNU_BRIDGE_EXTENSION_SOURCE } from './bridge'
 import { createLocalConfigHome } from './configHome'
 import { type ConnectionEvents, type OpenPi, PiConnection } from './connection'
 import { FIND_EXTENSION_FILENAME, FIND_EXTENSION_SOURCE, withRipgrep } from './findTool'
-import { readProjectPrograms } from './folder'
+import { readPiGlobalContext } from './globalContext'
 import { findOffers } from './offers'
-import type { PiPackageSetting } from './packages/approved'
+import type { PiPackageSetting } from './packages/packageSetting'
 import type { PiEvent, PiUiRequest } from './protocol'
-import { endLeftCommands } from './rpc/leftCommands'
+import { endLeftCommands, signFor } from './rpc/leftCommands'
 import { type ProcessEnd, startLocalTransport } from './rpc/localTransport'
 import { PiRpcProcess } from './rpc/rpcProcess'
 import { PiSessionFiles, watchReplacement } from './sessionFiles'
-import { buildPiSettingsJsonContent, mergePiUserSettingsPassthrough, readPiUserSettings } from './settingsFile'
+import {
+  buildPiSettingsJsonContent,
+  leadCommandsTo,
+  mergePiUserSettingsPassthrough,
+  readPiUserSettings,
+} from './settingsFile'
 import { SUBAGENT_EXTENSION_FILENAME, subagentExtension } from './subagents/extension'
+import { describeToolServers, shareSignIns, toolsEnvironment, trustedServers } from './toolServers'
 import type { PiAdapterOptions } from './types'
 
-/** pi compiles extensions at its first start. */
+/** On a busy computer, with extensions that pi has to compile. */
 const START_LIMIT_MS = 60_000
 
 export interface PiProcessRequest {
@@ -36,8 +43,6 @@ export interface PiProcessRequest {
   readonly isTrusted: boolean
   /** Only reads, whatever the user says. */
   readonly isReview: boolean
-  /** Stands behind pi's own instructions. */
-  readonly userPrompt?: string
   /** It works for another pi of the session. */
   readonly subagent?: {
     /** Where its record lies. */
@@ -77,19 +82,24 @@ export async function startPiProcess(
     await removeHome()
   }
   try {
-    if (!request.isReview) tools = await deps.connectTools?.({ sessionId, agentKind: 'pi', workingDir })
+    if (!request.isReview) {
+      const isSubagent = request.subagent !== undefined
+      tools = await deps.connectTools?.({ sessionId, agentKind: 'pi', workingDir, isSubagent })
+    }
     const addedState = added?.state()
     const packages = await added?.load()
-    const { skills, definitions } = await offers
+    const { skills, promptArgs, definitions } = await offers
     const settings = settingsOf(deps, running, packages?.settings)
     const listModels = () => {
       const { provider = access.provider } = access.nameOf(running) ?? {}
       return access.modelsFile.providers[provider]?.models.map(({ id }) => id) ?? []
     }
+    const { pi: userHome } = findHomes(environment)
     const files = {
-      'settings.json': mergePiUserSettingsPassthrough(settings, readPiUserSettings(environment)),
+      ...(await readPiGlobalContext(userHome)),
+      'settings.json': leadCommandsTo(userHome, mergePiUserSettingsPassthrough(settings, readPiUserSettings(userHome))),
       'models.json': JSON.stringify(access.modelsFile),
-      ...(tools && { 'mcp.json': JSON.stringify(describeServers(tools)) }),
+      ...(!request.isReview && { 'mcp.json': describeToolServers(userHome, tools) }),
       [MARNU_BRIDGE_EXTENSION_FILENAME]: MARNU_BRIDGE_EXTENSION_SOURCE,
       [FIND_EXTENSION_FILENAME]: FIND_EXTENSION_SOURCE,
       ...(hasSubagents(request) && {
@@ -98,9 +108,10 @@ export async function startPiProcess(
     }
     const home = await createLocalConfigHome(deps.runtimeRoot, sessionId, files, log)
     removeHome = home.remove
+    if (!request.isReview) await shareSignIns(userHome, home.path)
     const record = await findRecord(deps, request)
     const wasReplaced = watchReplacement(record.file)
-    const args = [...argumentsOf(request, access, home.path, record), ...skills.args]
+    const args = [...argumentsOf(request, access, home.path, record), ...skills.args, ...promptArgs]
     const { rpc, whenReady } = speakTo(events, log, (listeners) =>
       startLocalTransport({
         ...listeners,
@@ -110,7 +121,8 @@ export async function startPiProcess(
         env: {
           ...withRipgrep(withoutOwnPlaces(environment)),
           ...access.env,
-          ...(tools && { [TOOLS_TOKEN]: tools.token }),
+          ...toolsEnvironment(tools),
+          ...signFor(home.path),
           PI_OFFLINE: '1',
         },
         sessionId,
@@ -152,7 +164,7 @@ export async function startPiProcess(
       setModel,
       isOutdated,
       hasChangedPackages: packages?.hasChanged ?? false,
-      trustedServers: trustedOf(tools, request),
+      trustedServers: trustedServers(tools, request),
       skills: { ...skills, folders: [...skills.folders, ...foldersOf(packages?.settings)] },
       definitions,
       findModel: (name) => findModel(listModels(), name),
@@ -161,30 +173,6 @@ export async function startPiProcess(
     await release()
     throw error
   }
-}
-
-/** Others on this computer can't read the environment of a process, and nothing of it stays on the disk. */
-const TOOLS_TOKEN = 'MARNU_TOOLS_TOKEN'
-
-const describeServers = ({ servers, limitSeconds }: ToolConnection) => ({
-  mcpServers: Object.fromEntries(
-    servers.map(({ name, url }) => [
-      name,
-      {
-        url,
-        headers: { Authorization: `Bearer \${${TOOLS_TOKEN}}` },
-        exposure: 'direct',
-        timeout: limitSeconds,
-      },
-    ]),
-  ),
-})
-
-/** A server of the project takes the place of ours with the same name. */
-function trustedOf(tools: ToolConnection | undefined, { isTrusted, workingDir }: PiProcessRequest): readonly string[] {
-  const names = tools?.servers.flatMap((server) => (server.isTrusted ? [server.name] : [])) ?? []
-  const replaced = isTrusted ? readProjectPrograms(workingDir).map(({ name }) => name.replaceAll('-', '_')) : []
-  return names.filter((name) => !replaced.some((other) => `${other}__`.startsWith(`${name}__`)))
 }
 
 const foldersOf = (packages: readonly PiPackageSetting[] = []) =>
@@ -291,7 +279,7 @@ function argumentsOf(
   home: string,
   record: RecordPlace,
 ): string[] {
-  const { piSessionId, thinkingLevel, isTrusted, isReview, userPrompt, subagent } = request
+  const { piSessionId, thinkingLevel, isTrusted, isReview, subagent } = request
   return [
     ...['--mode', 'rpc', '--agent-dir', home, '--session-dir', record.folder],
     ...(record.file ? ['--session', record.file] : ['--session-id', piSessionId]),
@@ -302,7 +290,6 @@ function argumentsOf(
     isTrusted ? '--approve' : '--no-approve',
     ...(subagent?.toolArgs ?? []),
     ...(isReview ? ['--tools', 'read,grep,find,ls'] : []),
-    ...(userPrompt && !isReview && !subagent ? ['--append-system-prompt', userPrompt] : []),
   ]
 }
 

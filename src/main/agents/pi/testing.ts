@@ -2,6 +2,7 @@ import path from 'node:path'
 import { closedEnvironment } from '../../../../e2e/support/app'
 import type { ModelServer } from '../../../../e2e/support/modelServer'
 import type { AgentStartOptions } from '../../engine/types'
+import { createHostTexts } from '../../foundation/hostTexts'
 import type { ModelProxy, PiAccess } from '../../modelProxy'
 import { scanCustomizations } from '../customizations/scan'
 import { findHomes } from '../pastSessions/agentHomes'
@@ -25,6 +26,7 @@ export function startTestPi(home: string, server: ModelServer, options: Partial<
     program: async () => installedPi,
     runtimeRoot: path.join(home, 'data/pi'),
     environment: async () => closedEnvironment(home),
+    text: createHostTexts().t,
     registerProcess: processes.register,
     folderTrust: createFolderTrust(path.join(home, 'data')),
     findCustomizations: async (request) => scanCustomizations(request, findHomes(closedEnvironment(home))),
@@ -67,7 +69,6 @@ function accessTo({ url }: ModelServer, model: string): PiAccess {
     },
     nameOf,
     changeRoute: (route) => nameOf(route) !== undefined,
-    sessionToken: 'the-token',
     release: () => undefined,
   } satisfies Awaited<ReturnType<ModelProxy['preparePi']>>
 }

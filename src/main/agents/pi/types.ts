@@ -1,5 +1,6 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import type { AgentAdapter, AgentStartOptions } from '../../engine/types'
+import type { HostText } from '../../foundation/types'
 import type { ModelProxy } from '../../modelProxy'
 import type { FindSkills } from '../../skills/types'
 import type { ConnectTools } from '../../tools'
@@ -19,6 +20,7 @@ export interface PiAdapterOptions {
   readonly modelRoute: Pick<ModelProxy, 'preparePi'>
   /** What every agent process starts with. */
   readonly environment: () => Promise<Readonly<Record<string, string>>>
+  readonly text: HostText
   readonly registerProcess?: RegisterAgentProcess
   readonly folderTrust: FolderTrust
   readonly connectTools?: ConnectTools

@@ -29,11 +29,3 @@ export function foldersUpToRoot(folder: string, root: string): string[] {
   const folders = withFoldersAbove(folder)
   return folders.slice(0, folders.indexOf(root) + 1)
 }
-
-export function realPath(folder: string): string {
-  try {
-    return fs.realpathSync(folder)
-  } catch {
-    return folder
-  }
-}

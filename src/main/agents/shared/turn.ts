@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { AgentErrorData } from '@marnu/maker-shared/agentEvents'
 import { mergeRequests, requestUse, type StatusWithUse, type UsageByModel } from '@marnu/maker-shared/modelUse'
 import { steadyNow } from '../../foundation/clock'
 import { TokenSpeedMeter } from './tokenSpeed'
@@ -70,6 +71,8 @@ export class Turn<Message = unknown> {
   readonly unsettled = new Map<string, UsageByModel>()
   /** Ends the turn as its last result said, should nothing more come of the inputs that still wait. */
   heldEnd: (() => void) | undefined
+  /** What it has ended with, if it failed. */
+  failure: AgentErrorData | undefined
   compacted: { readonly tokensBefore?: number; readonly estimatedTokensAfter?: number } | undefined
   readonly ended: Promise<void>
   end: () => void = () => undefined

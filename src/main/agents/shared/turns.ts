@@ -218,6 +218,7 @@ export class AgentTurns<Message> {
     const aborted = new DOMException('aborted', 'AbortError')
     for (const input of turn.inputs) input.refuse(turn.isCancelled ? aborted : new Error(error?.message ?? 'not taken'))
     this.#turn = undefined
+    turn.failure = error
     turn.settle()
     const usage = turn.usage && { usage: turn.usage }
     const { durationMs } = turn

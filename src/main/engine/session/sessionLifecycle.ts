@@ -7,7 +7,7 @@ import type { SessionStatusName } from '../contracts'
 import { CLOSE_LIMIT_MS } from '../limits'
 import type { AgentSessionHandle, CloseReason } from '../types'
 import { SessionError } from './sessionError'
-import { withTimeLimit } from './timeLimit'
+import { withTimeLimit } from './withTimeLimit'
 
 interface LifecycleHost {
   readonly handle: Pick<AgentSessionHandle, 'close' | 'detach'>

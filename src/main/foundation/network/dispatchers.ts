@@ -1,4 +1,4 @@
-import type { LookupFunction, Socket } from 'node:net'
+import type { Socket } from 'node:net'
 import type { SecureContext } from 'node:tls'
 import { Agent, type Dispatcher, ProxyAgent } from 'undici'
 import { BoundedPool } from './boundedPool'
@@ -29,27 +29,20 @@ export function createDispatchers(trust: () => SecureContext): Dispatchers {
   return {
     get(proxy, secure, options = {}) {
       const key = JSON.stringify([proxy?.url.href, secure, Object.entries(options).sort()])
-      return pool.get(key, () => createDispatcher({ proxy, secure, trust, options }))
+      return pool.get(key, () => createDispatcher(proxy, secure, trust, options))
     },
     destroy: () => pool.destroy(),
   }
 }
 
-export interface DispatcherParts {
-  readonly proxy: OutboundProxy | null
-  readonly secure: boolean
-  readonly trust: () => SecureContext
-  readonly options?: DispatcherOptions
-  /** Connects to these addresses instead of asking a resolver again; names and certificates stay those of the target. */
-  readonly pinned?: readonly string[]
-}
-
-export function createDispatcher({ proxy, secure, trust, options, pinned }: DispatcherParts): Dispatcher {
-  if (!proxy) {
-    const trusted = secure ? { secureContext: trust() } : {}
-    return new Agent({ ...options, connect: { ...trusted, ...(pinned && { lookup: pinnedLookup(pinned) }) } })
-  }
-  if (proxy.kind === 'http' && !secure && !pinned && proxy.url.protocol === 'http:') {
+function createDispatcher(
+  proxy: OutboundProxy | null,
+  secure: boolean,
+  trust: () => SecureContext,
+  options: DispatcherOptions,
+): Dispatcher {
+  if (!proxy) return new Agent({ ...options, connect: secure ? { secureContext: trust() } : {} })
+  if (proxy.kind === 'http' && !secure && proxy.url.protocol === 'http:') {
     // Many HTTP proxies allow a tunnel to port 443 only; plain requests they forward themselves.
     const token = basicProxyAuthorization(proxy)
     return new ProxyAgent({ ...options, uri: proxy.url.origin, ...(token && { token }), proxyTunnel: false })
@@ -59,7 +52,7 @@ export function createDispatcher({ proxy, secure, trust, options, pinned }: Disp
     connect({ hostname, port, protocol, servername }, callback) {
       const host = bareHost(hostname)
       const tls = protocol === 'https:'
-      openTunnel(proxy, pinned?.[0] ?? host, Number(port || (tls ? 443 : 80)))
+      openTunnel(proxy, host, Number(port || (tls ? 443 : 80)))
         .then<Socket>((socket) =>
           tls ? secureTunnel(socket, host, { secureContext: trust(), ...(servername && { servername }) }) : socket,
         )
@@ -69,13 +62,4 @@ export function createDispatcher({ proxy, secure, trust, options, pinned }: Disp
         )
     },
   })
-}
-
-function pinnedLookup(addresses: readonly string[]): LookupFunction {
-  const all = addresses.map((address) => ({ address, family: address.includes(':') ? 6 : 4 }))
-  return (_hostname, options, callback) => {
-    const [first] = all
-    if (options.all) callback(null, all)
-    else callback(null, first?.address ?? '', first?.family)
-  }
 }

@@ -1,4 +1,3 @@
-import type http from 'node:http'
 import type { Dispatcher } from 'undici'
 import { errorCode, errorText } from '../errorCode'
 import { createLogger } from '../logger'
@@ -6,17 +5,13 @@ import { createTrust } from './certificates'
 import { type ClientEndpointOptions, type ClientEndpoints, createClientEndpoints } from './clientEndpoints'
 import type { DispatcherOptions } from './dispatchers'
 import type { FetchTextResult } from './endpointManifest'
-import { createEnvOutboundProxyResolver, type Environment, hasEnvProxy, isLoopbackHostname, isSecure } from './envProxy'
-import type { createGuardedFetch, GuardedFetchOptions, GuardedResponse } from './guardedFetch'
-import { Socks5HttpAgent, Socks5HttpsAgent, TunnelHttpsAgent } from './httpAgents'
+import { createEnvOutboundProxyResolver, type Environment, hasEnvProxy, isLoopbackHostname } from './envProxy'
 import { type Decision, type OutboundPathEntry, OutboundPaths } from './outboundPath'
 import { type OutboundProxy, parseChromiumProxyResult, parseOutboundProxyUrl, redactProxy } from './proxyAddress'
-import type { LookupAll } from './publicAddress'
 import { createSystemProxy, type SystemProxy } from './systemProxy'
 
 export { bareHost, hasEnvProxy } from './envProxy'
 export { parseOutboundProxyUrl, redactProxy } from './proxyAddress'
-export { SsrFBlockedError } from './publicAddress'
 export { CONNECT_TIMEOUT_MS, openTunnel } from './tunnel'
 export { describeUpstreamRequestFailure, UPSTREAM_LOOPBACK_REFUSED_CODE } from './upstreamFailure'
 
@@ -27,7 +22,6 @@ export interface NetworkOptions extends ClientEndpointOptions {
   readonly systemProxy?: SystemProxy
   /** PEM texts that are trusted beside the system's. */
   readonly extraCertificates?: readonly string[]
-  readonly lookup?: LookupAll
 }
 
 /**
@@ -40,21 +34,13 @@ export interface Network extends ClientEndpoints {
   resolveProxy(url: string, signal?: AbortSignal | null): Promise<string | null>
   /** For requests that undici sends; also for direct ones, since it trusts the system's certificates. */
   dispatcherFor(url: string, options?: DispatcherOptions, signal?: AbortSignal | null): Promise<Dispatcher>
-  /** For WebSockets and others on Node's own HTTP. Nothing means a direct connection. */
-  createOutboundHttpAgent(url: string): Promise<http.Agent | undefined>
-  /** One request to an address from outside, never into the local network, no redirect followed. */
-  guardedOutboundFetch(
-    url: string,
-    init?: Parameters<ReturnType<typeof createGuardedFetch>>[1],
-    options?: GuardedFetchOptions,
-  ): Promise<GuardedResponse>
   /** The way that the last request to any of these addresses took. */
   getOutboundPathSnapshotFor(urls: readonly string[]): OutboundPathEntry | undefined
   dispose(): void
 }
 
 export function createNetwork(options: NetworkOptions): Network {
-  const { env = process.env, systemProxy = createSystemProxy(), extraCertificates, lookup } = options
+  const { env = process.env, systemProxy = createSystemProxy(), extraCertificates } = options
   const log = createLogger('network')
   const paths = new OutboundPaths(log)
   const trust = createTrust(extraCertificates)
@@ -92,7 +78,7 @@ export function createNetwork(options: NetworkOptions): Network {
   let loading: ReturnType<typeof loadClients> | undefined
   const loadClients = async () => {
     const { createClients } = await import('./clients')
-    return createClients({ resolveProxyTarget, trust, lookup })
+    return createClients({ resolveProxyTarget, trust })
   }
   /** Loaded with the first request, since the window would have to wait for it. */
   const clients = () => {
@@ -109,20 +95,6 @@ export function createNetwork(options: NetworkOptions): Network {
     dispatcherFor: async (url, dispatcherOptions, signal) =>
       (await clients()).dispatcherFor(new URL(url), dispatcherOptions, signal),
 
-    async createOutboundHttpAgent(address) {
-      const url = new URL(address)
-      const proxy = await resolveProxyTarget(url)
-      if (!proxy) return undefined
-      const secure = isSecure(url)
-      if (proxy.kind === 'socks5') {
-        return secure ? new Socks5HttpsAgent(proxy, {}, { secureContext: trust() }) : new Socks5HttpAgent(proxy)
-      }
-      if (secure) return new TunnelHttpsAgent(proxy, {}, { secureContext: trust() })
-      paths.warnOnce('plaintext-upstream-unsupported', url.origin)
-      return undefined
-    },
-
-    guardedOutboundFetch: async (...request) => (await clients()).guardedFetch(...request),
     getOutboundPathSnapshotFor: (urls) => paths.snapshotFor(urls),
     dispose: () => void loading?.then((loaded) => loaded.destroy()),
   }

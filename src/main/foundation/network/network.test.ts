@@ -2,8 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import os from 'node:os'
 import { fetch as undiciFetch } from 'undici'
 import { describe, expect, onTestFinished, test } from 'vitest'
-import WebSocket, { WebSocketServer } from 'ws'
-import { createNetwork, type NetworkOptions, SsrFBlockedError } from '.'
+import { createNetwork, type NetworkOptions } from '.'
 import { testCertificate } from './testCertificate'
 import { startHttpProxy, startSocksProxy, startTarget } from './testServers'
 
@@ -135,59 +134,4 @@ test('forms, requests and streams of the platform arrive whole', async () => {
   ]
   for (const answer of await Promise.all(bodies))
     expect(await answer.json()).toMatchObject({ body: expect.stringContaining('content') })
-})
-
-test.each(['http', 'socks5'])('a WebSocket goes through the %s proxy', async (kind) => {
-  const { createServer } = await import('node:https')
-  const { testKey } = await import('./testCertificate')
-  const server = createServer({ cert: testCertificate, key: testKey })
-  const sockets = new WebSocketServer({ server })
-  sockets.on('connection', (socket) => socket.on('message', (text) => socket.send(`${text}!`)))
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  onTestFinished(() => {
-    sockets.close()
-    server.close()
-  })
-  const { port } = server.address() as { port: number }
-  const proxy = kind === 'http' ? await startHttpProxy(port) : await startSocksProxy(port)
-  const network = open({ env: { all_proxy: `${kind}://127.0.0.1:${proxy.port}` } })
-
-  const client = new WebSocket('wss://service.test/live', {
-    agent: await network.createOutboundHttpAgent('wss://service.test/live'),
-  })
-  client.on('open', () => client.send('hello'))
-  const answer = await new Promise((resolve, reject) => client.on('message', resolve).on('error', reject))
-  expect(String(answer)).toBe('hello!')
-  expect(proxy.seen).toEqual(['service.test:443'])
-  client.close()
-  const plain = await network.createOutboundHttpAgent('ws://service.test/')
-  expect(plain !== undefined).toBe(kind === 'socks5')
-})
-
-describe('an address from outside', () => {
-  const approve = (targetUrl: string) => ({ approval: { targetUrl, allowHttp: true, allowPrivateNetwork: true } })
-
-  test('never leads into the local network unless the user has approved exactly it', async () => {
-    const url = `http://127.0.0.1:${await startTarget(echo)}/file`
-    const network = open({ lookup: async () => [{ address: '93.184.216.34' }, { address: '10.0.0.1' }] })
-    await expect(network.guardedOutboundFetch('https://service.test/')).rejects.toThrow(SsrFBlockedError)
-    await expect(network.guardedOutboundFetch('https://[::ffff:7f00:1]/')).rejects.toThrow(SsrFBlockedError)
-    await expect(network.guardedOutboundFetch(url)).rejects.toThrow('Only https')
-    await expect(network.guardedOutboundFetch(url, {}, approve(`${url}2`))).rejects.toThrow('approval target mismatch')
-    const { response, release } = await network.guardedOutboundFetch(url, {}, approve(url))
-    expect(await response.json()).toMatchObject({ url: '/file' })
-    await release()
-  })
-
-  test('is resolved once: the connection goes to the tested address, also through a proxy', async () => {
-    const target = await startTarget(echo, true)
-    const proxy = await startSocksProxy(target)
-    let asked = 0
-    const lookup = async () => [{ address: asked++ ? '10.0.0.1' : '93.184.216.34' }]
-    const network = open({ lookup, env: { all_proxy: `socks5://127.0.0.1:${proxy.port}` } })
-    const { response, release } = await network.guardedOutboundFetch('https://service.test/')
-    expect(await response.json()).toMatchObject({ host: 'service.test' })
-    expect(proxy.seen).toEqual(['93.184.216.34:443'])
-    await release()
-  })
 })

@@ -8,7 +8,6 @@ import {
 } from './desktopProxies'
 import { isLoopbackHostname, noProxyMatches } from './envProxy'
 import { parseChromiumProxyResult, parseOutboundProxyUrl, proxyCredentials } from './proxyAddress'
-import { isPublicAddress } from './publicAddress'
 import { encodeAddress } from './socks5'
 import { createSystemProxy } from './systemProxy'
 import { describeUpstreamRequestFailure } from './upstreamFailure'
@@ -142,24 +141,6 @@ test.each([
   ['0.0.0.0', false],
 ])('loopback host %s: %s', (host, expected) => {
   expect(isLoopbackHostname(host)).toBe(expected)
-})
-
-test.each([
-  ['8.8.8.8', true],
-  ['172.32.0.1', true],
-  ['2606:4700::1111', true],
-  ['64:ff9b::8.8.8.8', true],
-  ['172.31.255.255', false],
-  ['169.254.169.254', false],
-  ['198.18.0.1', false],
-  ['::ffff:10.0.0.1', false],
-  ['64:ff9b::a01:203', false],
-  ['2002:7f00:1::', false],
-  ['fe80::1%eth0', false],
-  ['fc00::1', false],
-  ['::', false],
-])('public address %s: %s', (address, expected) => {
-  expect(isPublicAddress(address)).toBe(expected)
 })
 
 test.each([

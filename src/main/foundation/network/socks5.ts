@@ -64,7 +64,7 @@ export function encodeAddress(hostname: string): Buffer {
 }
 
 /** The sixteen bytes of an IPv6 address, also of one with a dotted IPv4 tail. */
-export function ipv6Bytes(text: string): number[] {
+function ipv6Bytes(text: string): number[] {
   const address = text.replace(/%.*$/, '')
   if (isIP(address) !== 6) throw new Error('socks5: invalid IPv6 address')
   const hex = address.replace(/(\d+)\.(\d+)\.(\d+)\.(\d+)$/, (_, ...part) => {

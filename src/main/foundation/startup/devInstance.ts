@@ -55,7 +55,7 @@ export async function desktopDevInstanceOptions(facts: DevInstanceFacts): Promis
 
 type StartupState =
   | { readonly state: 'starting' | 'window-ready' | 'ready' }
-  | { readonly state: 'failed'; readonly code: string; readonly message: string; readonly phase?: string }
+  | { readonly state: 'failed'; readonly code: string; readonly message: string }
 
 /** The record "dev-instance.json" in the user-data directory, there as long as the instance runs. */
 export interface DevInstanceRecord {

@@ -1,3 +1,4 @@
+import { errorText } from '../errorCode'
 import { createLogger } from '../logger'
 import { beginDesktopDevInstance, type DesktopDevInstanceOptions } from './devInstance'
 import { createDesktopStartupStatus, type DesktopStartupStatus } from './startupStatus'
@@ -25,8 +26,13 @@ export async function dispatch(options: DispatchOptions): Promise<boolean> {
     options.onWillQuit(record.remove)
   }
   const status = createDesktopStartupStatus(record)
-  const main = await options.loadMain()
-  await main.bootstrapHost(status)
+  try {
+    const main = await options.loadMain()
+    await main.bootstrapHost(status)
+  } catch (error) {
+    status.markDesktopDevStartupFailed('STARTUP_FAILED', errorText(error))
+    throw error
+  }
   return true
 }
 

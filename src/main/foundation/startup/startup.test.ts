@@ -6,7 +6,6 @@ import { makeTestDir } from '../testProcesses'
 import { desktopDevInstanceOptions } from './devInstance'
 import { dispatch } from './startDispatch'
 import { ensureMacPackageManagerPath, ensureSystemBinPathForMachineId } from './startEnvironment'
-import { createDesktopStartupStatus } from './startupStatus'
 
 let directory: string
 beforeEach(() => {
@@ -64,16 +63,23 @@ describe('dispatch', () => {
     for (const listener of [...quit, ...quit]) listener()
     expect(fs.existsSync(file)).toBe(false)
   })
-})
 
-it('settles the start once, with a late failure of the sign-in', async () => {
-  const results: boolean[] = []
-  const signedOut = { isAuthenticated: false, user: null }
-  const status = createDesktopStartupStatus()
-  status.observeDesktopStartupResult((ready) => results.push(ready))
-  status.markDesktopDevWindowReady(null)
-  await status.recordDesktopDevAuthStartupResult(signedOut, Promise.reject(new Error('offline')), () => signedOut)
-  status.recordDesktopDevLocalDbStartupResult({ ready: true })
-  status.observeDesktopStartupResult((ready) => results.push(ready))
-  expect(results).toEqual([false, false])
+  it('tells the developers why a start failed, and nothing that comes later', async () => {
+    const profile = { kind: 'default', isolationIntent: false, passive: false } as const
+    const start = dispatch({
+      devInstance: () =>
+        desktopDevInstanceOptions({ packaged: false, userDataDir: directory, appPath: directory, profile, env: {} }),
+      onWillQuit: vi.fn(),
+      loadMain: async () => ({
+        async bootstrapHost(status) {
+          status.markDesktopDevWindowReady(null)
+          status.recordDesktopDevLocalDbStartupResult({ ready: false, error: { code: 'LOCKED', message: 'in use' } })
+          throw new Error('no window')
+        },
+      }),
+    })
+    await expect(start).rejects.toThrow('no window')
+    const { startup } = JSON.parse(fs.readFileSync(path.join(directory, 'dev-instance.json'), 'utf8'))
+    expect(startup).toEqual({ state: 'failed', code: 'LOCKED', message: 'in use' })
+  })
 })

@@ -4,6 +4,7 @@ import { isObject, isText } from '@marnu/model-bridges/shared/json'
 import type { BridgeLogger, FetchFunction, JsonObject, RouteDecision } from '@marnu/model-bridges/types'
 import { decodedPart } from '../callers'
 import type { ImageRoute } from '../imagesInWords'
+import { isImageRequest } from '../protocols'
 import type { ModelProxyOptions, SessionRoute } from '../types'
 import { authModeOf, createBridge, upstreamModelId } from './bridges'
 import {
@@ -88,7 +89,7 @@ export async function decideRoute(request: RoutedRequest, options: DecideOptions
     ...(model?.supportsImageInput === false ? { withoutImages: { provider, agent, fetch: fetch.plain } } : {}),
   }
   const route = { agent, provider, routing, protocol: spoken, headers, fetch: fetch.recovering, log: options.log }
-  const localHandler = createBridge(route, protocol, modelId ?? '')
+  const localHandler = isImageRequest(url) ? undefined : createBridge(route, protocol, modelId ?? '')
   if (localHandler) return { ...shared, localHandler }
   const upstreamModel = modelId && upstreamModelId(modelId, routing.modelIdRewrite?.stripPrefix ?? '')
   return {

@@ -4,7 +4,7 @@ import { providerRequestHeaders } from '../../providers'
 import type { HeaderMap, ModelProxyOptions } from '../types'
 
 const FOREIGN =
-  /^(authorization|proxy-authorization|cookie2?|x-api-key|api-key|x-goog-api-key|x-goog-user-project|chatgpt-account-id|openai-(organization|project)|x-marnu-.*)$/
+  /^(authorization|proxy-authorization|cookie2?|x-api-key|api-key|x-goog-api-key|x-goog-user-project|chatgpt-account-id|openai-(organization|project)|x-openai-actor-authorization|x-marnu-.*)$/
 
 /** Whether a header of the agent's request belongs to the agent's own login, or to us. None of these goes on. */
 export const isCredentialHeader = (name: string): boolean => FOREIGN.test(name.toLowerCase())

@@ -1,6 +1,6 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
-import { joinUpstreamAddress } from '@marnu/model-bridges/shared/addresses'
+import { joinUpstreamAddress } from '@marnu/model-bridges/shared/upstreamAddress'
 
 /** Everything that is needed to ask a provider, its key among the headers. */
 export interface ProviderEndpoint {

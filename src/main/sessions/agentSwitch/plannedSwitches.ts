@@ -22,7 +22,7 @@ export class PlannedSwitches {
       { get, plan },
       {
         get: (_, id) => this.get(requireString(id, 'sessionId')) ?? null,
-        plan: (_, id, value) => this.#plan(requireString(id, 'sessionId'), value === null ? null : parseIntent(value)),
+        plan: (_, id, value) => this.plan(requireString(id, 'sessionId'), value === null ? null : parseIntent(value)),
       },
     )
   }
@@ -42,7 +42,7 @@ export class PlannedSwitches {
     owner.push(agentSwitch.onChanged, { sessionId, intent: this.get(sessionId) ?? null, failure })
   }
 
-  async #plan(sessionId: string, intent: AgentSwitchIntent | null): Promise<AgentSwitchIntent | null> {
+  async plan(sessionId: string, intent: AgentSwitchIntent | null): Promise<AgentSwitchIntent | null> {
     const { captureOwner, host, coordinator } = this.#options
     const owner = captureOwner()
     const session = (await readRoute(owner, sessionId)) ?? throwIpcError('NOT_FOUND', 'Session 不存在')

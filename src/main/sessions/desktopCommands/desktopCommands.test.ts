@@ -75,6 +75,16 @@ test('a command acts once, however often its message comes, and stands in the co
   expect(await database.client.queryOne('SELECT sdk_session_id AS id FROM sessions')).toEqual({ id: null })
 })
 
+test('what one would type in a terminal is a command, and a sentence is none', async () => {
+  const called: string[] = []
+  const execute = async ({ args }: { readonly args: string }) => called.push(args)
+  const { commands } = startApp([], [{ name: 'pi', description: () => '', execute }])
+  for (const text of ['pi install npm:x', "pi remove 'my files'", '/pi list', 'pi install it, please', 'pi is 3.14']) {
+    await (await commands.find('s1', input(text)))?.()
+  }
+  expect(called).toEqual(['install npm:x', "remove 'my files'", 'list'])
+})
+
 test("what the user made goes before the app's commands, and these before the agent's", async () => {
   const skills = [
     { name: 'Review', source: 'project', description: 'Reads the proofs' },

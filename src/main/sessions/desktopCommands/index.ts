@@ -1,7 +1,7 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { type CommandPlace, desktopCommandChannels } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
-import { isSameCommand, readSlashCommand } from '@marnu/maker-shared/slashCommands'
+import { isSameCommand, readTypedCommand } from '@marnu/maker-shared/slashCommands'
 import type { AgentSkill } from '../../engine/types'
 import { requireEnum, requireObject, requireString } from '../../foundation/arguments'
 import { createLogger } from '../../foundation/logger'
@@ -54,7 +54,7 @@ export function createDesktopCommands(options: DesktopCommandsOptions): DesktopC
 
   return {
     async find(sessionId, input) {
-      const called = readSlashCommand(input.text)
+      const called = readTypedCommand(input.text)
       const session = called && (await readCreateOptions(sessionId))
       if (!session) return null
       const { agentKind, workingDir } = session

@@ -3,7 +3,7 @@ import type { OwnerWork } from '../../foundation/ownerWork'
 import type { DbClient } from '../../localDb'
 import type { InterruptedTurn } from '../types'
 import type { CallOutcome } from './openCalls'
-import { turnErrorContent } from './turnErrors'
+import { turnErrorContent } from './turnErrorContent'
 
 /** Pages have a text of their own for the reason. */
 const INTERRUPTED_TURN = turnErrorContent({

@@ -11,7 +11,7 @@ import { QuietOutput } from './quietOutput'
 import type { MessageWrite } from './storeMessage'
 import { type StreamedText, StreamedTexts } from './streamedTexts'
 import { usageOfTask } from './taskUsage'
-import { turnErrorContent } from './turnErrors'
+import { turnErrorContent } from './turnErrorContent'
 
 /** Where the row stands that holds an event. */
 export type PersistedEvent = Pick<SessionEventPush, 'persistId' | 'createdAt' | 'textOffset'>

@@ -1,10 +1,12 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type { LiveSession } from '../../engine'
 import { MAX_TOOL_RESULT_CHARS } from '../limits'
-import { redactTurnError } from '../persister/turnErrors'
+import { redactTurnError } from '../persister/turnErrorContent'
 
 /** The event as it may be stored and shown: without secrets, of a bounded size, and about one tool call at a time. */
 export function prepareSessionEvent(event: SessionEvent): readonly SessionEvent[] {
+  // Whoever keeps the changes of the turns hears it from the session. It can be very large.
+  if (event.type === 'turn_diff') return []
   if (event.type === 'error') return [{ ...event, data: redactTurnError(event.data) }]
   if (event.type === 'tool_result_full') {
     const { fullText } = event.data

@@ -1,5 +1,5 @@
 import type { DbClient } from '../../localDb'
-import { extractPlainText } from '../agentSwitch/handoff/plainText'
+import { extractPlainText } from '../agentSwitch/handoff/shortTexts'
 import { IS_OWN, selectMessagePage, VISIBLE } from './messageQueries'
 
 const MAX_SAID = 400

@@ -1,6 +1,6 @@
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { DbClient } from '../../localDb'
-import { extractPlainText } from '../agentSwitch/handoff/plainText'
+import { extractPlainText } from '../agentSwitch/handoff/shortTexts'
 import { IS_OWN } from '../rows/messageQueries'
 import {
   PREDICTION_ASSISTANT_MSG_MAX,

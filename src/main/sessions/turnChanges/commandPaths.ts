@@ -42,6 +42,8 @@ const FETCHED = /(?:^|[\\/])(?:\.git|node_modules|\.next|\.cache|\.venv|venv|__p
 /** Folders that are built anew. What lies there counts only when the command itself names it. */
 const BUILT = /(?:^|[\\/])(?:dist|build|out|target|coverage)(?:[\\/]|$)/
 
+export const isMadeByPrograms = (place: string) => FETCHED.test(place) || BUILT.test(place)
+
 const isName = (word: string) => word.length > 0 && word.length < 1024 && !/^-|[\n\0<>|$`]/.test(word)
 
 const resolveWord = (folder: string, word: string) => path.resolve(folder, word.replace(/^~(?=\/|$)/, os.homedir()))

@@ -1,13 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs/promises'
 import path from 'node:path'
-import { replaceFileDurably, syncFolder } from '@marnu/host-files/durableFiles'
 import { removeEmptyFolders } from '@marnu/host-files/emptyFolders'
 import { WORKSPACE_STATES } from '@marnu/maker-shared/channels'
-import { parseJson } from '@marnu/maker-shared/records'
 import * as z from 'zod'
 import { errorCode } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
+import { createWorkNotes, type WorkNotes } from '../../foundation/workNotes'
 
 // Several files change together or not at all, also when the process is killed in between: what they were and what they
 // become is written down first.
@@ -59,12 +58,12 @@ export interface StoredStates {
 }
 
 export class FileSwaps {
-  readonly #folder: string
+  readonly #notes: WorkNotes<FileSwap>
   readonly #logger: Logger
   readonly #states: StoredStates
 
   constructor(folder: string, logger: Logger, states: StoredStates) {
-    this.#folder = folder
+    this.#notes = createWorkNotes(folder, fileSwap, ({ root }) => root)
     this.#logger = logger
     this.#states = states
   }
@@ -80,31 +79,21 @@ export class FileSwaps {
       temporary: path.join(path.dirname(file), `.marnu-${randomUUID()}.tmp`),
     }))
     const swap: FileSwap = { version: 1, ...of, files }
-    await fs.mkdir(this.#folder, { recursive: true })
-    const note = path.join(this.#folder, `${randomUUID()}.json`)
-    await replaceFileDurably(note, JSON.stringify(swap))
-    await syncFolder(this.#folder)
+    const removeNote = await this.#notes.begin(swap)
     try {
       for (const file of files) await install(file, swap.root)
       await this.#states.set(swap)
     } catch (error) {
       await this.#undo(swap)
-      await fs.rm(note, { force: true })
       throw error
+    } finally {
+      await removeNote()
     }
-    await fs.rm(note, { force: true })
   }
 
   /** Ends what an earlier run of the app was in the middle of. */
-  async recover(): Promise<void> {
-    for (const name of (await readdirIfPresent(this.#folder)) ?? []) {
-      const note = path.join(this.#folder, name)
-      const swap = name.endsWith('.json') && fileSwap.safeParse(parseJson(await fs.readFile(note, 'utf8'))).data
-      // The folder may lie on a disk that is not there just now.
-      if (swap && (await readdirIfPresent(swap.root)) === null) continue
-      if (swap) await this.#finish(swap)
-      await fs.rm(note, { force: true })
-    }
+  recover(): Promise<void> {
+    return this.#notes.finishAll((swap) => this.#finish(swap))
   }
 
   async #finish(swap: FileSwap): Promise<void> {
@@ -112,6 +101,8 @@ export class FileSwaps {
     if (await this.#states.has(swap)) return
     const { sessionId, changeSetId } = swap
     try {
+      // One that was cut off in the making would stand in the way.
+      for (const { temporary } of swap.files) await fs.rm(temporary, { force: true }).catch(nullIfMissing)
       const states = await Promise.all(swap.files.map(stateOf))
       if (states.includes('other')) throw new Error('a file was changed since')
       for (const [at, file] of swap.files.entries()) {
@@ -123,7 +114,6 @@ export class FileSwaps {
       this.#logger.warn('an interrupted change of files is undone', { sessionId, changeSetId, error })
       await this.#undo(swap)
     }
-    for (const { temporary } of swap.files) await fs.rm(temporary, { force: true })
   }
 
   /** Brings back what was swapped already. A file that somebody has changed since stays his. */
@@ -168,8 +158,6 @@ async function install({ path: file, before, after, temporary }: SwappedFile, ro
     await fs.rm(temporary, { force: true })
   }
 }
-
-const readdirIfPresent = (folder: string) => fs.readdir(folder).catch(nullIfMissing)
 
 export const readIfPresent = (file: string): Promise<Buffer | null> => fs.readFile(file).catch(nullIfMissing)
 

@@ -22,7 +22,7 @@ import { TurnCapture } from './turnCapture'
 import type { TurnChanges, TurnChangesOptions } from './types'
 import { Workspaces } from './workspaces'
 
-export type { TurnChanges, TurnChangesOptions, TurnDiffEvent } from './types'
+export type { TurnChanges, TurnChangesOptions } from './types'
 
 /** Records what each turn changes, and takes it back or brings it back when the user wants it. */
 export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
@@ -48,6 +48,7 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
 
   function drop(sessionId: string): void {
     const capture = running.get(sessionId)
+    capture?.stop()
     if (capture) workspaces.leave(capture)
     running.delete(sessionId)
   }
@@ -211,6 +212,7 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
       const capture = running.get(sessionId)
       if (!capture) return
       running.delete(sessionId)
+      capture.stop()
       const stored = store(capture)
       storing.set(sessionId, stored)
       workspaces.leave(capture, stored)

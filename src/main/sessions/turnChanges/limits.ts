@@ -5,6 +5,10 @@ export const MAX_CAPTURE_FILE_BYTES = 2 * MIB
 /** Read for one turn, before and after it. */
 export const MAX_CAPTURE_IO_BYTES = 64 * MIB
 export const TURN_CHANGE_SET_MAX_DIFF_BYTES = 8 * MIB
+/** Kept of a folder at the beginning of a turn, as long as that runs. */
+export const MAX_START_BYTES = 16 * MIB
+/** Looked at then, folders among them. */
+export const MAX_START_FILES = 2000
 /** Files that are looked at because of one command. */
 export const MAX_COMMAND_PATHS = 400
 

@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { realPath } from '@marnu/host-files/places'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { IncompleteReason } from '@marnu/maker-shared/channels'
 import { parseGitDiffs, splitGitDiffs } from '@marnu/maker-shared/diffs/parseGitDiff'
@@ -7,9 +8,11 @@ import { isRecord } from '@marnu/maker-shared/records'
 import { classifyToolDescriptor, type FileChange } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { errorCode } from '../../foundation/errorCode'
 import type { OwnerWork } from '../../foundation/ownerWork'
+import { applyHunks } from './applyHunks'
 import { stateBefore } from './beforeImage'
 import { pathsInCommand } from './commandPaths'
 import { createCapturedFilePatch, type TextFile } from './filePatch'
+import { FolderStart } from './folderStart'
 import { MAX_CAPTURE_FILE_BYTES, MAX_CAPTURE_IO_BYTES, TURN_CHANGE_SET_MAX_DIFF_BYTES } from './limits'
 import { isRealTargetInsideWorkspace, isSafeRelativePath, relativeWithin } from './workspacePaths'
 
@@ -21,6 +24,8 @@ const TELLS_LATE: ReadonlySet<AgentKind> = new Set(['codex'])
 
 /** File systems write down times that lie a little back. */
 const CLOCK_SLACK_MS = 1000
+/** The host hears of a command at most so long after it has begun. What was written before is not its work. */
+const TELL_LIMIT_MS = 5000
 
 /** By their absolute paths: null for a file that was not there, nothing for one that nobody can tell of. */
 export type ReadTurnStart = (
@@ -75,7 +80,7 @@ export class TurnCapture {
   #readBytes = 0
   #shellFolder: string
   #nativeDiff: NativeDiff | undefined
-
+  readonly #folderStart: FolderStart | undefined
   readonly #readTurnStart: ReadTurnStart
 
   constructor(
@@ -87,7 +92,11 @@ export class TurnCapture {
     this.#readTurnStart = readTurnStart
     this.#isSensitive = (file) => detectSensitivePath(file) !== undefined
     this.#shellFolder = path.resolve(start.cwd)
-    this.#roots = [...new Set([path.resolve(start.cwd), realPathOf(start.cwd)])]
+    this.#roots = [...new Set([path.resolve(start.cwd), realPath(path.resolve(start.cwd))])]
+    if (TELLS_LATE.has(start.provider)) {
+      const isSensitive = (file: string) => this.#isSensitive(this.#relative(file) ?? file)
+      this.#folderStart = new FolderStart({ folder: start.cwd, startedAt: this.createdAt, isSensitive })
+    }
   }
 
   /**
@@ -95,6 +104,7 @@ export class TurnCapture {
    * else happens.
    */
   noteTool(toolName: string, input: Readonly<Record<string, unknown>>): void {
+    this.#folderStart?.stop()
     const descriptor = classifyToolDescriptor(toolName, input)
     if (descriptor.kind === 'file' && descriptor.action !== 'read') this.#capture(descriptor.filePath)
     if (descriptor.kind === 'fileChange') {
@@ -116,6 +126,11 @@ export class TurnCapture {
     }
   }
 
+  /** The turn is over, or never was one. */
+  stop(): void {
+    this.#folderStart?.stop()
+  }
+
   /** The agent's own diff of all that the turn has changed so far. */
   noteNativeDiff(data: unknown): void {
     if (!isRecord(data)) return
@@ -131,15 +146,43 @@ export class TurnCapture {
   }
 
   /**
-   * All changes as one patch, and the folder in which its paths begin. The agent's own diff only counts when no tool has
-   * named a file: it lacks what commands have changed.
+   * All changes as one patch, and the folder in which its paths begin. The agent's own diff only counts as it is when no
+   * tool has named a file: it lacks what commands have changed.
    */
   async buildPatch(): Promise<{ readonly cwd: string; readonly text: string }> {
     await this.#mendLateFiles()
-    if (this.#files.size > 0 || !this.#nativeDiff)
-      return { cwd: this.start.cwd, text: await this.#buildCapturedPatch() }
-    for (const reason of this.#nativeDiff.reasons) this.reasons.add(reason)
-    return this.#nativeDiff
+    const native = this.#nativeDiff
+    if (native && this.#files.size === 0) {
+      for (const reason of native.reasons) this.reasons.add(reason)
+      return native
+    }
+    if (native) this.#addFilesOf(native)
+    return { cwd: this.start.cwd, text: await this.#buildCapturedPatch() }
+  }
+
+  /** Some files only the agent's own diff names, such as those that its subagents have changed. */
+  #addFilesOf({ cwd, text, reasons }: NativeDiff): void {
+    // Each file is compared with what it is now, so it doesn't matter whether the changes add up.
+    for (const reason of reasons) if (reason !== 'provider-diff-conflict') this.reasons.add(reason)
+    for (const { path: name, oldPath, status, hunks } of parseGitDiffs(text, { source: 'commit' })) {
+      const add = (file: string, before: TextFile) => {
+        const absolutePath = path.resolve(cwd, file)
+        const relative = this.#relative(absolutePath)
+        if (relative === undefined) this.reasons.add('outside-workspace')
+        else if (!this.#files.has(relative)) {
+          this.#files.set(relative, { absolutePath, path: relative, before, isLate: false })
+        }
+      }
+      if (status === 'added') {
+        add(name, NO_FILE)
+        continue
+      }
+      const now = readTextFileForCapture(path.resolve(cwd, name), MAX_CAPTURE_FILE_BYTES)
+      const before = 'text' in now ? applyHunks(now.text, hunks, true) : null
+      if (before === null) this.reasons.add('refusal' in now ? now.refusal : 'read-failed')
+      else add(oldPath ?? name, { exists: true, text: before, mode: ('mode' in now && now.mode) || 0o100644 })
+      if (oldPath !== null && oldPath !== name) add(name, NO_FILE)
+    }
   }
 
   #withoutRefusedFiles(diff: string, reasons: Set<IncompleteReason>): string {
@@ -167,7 +210,8 @@ export class TurnCapture {
   #isLate(file: string): boolean {
     if (!TELLS_LATE.has(this.start.provider)) return false
     const stat = fs.statSync(file, { throwIfNoEntry: false })
-    return !stat || (stat.isFile() && Math.max(stat.mtimeMs, stat.ctimeMs) >= this.createdAt - CLOCK_SLACK_MS)
+    const since = Math.max(this.createdAt, Date.now() - TELL_LIMIT_MS) - CLOCK_SLACK_MS
+    return !stat || (stat.isFile() && Math.max(stat.mtimeMs, stat.ctimeMs) >= since)
   }
 
   async #mendLateFiles(): Promise<void> {
@@ -177,8 +221,9 @@ export class TurnCapture {
     const then = await this.#readTurnStart(this.start, paths).catch((): Awaited<ReturnType<ReadTurnStart>> => new Map())
     for (const file of late) {
       const known = then.get(file.absolutePath)
-      const before = known ? { exists: true, ...known } : NO_FILE
-      if (known !== undefined) this.#files.set(file.path, { ...file, before })
+      const saved = known ? { exists: true, ...known } : known === null ? NO_FILE : undefined
+      const before = saved ?? this.#folderStart?.find(file.absolutePath)
+      if (before) this.#files.set(file.path, { ...file, before })
       // What was written before anybody has read it stays as it is, and the user hears that something does.
       else if ('refusal' in file.before || file.before.exists) this.reasons.add('read-failed')
     }
@@ -269,13 +314,5 @@ function lookOf(file: string): string {
     return stat.isFile() ? `${stat.ino} ${stat.size} ${stat.mtimeMs}` : FOLDER
   } catch {
     return 'unreadable'
-  }
-}
-
-function realPathOf(folder: string): string {
-  try {
-    return fs.realpathSync(folder)
-  } catch {
-    return path.resolve(folder)
   }
 }

@@ -10,7 +10,8 @@ import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { silentLogger, startTestRecords } from '../records.testing'
-import { createTurnChanges, type TurnDiffEvent } from '.'
+import { createTurnChanges } from '.'
+import { FolderStart } from './folderStart'
 
 const { turnChanges } = turnChangeChannels
 let home: string
@@ -270,9 +271,15 @@ test('a revert that is cut off at any moment is ended by the next start', async 
       expect(moment).toBeGreaterThan(8)
       break
     }
+    const notes = path.join(home, 'data/turn-changes/unfinished')
+    const isBegun = fs.existsSync(notes) && fs.readdirSync(notes).some((name) => name.endsWith('.json'))
     app = startApp()
     const [found] = (await app.ask(turnChanges.list, 'one')).slice(-1)
-    expect({ moment, files: look() }).toEqual({ moment, files: found?.workspaceState === 'reverted' ? old : now })
+    const workspaceState = isBegun ? 'reverted' : 'applied'
+    expect({ moment, workspaceState: found?.workspaceState, files: look() }).toEqual({
+      ...{ moment, workspaceState },
+      files: isBegun ? old : now,
+    })
   }
 })
 
@@ -354,7 +361,7 @@ test("an agent's own diff of the turn counts, with renames and without secrets",
   write('from.txt', `${lines(30)}160000 tokens\n`)
   git('add', '.')
   git('commit', '-qm', 'one')
-  const diffOf = (turnId: string, isComplete: boolean): TurnDiffEvent => {
+  const diffOf = (turnId: string, isComplete: boolean): SessionEvent => {
     git('add', '-A')
     const data = { turnId, diff: git('diff', '--cached', '-M'), cwd: folder, isComplete }
     return { type: 'turn_diff', source: 'codex', data }
@@ -373,6 +380,60 @@ test("an agent's own diff of the turn counts, with renames and without secrets",
   expect(await revert(summary)).toMatchObject({ kind: 'done' })
   expect(look()['from.txt']).toBe(`${lines(30)}160000 tokens\n`)
   expect(look()['to.txt']).toBeUndefined()
+})
+
+test("what an agent's own diff alone names stands beside what its tools have changed", async () => {
+  write('edited.txt', lines(9))
+  write('moved.txt', 'one\ntwo\n')
+  const before = look()
+  await beginTurn('one', 'codex')
+  write('edited.txt', `${lines(9).replace('line 4', 'changed')}and more\n`)
+  write('made.txt', 'made\n')
+  remove('moved.txt')
+  write('there.txt', 'one\n2\n')
+  const diff = [
+    ...['diff --git a/edited.txt b/edited.txt', '--- a/edited.txt', '+++ b/edited.txt'],
+    ...['@@ -4,3 +4,3 @@', ' line 3', '-line 4', '+changed', ' line 5'],
+    ...['diff --git a/made.txt b/made.txt', 'new file mode 100644', '--- /dev/null', '+++ b/made.txt'],
+    ...['@@ -0,0 +1 @@', '+as it was first'],
+    ...['diff --git a/moved.txt b/there.txt', 'rename from moved.txt', 'rename to there.txt'],
+    ...['--- a/moved.txt', '+++ b/there.txt', '@@ -1,2 +1,2 @@', ' one', '-two', '+2', ''],
+  ].join('\n')
+  const data = { turnId: 'turn', diff, cwd: folder, isComplete: false }
+  edit('own.txt', 'own\n')
+  app.changes.noteEvent('one', { type: 'turn_diff', source: 'codex', data })
+  const summary = await endTurn()
+  expect(names(summary).sort()).toEqual([
+    'added made.txt',
+    'added own.txt',
+    'added there.txt',
+    'deleted moved.txt',
+    'modified edited.txt',
+  ])
+  expect(summary.incompleteReasons).toEqual([])
+  expect(await revert(summary)).toMatchObject({ kind: 'done' })
+  expect(look()).toEqual({ ...before, 'edited.txt': `${lines(9)}and more\n` })
+})
+
+test('without a repository, the files are known as they were before the first tool', async () => {
+  write('old.txt', 'old\n')
+  write('late.txt', 'old\n')
+  write('.env', 'KEY=1\n')
+  fs.mkdirSync(path.join(folder, 'node_modules'))
+  const past = Date.now() / 1000 - 60
+  const isSensitive = (file: string) => file.endsWith('.env')
+  // The clock of the files can't be set back, so the turn begins in the future.
+  const begin = (startedAt: number) => new FolderStart({ folder, startedAt, isSensitive })
+  const [start, early] = [begin(Date.now() + 60_000), begin(past)]
+  const find = (name: string) => start.find(path.join(folder, name))
+  await vi.waitFor(() => expect(find('old.txt')).toMatchObject({ exists: true, text: 'old\n' }))
+  start.stop()
+  write('old.txt', 'new\n')
+  expect(find('old.txt')?.text).toBe('old\n')
+  expect([find('new.txt'), find('new/one.txt')]).toMatchObject([{ exists: false }, { exists: false }])
+  expect([find('.env'), find('node_modules/one.js'), find('../elsewhere')]).toEqual([undefined, undefined, undefined])
+  // Changed since, by whomever.
+  expect(early.find(path.join(folder, 'late.txt'))).toBeUndefined()
 })
 
 test('files that were changed before the host could look are known as they were', async () => {
@@ -397,6 +458,21 @@ test('files that were changed before the host could look are known as they were'
   expect(names(summary)).toEqual(['modified a.txt', 'added new.txt', 'deleted gone.txt'])
   expect(await revert(summary)).toMatchObject({ kind: 'done' })
   expect(look()).toEqual(before)
+})
+
+test('what the user writes while an agent works is not its work, though its commands name the file', async () => {
+  for (const name of ['mine', 'made']) savepoint.set(path.join(folder, name), null)
+  await beginTurn('one', 'codex')
+  write('mine', 'by the user\n')
+  const later = Date.now() + 60_000
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(later)
+  write('made', 'old\n')
+  fs.utimesSync(path.join(folder, 'made'), later / 1000, later / 1000)
+  runTool('Bash', { command: 'make mine made' }, () => {})
+  clock.mockRestore()
+  const summary = await endTurn()
+  savepoint.clear()
+  expect(names(summary)).toEqual(['added made'])
 })
 
 test('a damaged list of the turns is made anew from what was kept of them, one that can not be read stays', async () => {

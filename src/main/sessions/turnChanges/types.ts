@@ -19,20 +19,6 @@ export interface TurnChangesOptions {
   readonly logger?: Logger
 }
 
-/** The diff of the whole turn, from an agent that keeps one itself. */
-export interface TurnDiffEvent {
-  readonly type: 'turn_diff'
-  readonly source: 'codex'
-  readonly data: {
-    readonly turnId: string
-    readonly diff: string
-    /** Where the diff's paths begin. Codex counts them from the top of the repository. */
-    readonly cwd: string
-    readonly isComplete?: boolean
-  }
-  readonly turnScope?: 'background'
-}
-
 /** What each turn changed in the files of its working directory. */
 export interface TurnChanges {
   /** Before the agent gets a message. Waits until nobody changes the folder on behalf of an earlier turn. */
@@ -40,7 +26,7 @@ export interface TurnChanges {
   /** The agent did not get the message after all. */
   clear(sessionId: string): void
   /** Hears every event of every session, as it comes. */
-  noteEvent(sessionId: string, event: SessionEvent | TurnDiffEvent): void
+  noteEvent(sessionId: string, event: SessionEvent): void
   /** The turn has ended. Resolves when its changes are stored. */
   finish(sessionId: string): Promise<void>
   /** What the last turn changed that changed something. */

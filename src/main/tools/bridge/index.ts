@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import http, { type IncomingMessage, type ServerResponse } from 'node:http'
+import { isRecord } from '@marnu/maker-shared/records'
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js'
 import { errorText } from '../../foundation/errorCode'
 import { listenOnFetchSafeLoopbackPort } from '../../foundation/loopbackPort'
@@ -31,6 +32,13 @@ export interface ToolBridge {
 interface Connected {
   readonly caller: ToolCaller
   readonly servers: ReadonlyMap<string, ToolServer>
+}
+
+/** One process of Codex works for an agent and its subagents. It tells with each call who makes it. */
+function callerOf(caller: ToolCaller, call: unknown): ToolCaller {
+  const params = isRecord(call) && isRecord(call.params) ? call.params : {}
+  const turn = isRecord(params._meta) && params._meta['x-codex-turn-metadata']
+  return isRecord(turn) && turn.thread_source === 'subagent' ? { ...caller, isSubagent: true } : caller
 }
 
 /**
@@ -66,7 +74,7 @@ export function createToolBridge(log: Logger): ToolBridge {
     // Nothing is sent without being asked for, so there is no stream to listen to and no state to end.
     if (req.method !== 'POST') return void res.writeHead(405, { allow: 'POST' }).end()
     const body = await readJsonBody(req, MAX_BODY_BYTES)
-    const server = await tools.create(connected.caller)
+    const server = await tools.create(callerOf(connected.caller, body))
     // An answer that begins only with its end would be given up after a minute. A stream gives signs of life.
     const transport = new StreamableHTTPServerTransport()
     res.on('close', () => void server.close())

@@ -10,6 +10,8 @@ export interface ToolCaller {
   readonly sessionInstanceId?: string
   readonly agentKind: AgentKind
   readonly workingDir: string
+  /** It works for the session's own agent. */
+  readonly isSubagent?: boolean
   /** The groups of tools that the user had switched off in its project when its process started. */
   readonly switchedOff?: readonly ToolGroup[]
 }

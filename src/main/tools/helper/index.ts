@@ -1,6 +1,6 @@
 import { createListedServer, ToolRegistry, type ToolServer } from '../framework'
 import { addControlTools } from './control'
-import { addReadingTools } from './reading'
+import { addReadingTools } from './readingTools'
 import { HELPER_CATEGORIES, HELPER_GROUPS, type HelperOperations, type HelperRegistry } from './types'
 
 export { sessionInput } from './sessionInput'

@@ -8,6 +8,8 @@ import { errorPayload, okPayload, type ToolCaller, type ToolResult } from '../fr
 import type { HelperRegistry } from '../helper'
 import { createWorkers } from './createWorkers'
 
+/** Only that knows when the work for the lead is done. */
+const ONLY_THE_WORKER = 'Only the worker itself reports to its lead. Tell your findings in your answer.'
 const NO_LEAD = '当前 session 类型不支持作为 Lead。'
 const worker = z.string().min(1).describe('Its worker_id, session_id or label.')
 const newWorker = {
@@ -181,8 +183,9 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
     description:
       'For workers of a team: says something to your lead before you are done, such as a question. Your last answer reaches it by itself.',
     inputShape: { message: z.string().min(1) },
-    handler: async ({ message }, { sessionId }) => {
+    handler: async ({ message }, { sessionId, isSubagent }) => {
       if (!sessionId) return errorPayload('NO_SESSION_CONTEXT', 'This call is bound to no session.')
+      if (isSubagent) return errorPayload('NOT_THE_WORKER', ONLY_THE_WORKER)
       const all = await teams()
       return answer(async () => ({ delivery: await all.report(sessionId, message) }))
     },

@@ -20,7 +20,7 @@ export const MAX_CHANGED_FOLDERS = 300
 export const CHANGES_TOGETHER_MS = 100
 
 export const WATCH_START_LIMIT_MS = 15_000
-/** A watcher that ends this often within the time is given up. */
+/** A watcher that is started again more often within the time rests for as long. */
 export const MAX_WATCHER_RESTARTS = 5
 export const RESTART_WINDOW_MS = 60_000
 export const FIRST_RESTART_DELAY_MS = 500

@@ -1,10 +1,10 @@
 import type { CappedDiffs, ReviewDiffSummaryEntry } from '@marnu/maker-shared/channels'
 import { diffId } from '@marnu/maker-shared/diffs/parseGitDiff'
 import { MAX_BUCKET_FILES, MAX_BUCKET_LINES, MAX_LISTED_FILES, REVIEW_DIFF_IO_CONCURRENCY } from './limits'
+import { mapLimited } from './mapLimited'
 import { countUntrackedTextLines, type NumstatRecord, parseNumstat, readChangedBytesMap } from './measures'
 import type { Repository } from './repository'
 import { type Comparison, compare, type DiffOptions, type FileChange } from './repositoryChanges'
-import { createPauses, mapLimited } from './reviewedTurns'
 
 /** How much has changed in each file, by path. Files in which only white space changed are left out when that is hidden. */
 export async function readDiffSummaryEntries(
@@ -22,9 +22,7 @@ export async function readDiffSummaryEntries(
     countUntracked(repository, listed),
   ])
   const entries: ReviewDiffSummaryEntry[] = []
-  const pause = createPauses()
   for (const change of listed) {
-    await pause()
     const { path, status } = change
     const count = counts?.get(path)
     if (options.ignoreWhitespace && counts && status === 'modified' && !count && !change.isSubmodule) continue
@@ -73,7 +71,7 @@ export async function readNumstatMap(
   paths: readonly string[] = [],
 ): Promise<LineCounts> {
   try {
-    return await parseNumstat(await compare(repository, comparison, 'numstat', options, paths))
+    return parseNumstat(await compare(repository, comparison, 'numstat', options, paths))
   } catch {
     return undefined
   }

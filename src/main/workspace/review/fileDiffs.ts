@@ -11,10 +11,10 @@ import {
   REVIEW_DIFF_IO_CONCURRENCY,
   TOO_LARGE_THRESHOLD_BYTES,
 } from './limits'
+import { mapLimited } from './mapLimited'
 import { bulkMergeBinaryPaths } from './measures'
 import type { Repository } from './repository'
 import { type Comparison, compare, type DiffOptions, type FileChange } from './repositoryChanges'
-import { createPauses, mapLimited } from './reviewedTurns'
 import { GitRunError, gitErrorText } from './runGit'
 import { readUntrackedPatch } from './untracked'
 
@@ -118,11 +118,9 @@ async function readPatches(
   }
   if (countLines(output) > MAX_BUCKET_PATCH_LINES) return 'too-long'
   const found = new Map<string, MakeDiff>()
-  const pause = createPauses()
   for (const block of splitGitDiffs(output)) {
     const diff = parseGitDiff(block, { source: comparison.source })
     found.set(diff.path, (file) => finishDiff(diff, file))
-    await pause()
   }
   return found
 }

@@ -8,21 +8,13 @@ import { requireObject, requireString } from '../../foundation/arguments'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { assertTrustedAppRendererEvent, type Caller, type Router } from '../../foundation/router'
 import type { HostText } from '../../foundation/types'
-import { ImagePreviewDataUrlCache, readImagePreview } from './imagePreviews'
-import { readMarkdownPreview } from './markdownPreviews'
 import { RepoContainedPathError, resolveRepoContainedRealPath } from './repository'
-import {
-  readReviewBranchCommits,
-  readReviewBranchDiff,
-  readReviewCommitDiff,
-  readReviewData,
-  readReviewFileDiff,
-} from './repositoryReads'
-import { createReviewWrites } from './repositoryWrites'
+import type { RepositoryWorker } from './repositoryWorker'
 import * as parse from './reviewArguments'
+import { createReviewWrites } from './reviewWrites'
 import { resolveReviewScope } from './scope'
 
-export { GitRunError, type GitRunOptions, isGitMissingError, runGit, runGitBuffer } from './runGit'
+export { createRepositoryThread, type RepositoryWorker } from './repositoryWorker'
 
 export interface ReviewOptions {
   readonly captureOwner: CaptureOwner
@@ -30,52 +22,52 @@ export interface ReviewOptions {
   readonly dialogs: Pick<Shell['dialogs'], 'showMessageBox' | 'openDirectory'>
   readonly opener: Pick<Shell['opener'], 'openPath'>
   readonly text: HostText
+  /** Ends with the review. */
+  readonly worker: RepositoryWorker
 }
 
 /** Shows what has changed in the repository of a session, and stages, discards, commits and pushes it. */
 export function createReview(options: ReviewOptions): { dispose(): void } {
-  const { captureOwner, router, dialogs, opener, text } = options
-  const images = new ImagePreviewDataUrlCache()
+  const { captureOwner, router, dialogs, opener, text, worker } = options
   const resolve = (sessionId: string) => resolveReviewScope(sessionId, captureOwner)
-  const writes = createReviewWrites(resolve, text)
+  const writes = createReviewWrites(resolve, worker, text)
 
   const stop = router.serve(reviewChannels, {
     review: {
       data: answer(async (sessionId, payload) =>
-        readReviewData(sessionId, await resolve(sessionId), parse.readDiffOptions(payload)),
+        worker.askForPage('data', await resolve(sessionId), sessionId, parse.readDiffOptions(payload)),
       ),
       branchDiff: answer(async (sessionId, payload) => {
         const baseRef = parse.readBranchBaseRef(payload.baseRef)
-        return readReviewBranchDiff(await resolve(sessionId), baseRef, parse.readDiffOptions(payload))
+        return worker.askForPage('branchDiff', await resolve(sessionId), baseRef, parse.readDiffOptions(payload))
       }),
       branchCommits: answer(async (sessionId, payload) => {
         const baseRef = parse.readBranchBaseRef(payload.baseRef)
-        return readReviewBranchCommits(await resolve(sessionId), baseRef)
+        return worker.askForPage('branchCommits', await resolve(sessionId), baseRef)
       }),
       commitDiff: answer(async (sessionId, payload) => {
         const oid = parse.requireCommitOid(payload.oid, 'oid')
-        return readReviewCommitDiff(await resolve(sessionId), oid, parse.readDiffOptions(payload))
+        return worker.askForPage('commitDiff', await resolve(sessionId), oid, parse.readDiffOptions(payload))
       }),
-      fileDiff: async (_caller, value) => {
-        const request = parse.parseFileDiffPayload(value)
-        return readReviewFileDiff(await resolve(parse.requireSessionId(requireObject(value, 'payload'))), request)
-      },
+      fileDiff: answer(async (sessionId, payload) => {
+        const request = parse.parseFileDiffPayload(payload)
+        return worker.askForPage('fileDiff', await resolve(sessionId), request)
+      }),
       imagePreview: answer(async (sessionId, payload) => {
         const file = parse.parsePreviewPayload(payload, 'image')
-        return readImagePreview((await resolve(sessionId)).repository, file, images)
+        return worker.askForPage('imagePreview', await resolve(sessionId), file)
       }),
       markdownPreview: answer(async (sessionId, payload) => {
         const file = parse.parsePreviewPayload(payload, 'markdown')
-        const { repository, scope } = await resolve(sessionId)
-        if (repository) return readMarkdownPreview(repository, file)
-        return throwIpcError('PRECONDITION_FAILED', scope.disabledMessage ?? 'git review is unavailable')
+        return worker.askForPage('markdownPreview', await resolve(sessionId), file)
       }),
       openFile: answer((sessionId, payload) => openFile(sessionId, parse.requireSafeGitPath(payload.path, 'path'))),
       selectWorkspace: (caller, value) =>
         selectWorkspace(caller, requireString(requireObject(value, 'payload').currentPath, 'currentPath')),
-      discardLoss: answer((sessionId, payload) =>
-        writes.discardLoss(sessionId, parse.parseSeen(payload), parse.parseTargets(payload)),
-      ),
+      discardLoss: answer(async (sessionId, payload) => {
+        const [seen, targets] = [parse.parseSeen(payload), parse.parseTargets(payload)]
+        return worker.askForPage('discardLoss', await resolve(sessionId), seen, targets)
+      }),
       stageFiles: answer((sessionId, payload) => {
         const targets = parse.parseTargets(payload)
         return writes.stageFiles(sessionId, parse.parseSeen(payload), parse.parseAction(payload), targets)
@@ -93,11 +85,11 @@ export function createReview(options: ReviewOptions): { dispose(): void } {
   })
 
   async function openFile(sessionId: string, name: string): Promise<void> {
-    const { repository } = await resolve(sessionId)
-    if (!repository) {
+    const { repoRoot } = await resolve(sessionId)
+    if (repoRoot === null) {
       return throwIpcError('PRECONDITION_FAILED', 'No git repository is available for this session')
     }
-    const file = await resolveRepoContainedRealPath(repository.root, name).catch((error) => {
+    const file = await resolveRepoContainedRealPath(repoRoot, name).catch((error) => {
       if (error instanceof RepoContainedPathError) throwIpcError('PRECONDITION_FAILED', error.message)
       throw error
     })
@@ -134,7 +126,7 @@ export function createReview(options: ReviewOptions): { dispose(): void } {
   return {
     dispose() {
       stop()
-      images.clear()
+      worker.dispose()
     },
   }
 }

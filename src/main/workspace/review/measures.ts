@@ -2,9 +2,9 @@ import fs, { constants } from 'node:fs'
 import { promisify } from 'node:util'
 import { bytesOfText } from '@marnu/maker-shared/diffs/byteText'
 import { MAX_COUNTED_FILE_BYTES, REVIEW_DIFF_IO_CONCURRENCY } from './limits'
+import { mapLimited } from './mapLimited'
 import { fileAddress, type Repository } from './repository'
 import type { FileChange } from './repositoryChanges'
-import { createPauses, mapLimited } from './reviewedTurns'
 
 const MIB = 1024 * 1024
 
@@ -15,12 +15,10 @@ export interface NumstatRecord {
 }
 
 /** The counts of `git diff --numstat -z` by path; of a renamed file by its new one. */
-export async function parseNumstat(text: string): Promise<ReadonlyMap<string, NumstatRecord>> {
-  const pause = createPauses()
+export function parseNumstat(text: string): ReadonlyMap<string, NumstatRecord> {
   const records = new Map<string, NumstatRecord>()
   const tokens = text.split('\0').filter(Boolean)
   for (let at = 0; at < tokens.length; at++) {
-    await pause()
     const [added, deleted, ...rest] = (tokens[at] ?? '').split('\t')
     if (added === undefined || deleted === undefined) continue
     let path = rest.join('\t')

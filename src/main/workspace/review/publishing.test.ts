@@ -40,7 +40,14 @@ test('a commit holds what was staged and shown, with the message as it was writt
   const { commitOid, data } = await commit((await see()).seen, '# 1 is no comment\n\n-m body')
   expect(git('rev-parse', 'HEAD').trim()).toBe(commitOid)
   expect([head(), git('show', 'HEAD:f')]).toEqual(['# 1 is no comment\n\n-m body', 'two\n'])
-  expect(data.status).toMatchObject({ stagedCount: 0, unstagedCount: 2 })
+  expect(data?.status).toMatchObject({ stagedCount: 0, unstagedCount: 2 })
+})
+
+test('a commit counts though the repository can not be read after it', async () => {
+  bench.write('f', 'two\n')
+  hook('post-commit', 'echo broken > .git/index')
+  const { commitOid, data } = await commit((await bench.see()).seen, 'done', true)
+  expect([commitOid, data]).toEqual([bench.git('rev-parse', 'HEAD').trim(), null])
 })
 
 test('committing everything leaves out repositories within, and a refusal leaves the index as it was', async () => {

@@ -1,4 +1,6 @@
 import fs from 'node:fs/promises'
+import { joinBytes } from '@marnu/host-files/bytePaths'
+import type { ReviewScope } from '@marnu/maker-shared/channels'
 import { bytesOfText, hasRawBytes } from '@marnu/maker-shared/diffs/byteText'
 import { QUIET } from '../git'
 import { GIT_WRITE_MAX_STDOUT_BYTES, READ_TIMEOUT_MS, WRITE_TIMEOUT_MS } from './limits'
@@ -17,6 +19,9 @@ export interface Repository {
   /** The same for these files, whatever they are called. Without any nothing runs. */
   writePaths(args: readonly string[], paths: readonly string[]): Promise<void>
 }
+
+export const repositoryOf = ({ repoRoot }: ReviewScope): Repository | null =>
+  repoRoot === null ? null : openRepository(repoRoot)
 
 export function openRepository(root: string): Repository {
   const reading = (options: RunOptions): GitRunOptions => ({
@@ -59,7 +64,7 @@ export function pathArguments(paths: readonly string[]): readonly string[] {
 
 /** Where a file of the repository lies. The bytes of its name stay what they are. */
 export function fileAddress(root: string, path: string): Buffer {
-  return Buffer.concat([Buffer.from(root), Buffer.from('/'), bytesOfText(path)])
+  return joinBytes(root, bytesOfText(path))
 }
 
 export class RepoContainedPathError extends Error {

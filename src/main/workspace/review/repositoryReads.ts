@@ -1,4 +1,3 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type {
   FileDiffRequest,
   ReviewBranchDiff,
@@ -21,7 +20,7 @@ import {
 import { readNumstatMap } from './changeSummaries'
 import { readCappedFileDiff, readDiffBucket } from './fileDiffs'
 import { CLOCK_STEP_MS, MAX_BUCKET_FILES, MAX_LATEST_COMMITS } from './limits'
-import type { Repository } from './repository'
+import { type Repository, repositoryOf } from './repository'
 import {
   type Comparison,
   compareTrees,
@@ -31,16 +30,12 @@ import {
   WORKING_COMPARISONS,
 } from './repositoryChanges'
 import { readStatus, type WorkingStatus } from './repositoryStatus'
-import type { ResolvedScope } from './scope'
 
 export const NO_DIFFS = { staged: [], unstaged: [], capped: { staged: null, unstaged: null } } as const
 
 /** All that is uncommitted. */
-export async function readReviewData(
-  sessionId: string,
-  { scope, repository }: ResolvedScope,
-  options: DiffOptions,
-): Promise<ReviewData> {
+export async function readReviewData(scope: ReviewScope, sessionId: string, options: DiffOptions): Promise<ReviewData> {
+  const repository = repositoryOf(scope)
   if (!repository) return { scope, status: null, diffs: NO_DIFFS, summary: summaryOf(sessionId, scope) }
   const begun = Date.now()
   // Git counts lines while it still looks for what has changed. In a large repository each takes a while.
@@ -56,8 +51,6 @@ export async function readReviewData(
     return readDiffBucket(repository, WORKING_COMPARISONS[source], working[source], options, counted)
   }
   const [staged, unstaged] = await Promise.all([readBucket('staged'), readBucket('unstaged')])
-  // A long answer is made into text in one go, so others come first.
-  await nextTurn()
   return {
     scope: working.scope,
     status: working.status,
@@ -88,9 +81,10 @@ function summaryOf(sessionId: string, scope: ReviewScope, working?: WorkingStatu
 
 /** One file's changes, or null when it has none. */
 export async function readReviewFileDiff(
-  { scope, repository }: ResolvedScope,
+  scope: ReviewScope,
   request: FileDiffRequest,
 ): Promise<{ readonly scope: ReviewScope; readonly diff: ReviewFileDiff | null }> {
+  const repository = repositoryOf(scope)
   if (!repository) return { scope, diff: null }
   const { source, path, oldPath = null, ignoreWhitespace = false } = request
   const paths = oldPath === null ? [path] : [oldPath, path]
@@ -112,10 +106,11 @@ export async function readReviewFileDiff(
 
 /** What one commit changed. */
 export async function readReviewCommitDiff(
-  { scope, repository }: ResolvedScope,
+  scope: ReviewScope,
   commitOid: string,
   options: DiffOptions,
 ): Promise<ReviewCommitDiff> {
+  const repository = repositoryOf(scope)
   if (!repository) return { scope, commitOid, diffs: [], capped: null }
   const comparison = await commitComparison(repository, commitOid)
   const changes = await readTreeChanges(repository, comparison)
@@ -129,10 +124,11 @@ async function commitComparison(repository: Repository, commitOid: string): Prom
 
 /** What the branch has committed since it left its base. */
 export async function readReviewBranchDiff(
-  { scope, repository }: ResolvedScope,
+  scope: ReviewScope,
   baseRef: string | null,
   options: DiffOptions,
 ): Promise<ReviewBranchDiff> {
+  const repository = repositoryOf(scope)
   const nothing = { diffs: [], capped: null }
   if (!repository) return { scope, ...NO_ENDS, candidates: [], ...nothing }
   const { comparison, ...branch } = await branchComparison(repository, scope, baseRef)
@@ -163,10 +159,8 @@ async function readBranchName(repository: Repository): Promise<string | null> {
   return name.trim().replace(/^refs\/heads\//, '') || null
 }
 
-export async function readReviewBranchCommits(
-  { scope, repository }: ResolvedScope,
-  baseRef: string | null,
-): Promise<ReviewCommitList> {
+export async function readReviewBranchCommits(scope: ReviewScope, baseRef: string | null): Promise<ReviewCommitList> {
+  const repository = repositoryOf(scope)
   if (!repository) return { scope, baseRef: null, baseOid: null, headOid: null, warning: null, commits: [] }
   const branch = await branchComparison(repository, scope, baseRef)
   const { baseOid, headOid, warning } = branch

@@ -13,11 +13,11 @@ import type {
 import type { ChangeKind } from '@marnu/maker-shared/diffs/fileDiff'
 import { changeKindOf } from '@marnu/maker-shared/diffs/rawRecords'
 import { REVIEW_DIFF_IO_CONCURRENCY, STATUS_MAX_STDOUT_BYTES } from './limits'
+import { mapLimited } from './mapLimited'
 import { readAheadBehind, readPushConfig } from './pushTarget'
 import { fileAddress, pathArguments, type Repository } from './repository'
 import type { FileChange } from './repositoryChanges'
 import { resolveHeadLocation } from './reviewedDirectories'
-import { createPauses, mapLimited } from './reviewedTurns'
 
 /** What is uncommitted in a repository. */
 export interface WorkingStatus {
@@ -51,16 +51,10 @@ export async function readStatus(
     readPushConfig(repository).catch(() => new Map<string, string>()), // then there is nowhere to push to
     readStagingTime(repository),
   ])
-  const { branch, headOid, aheadBehind: counted, entries } = await parsePorcelainV2Status(output)
+  const { branch, headOid, aheadBehind: counted, entries } = parsePorcelainV2Status(output)
   const aheadBehind = await readAheadBehind(repository, config, branch, counted)
-  const staged: FileChange[] = []
-  const inWorktree: FileChange[] = []
-  const pause = createPauses()
-  for (const entry of entries) {
-    await pause()
-    staged.push(...changesOf(entry, 'staged'))
-    inWorktree.push(...changesOf(entry, 'unstaged'))
-  }
+  const staged = entries.flatMap((entry) => changesOf(entry, 'staged'))
+  const inWorktree = entries.flatMap((entry) => changesOf(entry, 'unstaged'))
   let changedAt = stagedAt
   const unstaged = await mapLimited(inWorktree, REVIEW_DIFF_IO_CONCURRENCY, (change) =>
     withFileVersion(repository, change, (time) => {
@@ -86,8 +80,8 @@ export async function readStatus(
         repoRoot: repository.root,
         branch,
         headOid,
-        staged: await digestOf([...staged, ...unstaged.filter(({ hasConflict }) => hasConflict)]),
-        changed: await digestOf([...staged, ...unstaged]),
+        staged: digestOf([...staged, ...unstaged.filter(({ hasConflict }) => hasConflict)]),
+        changed: digestOf([...staged, ...unstaged]),
       },
     },
     staged,
@@ -114,13 +108,11 @@ interface StatusEntry {
   readonly oids: { readonly head: string; readonly index: string }
 }
 
-export async function parsePorcelainV2Status(output: string) {
-  const pause = createPauses()
+function parsePorcelainV2Status(output: string) {
   const entries: StatusEntry[] = []
   const headers = new Map<string, string>()
   const items = output.split('\0')
   for (let at = 0; at < items.length; at++) {
-    await pause()
     const item = items[at] ?? ''
     const type = item[0]
     if (type === '#') {
@@ -241,12 +233,10 @@ function lookAt(address: Buffer): BigIntStats | undefined {
   }
 }
 
-async function digestOf(changes: readonly FileChange[]): Promise<string> {
-  const pause = createPauses()
+function digestOf(changes: readonly FileChange[]): string {
   const hash = createHash('sha256')
   for (const { source, path, version } of changes) {
     hash.update(`${source}\0${path}\0${version}\0`)
-    await pause()
   }
   return hash.digest('base64url')
 }

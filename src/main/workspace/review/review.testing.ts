@@ -6,7 +6,16 @@ import { vi } from 'vitest'
 import { createRouter, type Router } from '../../foundation/router'
 import { makeTestDir } from '../../foundation/testProcesses'
 import type { DbClient } from '../../localDb'
-import { createReview } from './index'
+import { createReview, type RepositoryWorker } from './index'
+import { createRepositoryWork } from './repositoryWork'
+
+/** Works without a thread, and so without a built script. */
+export function workHere(): RepositoryWorker {
+  const work = createRepositoryWork()
+  const ask: RepositoryWorker['ask'] = (name, ...args) =>
+    (work[name] as (...args: readonly unknown[]) => ReturnType<RepositoryWorker['ask']>)(...args) as never
+  return { ask, askForPage: ask, dispose: () => {} }
+}
 
 /** A repository of its own, reviewed by a window through the requests. Git sees nothing of this computer's settings. */
 export async function startReview(database: { readonly client: DbClient; close(): void }) {
@@ -39,6 +48,7 @@ export async function startReview(database: { readonly client: DbClient; close()
     dialogs: { showMessageBox: async () => 0, openDirectory: async () => null },
     opener: { openPath: async (file) => (opened.push(file) ? '' : 'no') },
     text: (key) => key,
+    worker: workHere(),
   })
   await database.client.exec(
     "INSERT INTO sessions (id, title, created_at, updated_at, working_dir) VALUES ('s1', '', 1, 1, ?)",

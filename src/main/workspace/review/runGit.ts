@@ -1,7 +1,6 @@
 import { textOfBytes } from '@marnu/maker-shared/diffs/byteText'
 import { errorCode } from '../../foundation/errorCode'
 import { GitExecError, gitExecBytes } from '../git'
-import { ownTurn } from './reviewedTurns'
 
 export interface GitRunOptions {
   readonly cwd: string
@@ -54,7 +53,6 @@ export async function runGit(args: readonly string[], options: GitRunOptions) {
 
 export async function runGitBuffer(args: readonly string[], options: GitRunOptions) {
   const { cwd, stdin, maxStdoutBytes, timeoutMs, extraEnv, allowedExitCodes = [] } = options
-  await ownTurn()
   try {
     const { stdout, stderr } = await gitExecBytes(args, cwd, {
       ...(stdin !== undefined && { input: stdin }),

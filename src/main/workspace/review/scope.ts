@@ -2,16 +2,11 @@ import path from 'node:path'
 import type { ReviewDisabledReason, ReviewScope } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { CaptureOwner } from '../../foundation/ownerWork'
-import { openRepository, type Repository } from './repository'
 import { isFolder, queryRecentToolUseContents, resolveSessionGitDir } from './reviewedDirectories'
 import { GitRunError, gitErrorText, isGitMissingError, runGit } from './runGit'
 
 /** Where a session's review looks. Without a repository the scope says why. */
-export type ResolvedScope =
-  | { readonly scope: ReviewScope & { readonly repoRoot: string }; readonly repository: Repository }
-  | { readonly scope: ReviewScope; readonly repository: null }
-
-export async function resolveReviewScope(sessionId: string, captureOwner: CaptureOwner): Promise<ResolvedScope> {
+export async function resolveReviewScope(sessionId: string, captureOwner: CaptureOwner): Promise<ReviewScope> {
   const owner = captureOwner()
   const row = await owner.db.queryOne<{
     workingDir: string | null
@@ -34,7 +29,7 @@ export async function resolveReviewScope(sessionId: string, captureOwner: Captur
   if (!found) return disabled(workingDir && (await isFolder(workingDir)) ? 'non-git' : 'no-directory')
   const { repoRoot, disabledReason, disabledMessage } = await readRepoRoot(found.workdir)
   if (repoRoot === null) return disabled(disabledReason, disabledMessage)
-  return { scope: { ...NO_SCOPE, repoRoot, source: found.source }, repository: openRepository(repoRoot) }
+  return { ...NO_SCOPE, repoRoot, source: found.source }
 }
 
 /** The top of the repository around a folder that exists. */
@@ -65,6 +60,6 @@ const NO_SCOPE: ReviewScope = {
   aheadBehind: { ahead: 0, behind: 0, upstream: null },
 }
 
-function disabled(disabledReason: ReviewDisabledReason, disabledMessage: string | null = null): ResolvedScope {
-  return { scope: { ...NO_SCOPE, disabledReason, disabledMessage }, repository: null }
+function disabled(disabledReason: ReviewDisabledReason, disabledMessage: string | null = null): ReviewScope {
+  return { ...NO_SCOPE, disabledReason, disabledMessage }
 }

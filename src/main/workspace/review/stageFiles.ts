@@ -2,12 +2,15 @@ import fs from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { FileBatchResult, ReviewFileAction, ReviewFileTarget } from '@marnu/maker-shared/channels'
 import { errorCode } from '../../foundation/errorCode'
-import type { HostText } from '../../foundation/types'
 import { lookAtPlace } from '../savepoints/filePlaces'
 import { fileAddress, RepoContainedPathError, type Repository, resolveRepoContainedRealPath } from './repository'
 import { type FileChange, ownPaths } from './repositoryChanges'
 import { readStatus, type WorkingStatus } from './repositoryStatus'
 import { asReviewError, GitReviewStageError, staleError } from './writeErrors'
+
+type Refusal = 'repository' | 'submodule' | 'conflict' | 'replaced'
+/** Tell the user why a file was left as it is. */
+export type LeftAloneTexts = Readonly<Record<Refusal | 'changed', string>>
 
 /**
  * Does it with every file that is still what the user saw and that it can be done with. The others are reported, and the
@@ -18,7 +21,7 @@ export async function applyFileBatch(
   working: WorkingStatus,
   action: ReviewFileAction,
   targets: readonly ReviewFileTarget[],
-  text: HostText,
+  texts: LeftAloneTexts,
 ): Promise<FileBatchResult> {
   const fresh: FileChange[] = []
   const failed: { path: string; error: string; stderr?: string }[] = []
@@ -27,7 +30,7 @@ export async function applyFileBatch(
   const note = (path: string, cause: unknown) => {
     const error = asReviewError(cause, GitReviewStageError)
     if (!(error instanceof GitReviewStageError)) throw error
-    const said = error.kind === 'stale' ? text('rightSidebar.review.leftAlone.changed') : error.message
+    const said = error.kind === 'stale' ? texts.changed : error.message
     failed.push({ path, error: said, ...(error.stderr && { stderr: error.stderr }) })
   }
   for (const target of targets) {
@@ -41,7 +44,7 @@ export async function applyFileBatch(
   const wanted: FileChange[] = []
   for (const change of fresh) {
     const refusal = await refusalOf(repository, action, change)
-    if (refusal) failed.push({ path: change.path, error: text(`rightSidebar.review.leftAlone.${refusal}`) })
+    if (refusal) failed.push({ path: change.path, error: texts[refusal] })
     else wanted.push(change)
   }
   try {
@@ -112,7 +115,7 @@ export async function refusalOf(
   { root }: Repository,
   action: ReviewFileAction,
   { isUntracked, isSubmodule, hasConflict, status, path, oldPath }: FileChange,
-): Promise<'repository' | 'submodule' | 'conflict' | 'replaced' | null> {
+): Promise<Refusal | null> {
   if (isUntracked && isSubmodule) return 'repository'
   if (action !== 'discard') return null
   if (isSubmodule) return 'submodule'

@@ -10,7 +10,7 @@ import { readStatus, type WorkingStatus } from './repositoryStatus'
 import { freshTargetFinder, refusalOf, runFileAction } from './stageFiles'
 import { asReviewError, GitReviewStageError } from './writeErrors'
 
-type HunkRequest = Omit<HunkStageRequest, 'sessionId' | 'seen'>
+export type HunkRequest = Omit<HunkStageRequest, 'sessionId' | 'seen'>
 
 /** Stages, unstages or discards one hunk, or some of its lines. */
 export async function applyHunkSelection(

@@ -41,7 +41,7 @@ test('only the files that were chosen are touched, whatever they are called', as
     expect((await change('stage', name)).operation).toMatchObject({ succeeded: [name], failed: [] })
     expect(staged()).toHaveLength(1)
     const { data } = await change('unstage', name)
-    expect(data.status).toMatchObject({ stagedCount: 0, unstagedCount: ODD_NAMES.length + 2 })
+    expect(data?.status).toMatchObject({ stagedCount: 0, unstagedCount: ODD_NAMES.length + 2 })
   }
   await change('discard', ...ODD_NAMES, 'b\udce9')
   expect([...ODD_NAMES, 'other'].map(read)).toEqual([...ODD_NAMES.map(() => 'old\n'), 'new\n'])
@@ -189,7 +189,7 @@ test('new and moved files go back to where they came from', async () => {
   const { write, commit, git, exists, read } = bench
   write('first', 'one\n')
   git('add', 'first')
-  expect((await change('unstage', 'first')).data.status).toMatchObject({ stagedCount: 0, untrackedCount: 1 })
+  expect((await change('unstage', 'first')).data?.status).toMatchObject({ stagedCount: 0, untrackedCount: 1 })
   write('announced', 'one\n')
   git('add', '-N', 'announced')
   await change('discard', 'announced')
@@ -197,7 +197,7 @@ test('new and moved files go back to where they came from', async () => {
   commit()
   git('mv', 'first', 'second')
   const { data } = await change('unstage', 'second')
-  expect(data.diffs.unstaged).toMatchObject([
+  expect(data?.diffs.unstaged).toMatchObject([
     { path: 'first', status: 'deleted' },
     { path: 'second', status: 'untracked' },
   ])
@@ -244,7 +244,7 @@ test('files behind a filter, such as those of Git LFS, pass it in both direction
   expect(read('a.bin')).toBe(text(LINES.with(1, 'changed 2')))
   const { data } = await changeHunk('stage', 'a.bin', 0)
   expect(indexed('a.bin')).toContain('stored changed 2\n')
-  expect(data.status).toMatchObject({ stagedCount: 1, unstagedCount: 0 })
+  expect(data?.status).toMatchObject({ stagedCount: 1, unstagedCount: 0 })
 })
 
 test('with white space hidden, only what was visible is staged', async () => {

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { addMessage } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
-import { startReview } from '../review/review.testing'
+import { startReview, workHere } from '../review/review.testing'
 import { decodeText, readPathBounded } from './artifacts/boundedRead'
 import { readableFolders, readEvidence, targetKindOf } from './evidence'
 import { readReviewWorkspaceSnapshot } from './evidence/evidenceRepositories'
@@ -34,6 +34,7 @@ async function read(focus = '', confirm = vi.fn(async (_: readonly string[]) => 
     userDataDir: path.join(work.home, 'data'),
     folder: path.join(work.home, 'data/copies'),
     confirm,
+    worker: workHere(),
     readPdf: async () => expect.unreachable(),
     readLastChanges: async () => [],
   })

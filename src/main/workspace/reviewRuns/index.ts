@@ -160,6 +160,7 @@ export function createReviewRuns(options: ReviewRunsOptions): ReviewRuns {
       userDataDir,
       folder: folderOf(reviewerSessionId),
       confirm: confirmArtifacts,
+      worker: options.worker,
       readPdf: (data, maxChars) => extractReviewPdfTextInChild(shell.startHelper, data, maxChars, PDF_LIMITS),
       readLastChanges: options.readLastChanges ?? (async () => []),
     })
@@ -239,6 +240,7 @@ export function createReviewRuns(options: ReviewRunsOptions): ReviewRuns {
       end.abort(new Error('The app is closing.'))
       for (const { stop: stopping } of active.values()) stopping.abort(new ReviewFailedError('interrupted'))
       await Promise.allSettled(running)
+      options.worker.dispose()
     },
   }
 }

@@ -9,6 +9,7 @@ import { makeTestDir } from '../../foundation/testProcesses'
 import { addMessage, addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { silentLogger, startTestRecords } from '../../sessions/records.testing'
+import { workHere } from '../review/review.testing'
 import { createReviewRuns } from '.'
 import { tryAcquireReviewSourceLease } from './leases'
 import { readReviewCommand } from './reviewCommand'
@@ -46,6 +47,7 @@ function startApp(script: FakeAgentScript = {}) {
     records: records.inputRecords,
     shell: { dialogs: { showMessageBox: async () => 1 }, startHelper: () => expect.unreachable() },
     text: (key) => key,
+    worker: workHere(),
     isShuttingDown: () => state.isShuttingDown,
     logger: silentLogger,
   })

@@ -5,6 +5,7 @@ import type { InputCoordinator, InputRecords, SessionHost } from '../../engine'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { Router } from '../../foundation/router'
 import type { HostText, Logger } from '../../foundation/types'
+import type { RepositoryWorker } from '../review'
 
 export interface ReviewRunsOptions {
   readonly userDataDir: string
@@ -18,6 +19,8 @@ export interface ReviewRunsOptions {
     readonly startHelper: Shell['startHelper']
   }
   readonly text: HostText
+  /** Reads what has changed. Ends with the reviews. */
+  readonly worker: RepositoryWorker
   /** Then sessions close by themselves, and the next start tells what was broken off. */
   readonly isShuttingDown: () => boolean
   /** What the last turn of a session changed, for folders without git. */

@@ -11,13 +11,8 @@ import { normalizeGitSafetySettings } from './savepointSettings'
 
 export { detectSensitivePath } from '../../foundation/sensitivePaths'
 export { isolatedGitExec, SnapshotGitIsolationError } from './isolatedGit'
-export {
-  type ListedSnapshot,
-  listSavepointRefs,
-  listShadowSavepoints,
-  listSnapshots,
-} from './savepointRefs'
-export { createShadowMarker, createShadowSavepoint, listUnprotectedPaths } from './shadowSavepoints'
+export { type ListedSnapshot, listSavepointRefs, listShadowSavepoints } from './savepointRefs'
+export { createShadowSavepoint, listUnprotectedPaths } from './shadowSavepoints'
 export { buildMarnuCommitMessage, parseSnapshotCommit } from './trailers'
 export { readTurnStartFiles } from './turnStartFiles'
 export { writeWorktreeTreeForPaths } from './worktreeTree'

@@ -22,5 +22,4 @@ export const PROMPT_USER_TEXT_CHARS = 1000
 export const PROMPT_DIFF_CHARS = 12_000
 export const MAX_LABEL_CHARS = 80
 
-export const DEFAULT_SNAPSHOTS = 100
 export const MAX_SNAPSHOTS = 1000

@@ -1,6 +1,6 @@
 import { GitExecError } from '../git'
 import { type IsolatedGit, isolatedGitExec } from './isolatedGit'
-import { DEFAULT_SNAPSHOTS, MAX_SNAPSHOTS } from './limits'
+import { MAX_SNAPSHOTS } from './limits'
 import { type ParsedSnapshot, parseSnapshotCommit } from './trailers'
 
 /** Below it each session has a ref that leads to its newest savepoint, and from there to the older ones. */
@@ -35,37 +35,25 @@ export async function listSavepointRefs(
   })
 }
 
-/** Commits of the current branch that a rewind has made, newest first. */
-export async function listSnapshots(
-  repoRoot: string,
-  { maxCount = DEFAULT_SNAPSHOTS, sessionId }: { readonly maxCount?: number; readonly sessionId?: string } = {},
-): Promise<readonly ListedSnapshot[]> {
-  const found = (await readLog(repoRoot, ['HEAD'], Math.min(Math.max(1, Math.floor(maxCount)), MAX_SNAPSHOTS))).entries
-  return sessionId === undefined ? found : found.filter((entry) => entry.sessionId === sessionId)
-}
-
 /** The savepoints of a session, newest first. */
-export function listShadowSavepoints(repoRoot: string, sessionId: string) {
-  return readLog(repoRoot, ['--first-parent', refOf(sessionId)], MAX_SNAPSHOTS)
-}
-
-async function readLog(repoRoot: string, from: readonly string[], maxCount: number) {
+export async function listShadowSavepoints(repoRoot: string, sessionId: string) {
   const format = `--format=%H${FIELD}%P${FIELD}%cI${FIELD}%B${RECORD}`
+  const args = ['log', '--first-parent', `--max-count=${MAX_SNAPSHOTS + 1}`, format, refOf(sessionId), '--']
   let log: string
   try {
-    log = await isolatedGitExec(['log', `--max-count=${maxCount + 1}`, format, ...from, '--'], repoRoot)
+    log = await isolatedGitExec(args, repoRoot)
   } catch (error) {
     if (isMissingRevision(error)) return { entries: [], truncated: false }
     throw error
   }
   const commits = log.split(RECORD).filter((record) => record.trim())
-  const entries = commits.slice(0, maxCount).flatMap((record): ListedSnapshot[] => {
+  const entries = commits.slice(0, MAX_SNAPSHOTS).flatMap((record): ListedSnapshot[] => {
     const [commit = '', parents = '', time = '', ...body] = record.trimStart().split(FIELD)
     const parsed = parseSnapshotCommit(body.join(FIELD))
     if (!commit || !time || !parsed) return []
     return [{ ...parsed, commit, time, parentCount: parents.split(' ').filter(Boolean).length }]
   })
-  return { entries, truncated: commits.length > maxCount }
+  return { entries, truncated: commits.length > MAX_SNAPSHOTS }
 }
 
 /** There is no commit yet, or no such ref. */

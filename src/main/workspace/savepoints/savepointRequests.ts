@@ -1,18 +1,14 @@
-import { existsSync } from 'node:fs'
-import fs from 'node:fs/promises'
-import path from 'node:path'
-import { replaceFileDurably } from '@marnu/host-files/durableFiles'
 import { turnChangeChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import { parseJson } from '@marnu/maker-shared/records'
 import * as z from 'zod'
 import { requireObject, requireString } from '../../foundation/arguments'
 import { createLogger } from '../../foundation/logger'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { Router } from '../../foundation/router'
+import { createWorkNotes } from '../../foundation/workNotes'
 import { enqueueGitRepoWrite } from '../git'
 import { resolveSavepointRepoRoot } from './repositoryRoot'
-import { finishReturn, previewReturn, returnToSavepoint } from './returnToSavepoint'
+import { type BegunReturn, finishReturn, previewReturn, returnToSavepoint } from './returnToSavepoint'
 
 const begunReturn = z.object({ repoRoot: z.string(), commit: z.string(), before: z.string() })
 
@@ -30,7 +26,8 @@ export interface SavepointRequestOptions {
 /** Lets the user give the files back what they held before a turn. */
 export async function serveSavepoints(options: SavepointRequestOptions): Promise<{ dispose(): void }> {
   const { returnsDir, router, captureOwner, findWorkingDir, isAgentAtWork } = options
-  await finishReturns(returnsDir)
+  const notes = createWorkNotes(returnsDir, begunReturn, ({ repoRoot }) => repoRoot)
+  await notes.finishAll(finish)
   const channels = turnChangeChannels.savepoints
 
   async function findRepository(sessionId: string): Promise<string | undefined> {
@@ -56,16 +53,13 @@ export async function serveSavepoints(options: SavepointRequestOptions): Promise
       if (repoRoot === undefined) return throwIpcError('NOT_FOUND', 'the session has no savepoints')
       return enqueueGitRepoWrite(repoRoot, async () => {
         if (isAgentAtWork(repoRoot)) return { kind: 'refused', reason: 'busy' }
-        let file: string | undefined
+        let removeNote = async () => {}
         try {
           return await returnToSavepoint(repoRoot, sessionId, seen, async (begun) => {
-            file = path.join(returnsDir, `${begun.before}.json`)
-            await fs.mkdir(returnsDir, { recursive: true })
-            await replaceFileDurably(file, JSON.stringify(begun))
+            removeNote = await notes.begin(begun)
           })
         } finally {
-          // Also when it has failed: the next start would do it again, over what the user has done since.
-          if (file) await fs.rm(file, { force: true })
+          await removeNote()
           owner.push(channels.onReturned, { sessionId })
         }
       })
@@ -75,17 +69,7 @@ export async function serveSavepoints(options: SavepointRequestOptions): Promise
 }
 
 /** Whatever becomes of it, the files from before are kept in a savepoint. */
-async function finishReturns(returnsDir: string): Promise<void> {
-  for (const name of await fs.readdir(returnsDir).catch(() => [])) {
-    const file = path.join(returnsDir, name)
-    const begun = begunReturn.safeParse(parseJson(await fs.readFile(file, 'utf8'))).data
-    // The repository may lie on a disk that is not there just now.
-    if (begun && !existsSync(begun.repoRoot)) continue
-    try {
-      if (begun) await enqueueGitRepoWrite(begun.repoRoot, () => finishReturn(begun))
-    } catch (error) {
-      createLogger('savepoints').warn('a return that was cut off could not be ended', { ...begun, error })
-    }
-    await fs.rm(file, { force: true })
-  }
-}
+const finish = (begun: BegunReturn): Promise<void> =>
+  enqueueGitRepoWrite(begun.repoRoot, () => finishReturn(begun)).catch((error) =>
+    createLogger('savepoints').warn('a return that was cut off could not be ended', { ...begun, error }),
+  )

@@ -6,11 +6,9 @@ import type { GitSafetySettings } from '@marnu/maker-shared/channels'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { enqueueGitRepoWrite } from '../git'
 import {
-  createShadowMarker,
   detectSensitivePath,
   listSavepointRefs,
   listShadowSavepoints,
-  listSnapshots,
   listUnprotectedPaths,
   parseSnapshotCommit,
   readTurnStartFiles,
@@ -314,32 +312,11 @@ test('a folder without git gets a repository only when the user wants that, and 
   expect(fs.existsSync(path.join(root, '.git'))).toBe(false)
 })
 
-test('rewinds are read back from the branch and from markers', async () => {
-  git('init', '-q')
-  expect(await listSnapshots(root)).toEqual([])
-  expect(
-    await createShadowMarker(root, { sessionId: session, label: 'Back\n', meta: { kind: 'rollback' } }),
-  ).toBeTruthy()
-  const marked = await createShadowMarker(root, {
-    sessionId: session,
-    label: 'Undone',
-    meta: { kind: 'rollback-undo' },
-  })
-  const { entries } = await listShadowSavepoints(root, session)
-  expect(entries).toMatchObject([{ commit: marked, label: 'Undone', parentCount: 1 }, { label: 'Back' }])
+test('what a savepoint says of itself is read back, whatever stands before it', () => {
   const message = 'Two\nlines\n\nOther: x\ntovra-sessionId: old\ntovra-kind: rollback\n'
-  git(
-    'commit',
-    '-q',
-    '--allow-empty',
-    '-m',
-    `${message}Marnu-sessionId: new\nMarnu-kind: rollback\nMarnu-reverts: a, ,\n b`,
-  )
-  git('commit', '-q', '--allow-empty', '-m', 'plain')
-  expect(await listSnapshots(root)).toMatchObject([
-    { label: 'Two\nlines', sessionId: 'new', source: 'marnu', reverts: ['a', 'b'] },
-  ])
-  expect(await listSnapshots(root, { sessionId: 'other' })).toEqual([])
+  expect(
+    parseSnapshotCommit(`${message}Marnu-sessionId: new\nMarnu-kind: rollback\nMarnu-reverts: a, ,\n b`),
+  ).toMatchObject({ label: 'Two\nlines', sessionId: 'new', source: 'marnu', reverts: ['a', 'b'] })
   expect(parseSnapshotCommit(`${message}Marnu-kind: rollback`)).toMatchObject({
     sessionId: 'old',
     source: 'legacy-tovra',

@@ -1,4 +1,3 @@
-import { createLogger } from '../../foundation/logger'
 import type { GitOptions } from '../git'
 import { fileAddress } from '../review/repository'
 import { buildSnapshotFilePlan, resolveInside } from './filePlan'
@@ -71,25 +70,6 @@ export async function relabelSavepoint(
     parent = await commitTree(git, { tree: `${entry.commit}^{tree}`, parent, message })
   }
   if (parent) await moveSavepointRef(git, sessionId, newest.commit, parent)
-}
-
-/** Notes a step of a rewind in the session's savepoints. What they restore stays the same. */
-export async function createShadowMarker(
-  repoRoot: string,
-  { sessionId, label, meta }: { readonly sessionId: string; readonly label: string; readonly meta: Meta },
-): Promise<string | undefined> {
-  const git = await isolateGit(repoRoot)
-  const ref = refOf(sessionId)
-  const { trailers, others } = await readPlace(git, [ref, `${ref}^{tree}`])
-  const [parent, savedTree] = others
-  // Without a savepoint there is nothing to restore.
-  const tree = parent ? savedTree : (await git.run(['mktree'], { input: '' })).trim()
-  if (!tree) {
-    createLogger('savepoints').warn('[createShadowMarker] marker tree unresolved, marker skipped', { sessionId })
-    return undefined
-  }
-  const message = buildMarnuCommitMessage(label, { ...meta, ...trailers, sessionId })
-  return commitTreeToSavepointRef(git, { sessionId, tree, parent, message })
 }
 
 /** Of these paths, those that a savepoint would not hold; undefined when there are too many changes to tell. */

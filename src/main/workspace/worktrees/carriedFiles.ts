@@ -1,11 +1,12 @@
 import fs from 'node:fs/promises'
+import { joinBytes } from '@marnu/host-files/bytePaths'
 import { gitExec, gitExecBytes } from '../git'
 import { toBytes } from './archive/archivedTree'
 import { listFilesInGit } from './filesInGit'
 import { findReproducibleFolders } from './reproducibleFolders'
 import type { ManagedWorktree } from './types'
 import { hasEquivalentFileAtBase, PLAIN_LOOK, WITHOUT_LOCKS } from './unsavedWork'
-import { exists, joinBytes, splitByteNames } from './worktreeFiles'
+import { exists, splitByteNames } from './worktreeFiles'
 
 const MAX_FILES_OF_FOLDER = 20_000
 

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { isWithin } from '@marnu/host-files/places'
 import type { WorktreeInOverview, WorktreeLoss } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
@@ -23,7 +24,7 @@ import { holdsUnsavedWork } from './unsavedWork'
 import { exists } from './worktreeFiles'
 import { getTakenNames, NamespaceTakenError, suggestName } from './worktreeNames'
 import type { WorktreeRegistry } from './worktreeRegistry'
-import { type SessionFacts, worktreeRootOf } from './worktreeSessions'
+import { type KnownSession, type SessionFacts, worktreeRootOf } from './worktreeSessions'
 import { forgetSnapshot, isInOperation } from './worktreeSnapshot'
 
 const DAY_MS = 24 * 60 * 60_000
@@ -255,8 +256,9 @@ export class WorktreeManager {
         for (const { meta } of interrupted) await this.#prepare(path.resolve(meta.path))
       },
       async () => {
+        const sessions = await this.#deps.sessions.listAll()
         for (const worktree of await registry.getAll()) {
-          if (await this.#isLeft(worktree)) await this.#recycler.request(worktree)
+          if (isLeft(worktree, sessions) && (await isInPlace(worktree))) await this.#recycler.request(worktree)
         }
       },
       async () => {
@@ -366,16 +368,6 @@ export class WorktreeManager {
     await this.#deps.registry.set(worktree)
   }
 
-  /** Its sessions were put away, maybe so shortly before a crash that nobody heard of it. */
-  async #isLeft(worktree: ManagedWorktree): Promise<boolean> {
-    const { sessions } = this.#deps
-    if (worktree.isWanted || !(await isInPlace(worktree))) return false
-    const users = await sessions.listIn(worktree.path)
-    return users.length
-      ? users.every(({ isArchived }) => isArchived)
-      : (await sessions.listDeleted()).has(worktree.sessionId)
-  }
-
   async #noteMissing(meta: ManagedWorktree): Promise<RecycleRecord> {
     const record = await this.#deps.journal.write(newRecycleRecord(meta, this.#now()))
     return removeWorktree(this.#deps, record, new AbortController().signal)
@@ -392,7 +384,7 @@ export class WorktreeManager {
 
   async #forgetOld(records: readonly RecycleRecord[]): Promise<void> {
     const { journal, archives, sessions } = this.#deps
-    const deleted = await sessions.listDeleted()
+    const deleted = new Set((await sessions.listAll()).flatMap(({ id, status }) => (status === 'deleted' ? id : [])))
     for (const record of records) {
       const age = this.#now() - Date.parse(record.phaseAt)
       const isOver =
@@ -411,6 +403,18 @@ export class WorktreeManager {
     const records = await this.#deps.journal.list()
     return records.flatMap(({ meta }) => (path.resolve(meta.baseRepo) === path.resolve(baseRepo) ? [meta.name] : []))
   }
+}
+
+/** Its sessions were put away, maybe so shortly before a crash that nobody heard of it. */
+function isLeft({ path: root, sessionId, isWanted }: ManagedWorktree, sessions: readonly KnownSession[]): boolean {
+  if (isWanted) return false
+  const users = sessions.filter(
+    // First what is quick: there can be thousands of sessions for each of many worktrees.
+    ({ status, workingDir }) => status !== 'deleted' && workingDir?.startsWith(root) && isWithin(root, workingDir),
+  )
+  return users.length
+    ? users.every(({ status }) => status === 'archived')
+    : sessions.some(({ id, status }) => id === sessionId && status === 'deleted')
 }
 
 function withoutMarks({

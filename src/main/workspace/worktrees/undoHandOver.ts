@@ -1,12 +1,13 @@
 import fs from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
+import { joinBytes } from '@marnu/host-files/bytePaths'
 import { removeFileAndFolders } from '@marnu/host-files/emptyFolders'
 import { gitExec, gitExecBytes } from '../git'
 import { toBytes } from './archive/archivedTree'
 import type { HandOver, ManagedWorktree } from './types'
 import { PLAIN_LOOK } from './unsavedWork'
-import { exists, joinBytes, splitByteNames } from './worktreeFiles'
+import { exists, splitByteNames } from './worktreeFiles'
 import { unlessRefused } from './worktreeSnapshot'
 
 /**

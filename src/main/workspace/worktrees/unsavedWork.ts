@@ -1,7 +1,8 @@
 import fs from 'node:fs/promises'
+import { joinBytes } from '@marnu/host-files/bytePaths'
 import { gitExec, gitExecBytes } from '../git'
 import type { ManagedWorktree } from './types'
-import { exists, joinBytes, splitNames } from './worktreeFiles'
+import { exists, splitNames } from './worktreeFiles'
 
 /** The user puts such a file into a worktree that the app shall leave alone. */
 export const KEEP_SENTINEL = '.worktree-keep'

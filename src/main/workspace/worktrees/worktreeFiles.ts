@@ -1,5 +1,6 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
+import { joinBytes } from '@marnu/host-files/bytePaths'
 import { MANAGED_WORKTREE_DIR_NAMES } from '@marnu/maker-shared/managedWorktrees'
 import { errorCode, errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
@@ -50,9 +51,6 @@ export function splitNames(output: Buffer): Buffer[] {
 
 /** The same as text that keeps every byte, one character each. */
 export const splitByteNames = (output: Buffer): string[] => splitNames(output).map((name) => name.toString('latin1'))
-
-export const joinBytes = (folder: string | Buffer, name: string | Buffer): Buffer =>
-  Buffer.concat([Buffer.from(folder), Buffer.from('/'), Buffer.from(name)])
 
 /** Copies a file, or a link as it is, unless something stands in its place. True when it did. */
 export async function copyMissing(from: string, to: string, file: Buffer): Promise<boolean> {

@@ -3,8 +3,11 @@ import { isWithin } from '@marnu/host-files/places'
 import type { WorktreeInOverview } from '@marnu/maker-shared/channels'
 import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import type { CaptureOwner } from '../../foundation/ownerWork'
+import type { WorktreeReference } from '../../localDb/types'
 
 type SessionInFolder = WorktreeInOverview['sessions'][number]
+
+export type KnownSession = Pick<WorktreeReference, 'id' | 'status' | 'workingDir'>
 
 /** What the sessions' own records and their agents tell about who needs a folder. */
 export interface SessionFacts {
@@ -14,7 +17,8 @@ export interface SessionFacts {
   readonly isInUse: (folder: string, except?: string) => Promise<boolean>
   /** The sessions that work in the folder, or will when they come back. */
   readonly listIn: (folder: string) => Promise<readonly SessionInFolder[]>
-  readonly listDeleted: () => Promise<ReadonlySet<string>>
+  /** All sessions there ever were: to ask for each worktree by itself would take many times as long. */
+  readonly listAll: () => Promise<readonly KnownSession[]>
   readonly moveTo: (sessionId: string, folder: string) => Promise<void>
 }
 
@@ -43,9 +47,7 @@ export function readSessionFacts(
       const there = rows.filter((row) => isWithin(folder, row.folder))
       return there.map(({ id, title, isArchived }) => ({ id, title, isArchived: Boolean(isArchived) }))
     },
-    async listDeleted() {
-      return new Set((await references()).flatMap(({ id, status }) => (status === 'deleted' ? [id] : [])))
-    },
+    listAll: references,
     async moveTo(sessionId, folder) {
       await captureOwner().db.exec('UPDATE sessions SET working_dir = ? WHERE id = ?', [folder, sessionId])
       onMoved(sessionId, folder)

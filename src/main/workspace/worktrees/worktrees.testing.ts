@@ -43,7 +43,12 @@ export async function startManager(
         [...folders].flatMap(([id, folder]) =>
           isWithin(folder, root) ? [{ id, title: id, isArchived: putAway.has(id) }] : [],
         ),
-      listDeleted: async () => new Set(),
+      listAll: async () =>
+        [...folders].map(([id, folder]) => ({
+          id,
+          status: putAway.has(id) ? 'archived' : 'active',
+          workingDir: folder,
+        })),
       moveTo: async (id, folder) => void folders.set(id, folder),
     },
     restSession: async () => true,

@@ -5,11 +5,11 @@ import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { type RefObject, startTransition, useEffect, useMemo, useOptimistic, useRef } from 'react'
 import { comboLabel } from '../../common/shortcutLabels'
 import { appShortcuts, areShortcutsBlocked } from '../../common/shortcuts'
+import { showFailure, tellFailure } from '../../common/tellFailure'
 import { usePaneInUse } from '../../frame'
 import type { ComposerDocument, DraftSend } from '../../stores/composerDrafts'
 import { sessionStore, useSession } from '../../stores/sessions'
-import { describeFailure, type Translate, useText } from '../../texts'
-import { notices } from '../../ui/notices'
+import { type Translate, useText } from '../../texts'
 import { useStore } from '../../ui/useStore'
 import { ContextMeter } from '../contextMeter'
 import { PermissionControl, SessionModelControls, type SessionSettings } from '../modelSelector'
@@ -49,11 +49,7 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
   const change = (patch: SessionSettingsPatch) =>
     startTransition(async () => {
       showPatch(patch)
-      try {
-        await sessionStore.changeSettings(sessionId, patch)
-      } catch (failure) {
-        notices.error(describeFailure(failure))
-      }
+      await tellFailure(() => sessionStore.changeSettings(sessionId, patch))
     })
   const send = async (message: ComposerMessage, leaves: DraftSend['leaves']) => {
     if (!row || !settings) return t('chat.error.notReady')
@@ -67,7 +63,7 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
   }
   useCommandNotices(sessionId)
   const stop = () => {
-    sessionStore.stop(sessionId).catch((failure: unknown) => notices.error(describeFailure(failure)))
+    sessionStore.stop(sessionId).catch(showFailure)
   }
   useEscape((target) => {
     // Who leaves the sidebar doesn't mean the agent.

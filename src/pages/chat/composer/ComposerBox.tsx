@@ -1,6 +1,7 @@
 import type { CommandPlace } from '@marnu/maker-shared/channels'
 import { ArrowUp, Paperclip, Square } from 'lucide-react'
 import { type ReactNode, type Ref, useEffect, useId, useImperativeHandle, useRef, useState } from 'react'
+import { tellFailure } from '../../common/tellFailure'
 import { hasUserGoneOn } from '../../common/viewOpening'
 import { usePaneInUse } from '../../frame'
 import {
@@ -119,13 +120,11 @@ export function ComposerBox(props: ComposerBoxProps) {
     attaching.current = Promise.all([attaching.current, addFiles(files)])
   }
   const replaceAttachment = async (id: string, changing: Promise<ComposerAttachment>) => {
-    try {
+    await tellFailure(async () => {
       const changed = await changing
       const { attachments } = composerDrafts.get(draftId)
       change({ attachments: attachments.map((present) => (present.id === id ? changed : present)) })
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    })
   }
   useStrayInput(() => editor.current)
   const isDropTarget = useFileDrop(place, (files, point) => {

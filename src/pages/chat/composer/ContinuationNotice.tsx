@@ -1,10 +1,10 @@
 import type { TextKey } from '@marnu/maker-shared/texts'
+import { showFailure } from '../../common/tellFailure'
 import { useNow } from '../../common/useNow'
 import { sessionStore, useSession } from '../../stores/sessions'
 import type { Continuation } from '../../stores/sessions/types'
-import { currentLocale, describeFailure, useText } from '../../texts'
+import { currentLocale, useText } from '../../texts'
 import { Button } from '../../ui/Button'
-import { notices } from '../../ui/notices'
 import { adviceFor } from '../timeline'
 import { formatElapsed } from '../timeline/model/durations'
 import styles from './WaitingInputs.module.css'
@@ -23,7 +23,7 @@ export function ContinuationNotice({ sessionId, focusText }: ContinuationNoticeP
   if (!continuation) return null
   const decide = (decision: Promise<unknown>) => {
     focusText()
-    decision.catch((failure: unknown) => notices.error(describeFailure(failure)))
+    decision.catch(showFailure)
   }
   return (
     <section aria-label={t('composer.continuation.label')} className={styles.continuation}>

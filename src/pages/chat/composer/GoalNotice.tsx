@@ -1,9 +1,9 @@
 import type { GoalState } from '@marnu/maker-shared/goals'
 import { useEffect, useState } from 'react'
+import { showFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
-import { notices } from '../../ui/notices'
 import { GoalDialog } from './GoalDialog'
 import styles from './WaitingInputs.module.css'
 
@@ -22,7 +22,7 @@ export function GoalNotice({ sessionId, focusText }: GoalNoticeProps) {
   const { status, objective, turnsUsed, maxTurns, lastReason } = goal
   const decide = (decision: Promise<unknown>) => {
     focusText()
-    decision.catch((failure: unknown) => notices.error(describeFailure(failure)))
+    decision.catch(showFailure)
   }
   const place = { turn: turnsUsed + 1, max: maxTurns ?? 0 }
   const state = status === 'active' ? (maxTurns ? 'goals.active' : 'goals.activeOpen') : (`goals.${status}` as const)

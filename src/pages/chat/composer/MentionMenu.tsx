@@ -1,6 +1,7 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { Bot, File, Folder, FolderSearch, MessageSquareText, MessagesSquare } from 'lucide-react'
 import type { Ref } from 'react'
+import { pathWithin } from '../../common/pathWithin'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { notices } from '../../ui/notices'
@@ -34,8 +35,7 @@ export function MentionMenu({ workingDir, sessionId, agentKind, onChoose, ...men
     try {
       const picked = await hostBridge.dialog.showOpenResource(workingDir ? { defaultPath: workingDir } : {})
       if (picked.path === null) return onDismiss()
-      const isInside = workingDir !== '' && picked.path.startsWith(`${workingDir}/`)
-      const path = isInside ? picked.path.slice(workingDir.length + 1) : picked.path
+      const path = pathWithin(picked.path, workingDir) ?? picked.path
       onChoose(toMention(picked.kind === 'directory' ? `${path}/` : path))
     } catch (failure) {
       notices.error(describeFailure(failure))

@@ -1,8 +1,9 @@
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { type DragEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { showFailure } from '../../common/tellFailure'
 import { composerDrafts, joinDrafts } from '../../stores/composerDrafts'
 import { sessionStore, useSession } from '../../stores/sessions'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { notices } from '../../ui/notices'
 import unseen from '../../ui/unseen.module.css'
@@ -32,7 +33,7 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
   if (!waiting.length) return null
 
   const attempt = (change: Promise<unknown>) => {
-    change.catch((failure: unknown) => notices.error(describeFailure(failure)))
+    change.catch(showFailure)
   }
   /** Says so when the agent has the message already. */
   const unlessTooLate = async (change: Promise<boolean>): Promise<boolean> => {

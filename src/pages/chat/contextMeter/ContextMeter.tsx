@@ -1,11 +1,11 @@
 import { assessModelSwitchContext, fitsWindow } from '@marnu/maker-shared/contextUse'
 import { Popover } from 'radix-ui'
 import { useState } from 'react'
+import { showFailure } from '../../common/tellFailure'
 import { useAgent } from '../../stores/agents'
 import { sessionStore, useSession } from '../../stores/sessions'
-import { currentLocale, describeFailure, useText } from '../../texts'
+import { currentLocale, useText } from '../../texts'
 import { Button } from '../../ui/Button'
-import { notices } from '../../ui/notices'
 import { Tooltip } from '../../ui/Tooltip'
 import styles from './ContextMeter.module.css'
 import { useTargetWindow } from './useTargetWindow'
@@ -68,7 +68,7 @@ function CompactButton({ sessionId, onDone }: { readonly sessionId: string; read
   const { capabilities } = useAgent(agent ?? undefined)
   if (!capabilities?.manualCompact?.supported) return null
   const compact = () => {
-    sessionStore.compact(sessionId).catch((failure: unknown) => notices.error(describeFailure(failure)))
+    sessionStore.compact(sessionId).catch(showFailure)
     onDone()
   }
   return (

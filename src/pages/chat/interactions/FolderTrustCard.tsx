@@ -1,7 +1,7 @@
 import type { FolderProgram, FolderTrustRequest } from '@marnu/maker-shared/interactions'
 import { FolderKey } from 'lucide-react'
 import { useId } from 'react'
-import { programName } from '../../common/programNames'
+import { folderQuestion, hasPrograms, programName } from '../../common/programNames'
 import { visibleText } from '../../common/visibleText'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -14,13 +14,14 @@ export function FolderTrustCard({ request, answer }: Omit<RequestCardProps<Folde
   const t = useText()
   const titleId = useId()
   const [send, isSending] = useAnswer(answer)
+  const isRunning = hasPrograms(request)
   return (
     <div className={styles.card} role="alertdialog" aria-labelledby={titleId}>
       <h2 id={titleId} className={styles.title}>
         <FolderKey size={15} />
-        <span>{t(request.hasChanged ? 'chat.folderTrust.changed' : 'chat.folderTrust.title')}</span>
+        <span>{folderQuestion(t, request)}</span>
       </h2>
-      <p className={styles.hint}>{t('chat.folderTrust.text')}</p>
+      <p className={styles.hint}>{t(isRunning ? 'chat.folderTrust.text' : 'chat.folderTrust.instructionsText')}</p>
       <SubjectBox>
         <p className={styles.path}>{visibleText(request.folder)}</p>
         <ul className={styles.programs}>
@@ -32,10 +33,10 @@ export function FolderTrustCard({ request, answer }: Omit<RequestCardProps<Folde
       </SubjectBox>
       <div className={styles.actions}>
         <Button busy={isSending} onClick={() => void send({ kind: 'folder_trust', behavior: 'allow' })}>
-          {t('chat.folderTrust.run')}
+          {t(isRunning ? 'chat.folderTrust.run' : 'chat.folderTrust.use')}
         </Button>
         <Button onClick={() => void send({ kind: 'folder_trust', behavior: 'deny' })}>
-          {t('chat.folderTrust.without')}
+          {t(isRunning ? 'chat.folderTrust.without' : 'chat.folderTrust.withoutInstructions')}
         </Button>
       </div>
     </div>

@@ -2,6 +2,7 @@ import type { PermissionRequest } from '@marnu/maker-shared/interactions'
 import { classifyToolDescriptor, type ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { ShieldQuestionMark } from 'lucide-react'
 import { useId, useRef } from 'react'
+import { pathWithin } from '../../common/pathWithin'
 import { visibleText } from '../../common/visibleText'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -14,7 +15,7 @@ import { inOneLine, permissionTitle, serverQuestion } from './permissionWords'
 import { ReviewReason } from './ReviewReason'
 import { ExactText, SubjectBox } from './SubjectBox'
 import { type RequestCardProps, useAnswer } from './useAnswer'
-import { useAnswerKeys } from './useAnswerKeys'
+import { READING_MS, useAnswerKeys } from './useAnswerKeys'
 
 interface PermissionCardProps extends RequestCardProps<PermissionRequest> {
   /** Nothing is being written that a key could belong to. */
@@ -26,7 +27,7 @@ export function PermissionCard({ request, answer, draft, onDraft, isComposerEmpt
   const t = useText()
   const titleId = useId()
   const [send, isSending] = useAnswer(answer)
-  const isSeen = useRef(false)
+  const seenAt = useRef(Number.POSITIVE_INFINITY)
   const { reason } = draft
   const closeReason = () => onDraft({ reason: undefined })
   const { workingDir } = useMarkdownPlace()
@@ -39,7 +40,8 @@ export function PermissionCard({ request, answer, draft, onDraft, isComposerEmpt
   useAnswerKeys(
     // Each answer has one key on all cards, so that no habit allows what it means to deny.
     [allow, updates.length ? allowAlways : undefined, deny],
-    () => isSeen.current && reason === undefined && isComposerEmpty(),
+    // Who leafs through with the Enter key presses it once more than it takes.
+    () => performance.now() - seenAt.current >= READING_MS && reason === undefined && isComposerEmpty(),
   )
   return (
     <div className={styles.card} role="alertdialog" aria-labelledby={titleId}>
@@ -49,7 +51,7 @@ export function PermissionCard({ request, answer, draft, onDraft, isComposerEmpt
       </h2>
       <SubjectBox
         onSeen={() => {
-          isSeen.current = true
+          seenAt.current = Math.min(seenAt.current, performance.now())
         }}
       >
         <Subject request={request} />
@@ -127,7 +129,7 @@ function Subject({ request }: { readonly request: PermissionRequest }) {
     return diffs.map((diff, index) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: a patch can change a file twice
       <div key={index}>
-        <p className={styles.path}>{visibleText(pathWithin(workingDir, diff.path))}</p>
+        <p className={styles.path}>{visibleText(pathWithin(diff.path, workingDir ?? '') ?? diff.path)}</p>
         <DiffView diff={withVisibleRows(diff)} />
       </div>
     ))
@@ -176,11 +178,6 @@ const isFile = ({ toolName, input }: PermissionRequest) =>
 /** Of a file, the agent describes only its name. */
 const isDescribed = (request: PermissionRequest) =>
   !isFile(request) && classifyToolDescriptor(request.toolName, request.input).kind !== 'web'
-
-function pathWithin(folder: string | null, path: string): string {
-  const rest = folder && path.startsWith(folder) ? path.slice(folder.length) : ''
-  return /^[\\/]./.test(rest) ? rest.slice(1) : path
-}
 
 const withVisibleRows = (diff: FileDiff): FileDiff => ({
   ...diff,

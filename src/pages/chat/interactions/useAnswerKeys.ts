@@ -2,8 +2,8 @@ import { useEffect, useRef } from 'react'
 import { areShortcutsBlocked } from '../../common/shortcuts'
 import { usePaneInUse } from '../../frame'
 
-/** Nobody has read a card that stands there for less. */
-const READING_MS = 500
+/** Nobody has read what stands there for less. */
+export const READING_MS = 500
 
 /** The answers by their number, and the first by Enter: while nothing is being written and the card can have been read. */
 export function useAnswerKeys(answers: readonly ((() => void) | undefined)[], canAnswer: () => boolean): void {

@@ -12,9 +12,9 @@ import styles from './ModelSelector.module.css'
 import { favoriteItems, type ModelListItem, rowKey, shortenGroups } from './modelRows'
 import { ProviderHeading } from './ProviderHeading'
 import { hasSettings } from './rowSettings'
+import { useModelActions } from './useModelActions'
 import { useModelRows } from './useModelRows'
 import { usePrice } from './usePrice'
-import { useRowActions } from './useRowActions'
 
 type ModelListProps = Omit<ModelSelectorProps, 'onClosed'> & { readonly onClose: () => void }
 
@@ -28,7 +28,7 @@ export function ModelList(props: ModelListProps) {
   const all = useModelRows(agents, selected)
   const groups = useModelRows(agents, selected, useDeferredValue(query.trim()))
   const { items: favorites } = useStore(modelFavorites())
-  const { pick, isChosen, isStarred, toggleStar, change, reset } = useRowActions(all, selected, onSelect, keepsAgent)
+  const { pick, isChosen, isStarred, toggleStar, change, reset } = useModelActions(all, selected, onSelect, keepsAgent)
 
   const starred = query.trim() ? [] : favoriteItems(all, favorites)
   const sections = [

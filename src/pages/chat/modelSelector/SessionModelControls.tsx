@@ -2,6 +2,7 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { AgentSwitchIntent, SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import { useEffect } from 'react'
 import { AGENT_NAMES } from '../../common/agentNames'
+import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { agentStore, useAgents } from '../../stores/agents'
 import { describeFailure, type Translate, useText } from '../../texts'
@@ -42,15 +43,18 @@ export function SessionModelControls({ sessionId, settings, onChange, onClosed }
 
 const settingsOf = ({ targetAgentKind: agent, ...settings }: AgentSwitchIntent) => ({ agent, ...settings })
 
+/** What was last said of who goes on. Only the newest choice holds. */
+let told: ReturnType<typeof notices.info> | undefined
+
 async function plan(t: Translate, sessionId: string, intent: AgentSwitchIntent | null, isNews = false): Promise<void> {
-  try {
+  await tellFailure(async () => {
     await plannedSwitches.plan(sessionId, intent)
-    if (intent && isNews) {
-      notices.info(t('composer.agentSwitch.planned', { name: AGENT_NAMES[intent.targetAgentKind] }))
-    }
-  } catch (failure) {
-    notices.error(describeFailure(failure))
-  }
+    if (intent && !isNews) return
+    told?.dismiss()
+    told = intent
+      ? notices.info(t('composer.agentSwitch.planned', { name: AGENT_NAMES[intent.targetAgentKind] }))
+      : undefined
+  })
 }
 
 /** The session stays with its agent until the other one is there. */

@@ -2,10 +2,10 @@ import { baseName } from '@marnu/maker-shared/paths'
 import { Check, ChevronDown, Folder, FolderOpen, FolderPen, FolderSearch, MessageSquare } from 'lucide-react'
 import { DropdownMenu } from 'radix-ui'
 import type { ReactNode } from 'react'
+import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
-import { notices } from '../../ui/notices'
 import popup from '../../ui/popup.module.css'
 import controls from '../modelSelector/controls.module.css'
 import styles from './FolderMenu.module.css'
@@ -34,12 +34,10 @@ export function FolderMenu({ folder, recent, isOpen, onOpenChange, onChoose, onA
   const folders = [...new Set([...(folder ? [folder] : []), ...recent])].slice(0, SHOWN_FOLDERS)
 
   const pick = async () => {
-    try {
+    await tellFailure(async () => {
       const picked = await hostBridge.dialog.showOpenDirectory(folder ? { defaultPath: folder } : {})
       if (picked.path) onChoose(picked.path)
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    })
   }
 
   return (

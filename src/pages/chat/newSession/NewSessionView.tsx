@@ -3,6 +3,7 @@ import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { useEffect, useRef, useState } from 'react'
 import { useLocation } from 'react-router'
+import { showFailure } from '../../common/tellFailure'
 import { ThemeLogo } from '../../common/theme/ThemeLogo'
 import { useRecentFolders } from '../../common/useRecentFolders'
 import { PaneMain, useOpenHere } from '../../frame'
@@ -13,7 +14,6 @@ import { changeNewSessionDraft, newSessionDraft, updateVendorSelection } from '.
 import { useProviderCatalog } from '../../stores/providerCatalog'
 import { sessionStore } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
-import { notices } from '../../ui/notices'
 import { useStore } from '../../ui/useStore'
 import { ComposerBox, type ComposerBoxHandle, sendInput } from '../composer'
 import { type ComposerMessage, createQueuedInput, draftOf } from '../composer/queuedInput'
@@ -152,8 +152,7 @@ function SessionStart() {
     return problem
   }
 
-  const addFolder = (isWritable: boolean) =>
-    addExtraFolder(t, folder ?? '', isWritable).catch((failure: unknown) => notices.error(describeFailure(failure)))
+  const addFolder = (isWritable: boolean) => addExtraFolder(t, folder ?? '', isWritable).catch(showFailure)
   const focusText = () => box.current?.focus()
   const controls = { settings, onChange: change, onClosed: focusText }
   const blockedBy =

@@ -1,11 +1,11 @@
 import { REVIEW_RUN_ROLE, readReviewRunMeta } from '@marnu/maker-shared/channels'
 import { ScanSearch } from 'lucide-react'
 import { useState } from 'react'
+import { showFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { useSession } from '../../stores/sessions'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
-import { notices } from '../../ui/notices'
 
 /** Has another agent look at what the session has done. The session's conversation shows how that goes. */
 export function ReviewButton({ sessionId }: { readonly sessionId: string }) {
@@ -19,9 +19,7 @@ export function ReviewButton({ sessionId }: { readonly sessionId: string }) {
   )
   const start = async () => {
     setStarting(true)
-    await hostBridge.reviewRuns
-      .start({ sessionId })
-      .catch((failure: unknown) => notices.error(describeFailure(failure)))
+    await hostBridge.reviewRuns.start({ sessionId }).catch(showFailure)
     setStarting(false)
   }
   return (

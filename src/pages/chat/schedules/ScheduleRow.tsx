@@ -2,6 +2,7 @@ import { baseName } from '@marnu/maker-shared/paths'
 import type { ScheduleRecord, ScheduleRunRecord } from '@marnu/maker-shared/schedules'
 import { ChevronRight, Ellipsis, Play } from 'lucide-react'
 import { useCallback, useState } from 'react'
+import { tellFailure } from '../../common/tellFailure'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
 import { extractIpcError } from '../../ipcError'
@@ -38,11 +39,7 @@ export function ScheduleRow({ schedule, onEdit, onDuplicate, onDeleted }: Schedu
   const hasFailed = runs?.[0]?.status === 'failed'
 
   const attempt = async (work: Promise<unknown>) => {
-    try {
-      await work
-    } catch (error) {
-      notices.error(describeFailure(error))
-    }
+    await tellFailure(() => work)
   }
   const remove = async () => {
     const isConfirmed = await confirm({

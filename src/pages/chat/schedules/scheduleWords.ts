@@ -4,6 +4,7 @@ import { cycleOf, isCron } from '@marnu/maker-shared/scheduleCycles'
 import { RUN_REASONS } from '@marnu/maker-shared/scheduleRunReasons'
 import { nextFireAt, type ScheduleInput, type ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { AGENT_NAMES } from '../../common/agentNames'
+import { timeAgo } from '../../common/timeAgo'
 import { visibleText } from '../../common/visibleText'
 import { currentLocale, type Translate } from '../../texts'
 import { localTimezone } from './localTimezone'
@@ -109,15 +110,7 @@ export function runDayText(time: number, now: number): string {
 
 /** "Started 2 min. ago" */
 export function runStartedText(t: Translate, start: number, now: number): string {
-  const seconds = Math.max(0, Math.floor((now - start) / 1000))
-  const [count, unit] =
-    seconds < 60
-      ? ([seconds, 'second'] as const)
-      : seconds < 3600
-        ? ([Math.floor(seconds / 60), 'minute'] as const)
-        : ([Math.floor(seconds / 3600), 'hour'] as const)
-  const ago = new Intl.RelativeTimeFormat(currentLocale(), { style: 'short' }).format(-count, unit)
-  return t('schedules.started', { ago })
+  return t('schedules.started', { ago: timeAgo(start, now, currentLocale(), 'short') })
 }
 
 /** Why it came to nothing. What others have said stays as it is. */

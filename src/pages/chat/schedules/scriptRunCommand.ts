@@ -1,4 +1,5 @@
 import { quoteForShell } from '@marnu/maker-shared/shellQuotes'
+import { pathWithin } from '../../common/pathWithin'
 
 interface Place {
   readonly platform: string
@@ -8,11 +9,7 @@ interface Place {
 /** The command that runs a script as its kind of file wants it. */
 export function scriptRunCommand(script: string, { platform, workingDir }: Place): string {
   const isWindows = platform === 'win32'
-  const path = toSlashes(script)
-  const folder = toSlashes(workingDir)
-  const comparable = (text: string) => (isWindows ? text.toLowerCase() : text)
-  const isInside = folder !== '' && comparable(path).startsWith(`${comparable(folder)}/`)
-  const place = isInside ? path.slice(folder.length + 1) : path
+  const place = pathWithin(script, workingDir) ?? (isWindows ? script.replaceAll('\\', '/') : script)
   const isPlain = !/^([a-z]:)?\//i.test(place) && /^[\w./-]+$/.test(place)
   const extension = /\.([a-z0-9]+)$/i.exec(place)?.[1]?.toLowerCase() ?? ''
   const runner = runnerOf(extension, isWindows)
@@ -30,5 +27,3 @@ function runnerOf(extension: string, isWindows: boolean): string | undefined {
   if (extension === 'ps1') return `${isWindows ? 'powershell' : 'pwsh'} -ExecutionPolicy Bypass -File`
   return undefined
 }
-
-const toSlashes = (path: string) => path.trim().replaceAll('\\', '/').replace(/\/+$/, '')

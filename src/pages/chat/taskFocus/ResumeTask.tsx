@@ -1,9 +1,9 @@
 import { type FormEvent, useState } from 'react'
+import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { TextInput } from '../../ui/Field'
-import { notices } from '../../ui/notices'
 import styles from './taskFocus.module.css'
 
 /** Gives a subagent that has ended something more to do. */
@@ -15,12 +15,10 @@ export function ResumeTask({ sessionId, runId }: { readonly sessionId: string; r
     event.preventDefault()
     if (isSending || !prompt.trim()) return
     setSending(true)
-    try {
+    await tellFailure(async () => {
       await hostBridge.maker.subagents.resume(sessionId, runId, prompt)
       setPrompt('')
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    })
     setSending(false)
   }
   return (

@@ -1,5 +1,6 @@
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import { useEffect, useRef, useState } from 'react'
+import { folderQuestion } from '../../common/programNames'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { type Translate, useText } from '../../texts'
 import unseen from '../../ui/unseen.module.css'
@@ -71,9 +72,6 @@ function withoutMarks(markdown: string): string {
 function describeRequest(request: InteractionRequest, t: Translate): string {
   if (request.kind === 'ask_user_question') return request.questions[0]?.question ?? ''
   if (request.kind === 'plan_review') return t('chat.planReview.title')
-  if (request.kind === 'folder_trust') {
-    const title = t(request.hasChanged ? 'chat.folderTrust.changed' : 'chat.folderTrust.title')
-    return `${title}: ${request.folder}`
-  }
+  if (request.kind === 'folder_trust') return `${folderQuestion(t, request)}: ${request.folder}`
   return permissionSentence(request, t)
 }

@@ -1,4 +1,5 @@
 import type { SavepointPreview, SavepointReturn } from '@marnu/maker-shared/channels'
+import { showFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { describeFailure, translate, useText } from '../../texts'
 import { confirm } from '../../ui/confirm'
@@ -31,9 +32,7 @@ async function order(
   const result = await hostBridge.savepoints.returnTo({ sessionId, commit, seen })
   if (result.kind === 'refused') return void notices.error(translate(`savepoint.problem.${result.reason}`))
   const undo = () => {
-    order(sessionId, result.undo, translate('savepoint.undone'), false).catch((failure: unknown) =>
-      notices.error(describeFailure(failure)),
-    )
+    order(sessionId, result.undo, translate('savepoint.undone'), false).catch(showFailure)
   }
   notices.success(done, offersUndo ? { label: translate('savepoint.undo'), onSelect: undo } : undefined)
 }

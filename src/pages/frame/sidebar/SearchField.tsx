@@ -67,6 +67,8 @@ export function focusSearchField(): void {
   document.getElementById(FIELD_ID)?.focus()
 }
 
+export const isInSearchField = (): boolean => document.activeElement?.id === FIELD_ID
+
 /** Leads to the field from anywhere in the frame, and brings the sidebar back for it. */
 export function openSearchField(): void {
   // The next letter is already meant for the field.

@@ -9,7 +9,7 @@ import { useStore } from '../../ui/useStore'
 import { ArchivedSessions } from './ArchivedSessions'
 import { arrangement } from './arrangement'
 import { ListNotice, NotLoaded } from './ListNotice'
-import { focusSearchField, SearchField } from './SearchField'
+import { focusSearchField, isInSearchField, SearchField } from './SearchField'
 import { SearchResults } from './SearchResults'
 import { SearchScopeChips, SearchScopeMenu } from './SearchScopeMenu'
 import styles from './SessionList.module.css'
@@ -57,6 +57,12 @@ export function SessionList() {
     const [best] = search.getSnapshot().results
     if (best) openMessage(best.session.id, best.matchKind === 'content' ? best.contentHit?.clientId : undefined, query)
   }
+  const enterList = async () => {
+    // What still stands there may be the answer to an earlier search.
+    if (query) await search.search(query, scope)
+    flushSync(() => {})
+    if (isInSearchField()) list.current?.focus()
+  }
   const keys: Readonly<Record<string, () => void>> = {
     Enter: () => void openBest(),
     Escape: leaveSearch,
@@ -72,7 +78,7 @@ export function SessionList() {
           if (!typed) shownList.change({ scope: WHOLE_SCOPE })
         }}
         onKeyDown={(event) => {
-          const act = event.key === 'ArrowDown' ? () => list.current?.focus() : query && keys[event.key]
+          const act = event.key === 'ArrowDown' ? () => void enterList() : query && keys[event.key]
           if (!act) return
           event.preventDefault()
           act()

@@ -1,6 +1,7 @@
 import { baseName } from '@marnu/maker-shared/paths'
 import { projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import { SlidersHorizontal } from 'lucide-react'
+import { showFailure } from '../../common/tellFailure'
 import { sessionList } from '../../stores/sessions/sessionList'
 import { useText } from '../../texts'
 import { IconButton } from '../../ui/IconButton'
@@ -12,7 +13,6 @@ import { directoryOf, groupSessions } from './groupSessions'
 import { changeSidebarView, ROW_FIELDS, SORT_MODES, sidebarView, toggled } from './sidebarView'
 import { TagDot, tagLabel } from './TagDots'
 import { showTagEditor } from './tagEditorState'
-import { showFailure } from './useSessionActions'
 
 const PROJECT_ORDERS = ['activity', 'custom'] as const
 

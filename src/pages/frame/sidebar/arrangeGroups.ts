@@ -1,7 +1,7 @@
+import { showFailure } from '../../common/tellFailure'
 import { arrangement } from './arrangement'
 import { pinOfSession, type SessionGroup } from './groupSessions'
 import type { TreeItem } from './treeItems'
-import { showFailure } from './useSessionActions'
 
 type GroupItem = TreeItem & { readonly kind: 'group' }
 

@@ -1,6 +1,7 @@
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
 import { Archive, EyeOff, PencilLine, Pin, PinOff, SquarePen } from 'lucide-react'
 import type { NavigateFunction } from 'react-router'
+import { showFailure } from '../../common/tellFailure'
 import { changeNewSessionDraft } from '../../stores/newSessionDraft'
 import { translate } from '../../texts'
 import type { MenuEntry } from '../../ui/Menu'
@@ -9,7 +10,7 @@ import { arrangement } from './arrangement'
 import type { SessionGroup } from './groupSessions'
 import { archiveMany, type ListPlace, selectBulkArchiveCandidates } from './manySessions'
 import { type Move, moveEntries } from './moveEntries'
-import { isAtWork, showFailure } from './useSessionActions'
+import { isAtWork } from './useSessionActions'
 
 interface GroupMenuContext {
   /** All sessions of the project, also the pinned ones. Asked when they are needed: the menu is built with each row. */

@@ -2,9 +2,8 @@ import type { ScreenPlace } from '@marnu/maker-shared/channels'
 import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { DragEvent } from 'react'
+import { showFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
-import { describeFailure } from '../../texts'
-import { notices } from '../../ui/notices'
 
 /** Where the new window lies over this one, so that both can be seen. */
 const OFFSET = 160
@@ -12,7 +11,7 @@ const SESSION_TYPE = 'application/x-marnu-session'
 
 export function openInNewWindow(sessionId: string): void {
   const place = screenPlace(window.screenX + OFFSET, window.screenY + OFFSET)
-  hostBridge.maker.openSessionInNewWindow(sessionId, place).catch((failure) => notices.error(describeFailure(failure)))
+  hostBridge.maker.openSessionInNewWindow(sessionId, place).catch(showFailure)
 }
 
 export const isSessionDrag = ({ types }: DataTransfer): boolean => types.includes(SESSION_TYPE)

@@ -1,11 +1,11 @@
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { Tag, Tags } from 'lucide-react'
+import { showFailure } from '../../common/tellFailure'
 import { translate } from '../../texts'
 import type { MenuEntry } from '../../ui/Menu'
 import { arrangement } from './arrangement'
 import { TagDot, tagLabel } from './TagDots'
 import { showTagEditor } from './tagEditorState'
-import { showFailure } from './useSessionActions'
 
 /** Which tags these sessions have. One that not all of them have is given to the others, too. */
 export function tagMenu(rows: readonly SessionRow[]): MenuEntry {

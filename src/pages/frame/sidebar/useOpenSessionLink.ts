@@ -1,7 +1,8 @@
 import { parseSessionHref } from '@marnu/maker-shared/references/hrefs'
 import { useCallback } from 'react'
+import { showFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
-import { describeFailure, translate } from '../../texts'
+import { translate } from '../../texts'
 import { notices } from '../../ui/notices'
 import { useOpenMessage } from './useOpenMessage'
 
@@ -13,13 +14,10 @@ export function useOpenSessionLink(): (href: string) => void {
       const target = parseSessionHref(href)
       if (!target) return
       const { sessionId, messageClientId } = target
-      hostBridge.localDb.sessions.get(sessionId).then(
-        (row) => {
-          if (!row || row.status === 'deleted') notices.info(translate('composer.mention.deleted'))
-          else openMessage(sessionId, messageClientId ?? undefined)
-        },
-        (failure: unknown) => notices.error(describeFailure(failure)),
-      )
+      hostBridge.localDb.sessions.get(sessionId).then((row) => {
+        if (!row || row.status === 'deleted') notices.info(translate('composer.mention.deleted'))
+        else openMessage(sessionId, messageClientId ?? undefined)
+      }, showFailure)
     },
     [openMessage],
   )

@@ -2,11 +2,12 @@ import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { useCallback } from 'react'
 import { useNavigate } from 'react-router'
+import { showFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { chatSelection, sessionAfterDeletion } from '../../stores/chatSelection'
 import { sessionStore } from '../../stores/sessions'
 import { archivedSessions, sessionList } from '../../stores/sessions/sessionList'
-import { describeFailure, translate } from '../../texts'
+import { translate } from '../../texts'
 import { confirm } from '../../ui/confirm'
 import { notices } from '../../ui/notices'
 import { sessionPanes } from '../panes/SessionPaneStore'
@@ -130,8 +131,4 @@ async function isSureToStop(row: SessionRow): Promise<boolean> {
 export function isAtWork(sessionId: string): boolean {
   const { status, tasks } = sessionStore.getSnapshot(sessionId)
   return status.isRunning || Object.keys(tasks).length > 0
-}
-
-export function showFailure(failure: unknown): void {
-  notices.error(describeFailure(failure))
 }

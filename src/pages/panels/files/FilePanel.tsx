@@ -3,6 +3,7 @@ import type { SidebarTab } from '@marnu/maker-shared/sidebarTabs'
 import { FilePlus, FolderOpen } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { CursorListHandle } from '../../common/list/CursorList'
+import { pathWithin } from '../../common/pathWithin'
 import { hostBridge } from '../../host'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -15,7 +16,7 @@ import { pictureAddressOf } from './body/OtherFile'
 import { SwitchQuestion } from './body/SwitchQuestion'
 import styles from './FilePanel.module.css'
 import { reportFailure } from './fileFailures'
-import { absolutePathOf, isWithin, nameOf, relativePathOf } from './filePaths'
+import { absolutePathOf, isWithin, nameOf } from './filePaths'
 import { treeChoices } from './panelMemory'
 import { takeRequestedFiles } from './requestedFile'
 import { SearchResults } from './search/FileSearchResults'
@@ -70,9 +71,9 @@ export function FilePanel({ sessionId, tab, workdir }: FilePanelProps) {
     void open(relPath, { line, takesFocus }).then((isOpen) => (isOpen ? store.expandToPath(relPath) : undefined))
   }
   const showRequested = useEffectEvent((path: string, line?: number) => {
-    const relPath = relativePathOf(workdir, path)
-    if (relPath !== null) openFile(relPath, true, line)
-    return relPath !== null
+    const relPath = pathWithin(path, workdir)
+    if (relPath !== undefined) openFile(relPath, true, line)
+    return relPath !== undefined
   })
   useEffect(() => takeRequestedFiles((path, line) => showRequested(path, line)), [])
   const closeFile = () => {

@@ -7,12 +7,6 @@ export const joinPath = (folder: string, name: string): string => (folder ? `${f
 export const isWithin = (relPath: string, folder: string): boolean =>
   relPath === folder || relPath.startsWith(`${folder}/`)
 
-/** The path within a working directory, or null for what lies elsewhere. */
-export function relativePathOf(workdir: string, path: string): string | null {
-  const plain = (one: string) => one.replaceAll('\\', '/').replace(/\/+$/, '')
-  return plain(path).startsWith(`${plain(workdir)}/`) ? plain(path).slice(plain(workdir).length + 1) : null
-}
-
 /** The path as other programs name it. */
 export function absolutePathOf(workdir: string, relPath: string): string {
   const separator = workdir.includes('\\') ? '\\' : '/'

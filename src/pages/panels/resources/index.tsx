@@ -3,21 +3,21 @@ import type { ProcessUsage } from '@marnu/maker-shared/channels'
 import { AppWindow, ArrowDown, ArrowUp, CircleStop } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { AGENT_NAMES } from '../../common/agentNames'
+import { tellFailure } from '../../common/tellFailure'
 import { isMainWindow } from '../../frame'
 import { hostBridge } from '../../host'
 import { sizeLabel } from '../../sizeLabels'
 import { sessionStore } from '../../stores/sessions'
 import { sessionList } from '../../stores/sessions/sessionList'
-import { currentLocale, describeFailure, type Translate, useText } from '../../texts'
+import { currentLocale, type Translate, useText } from '../../texts'
 import { confirm } from '../../ui/confirm'
 import { IconButton } from '../../ui/IconButton'
-import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
 import { useStore } from '../../ui/useStore'
 import { openUsageWindow } from '../sidebar'
 import styles from './ResourceUsage.module.css'
+import { type NamedUsage, nextSort, sortUsage, type UsageColumn, type UsageSort } from './usageOrder'
 import { usage } from './usageStore'
-import { type NamedUsage, nextSort, sortUsage, type UsageColumn, type UsageSort } from './usageTable'
 
 const STOP_MS = 3000
 const COLUMNS: readonly UsageColumn[] = ['name', 'cpu', 'memory', 'pid']
@@ -158,14 +158,12 @@ async function endAgent({ name, pid, sessionId }: NamedUsage, t: Translate): Pro
     destructive: true,
   })
   if (!isSure) return
-  try {
+  await tellFailure(async () => {
     if (sessionId && sessionStore.getSnapshot(sessionId).status.isRunning) {
       await Promise.race([sessionStore.stop(sessionId), new Promise((resolve) => setTimeout(resolve, STOP_MS))])
     }
     await hostBridge.processMonitor.terminateAgent(pid)
-  } catch (failure) {
-    notices.error(describeFailure(failure))
-  }
+  })
 }
 
 const isAgent = ({ kind }: ProcessUsage) => kind.startsWith('agent-')

@@ -94,6 +94,18 @@ test('a commit clicked during a discard leaves in sight which files were not dis
   expect(store.getSnapshot().problem).toMatchObject({ summary: operation })
 })
 
+test('what was done is no failure when nobody can say what has become of the repository', async () => {
+  const unreadable = new Error('[INTERNAL] index file corrupt')
+  const data = vi
+    .fn()
+    .mockResolvedValueOnce(dataWith({ a: 'seen' }))
+    .mockRejectedValue(unreadable)
+  const store = start({ data, commit: vi.fn().mockResolvedValue({ data: null, commitOid: 'abc' }) })
+  await store.read()
+  expect(await store.commit('message', true)).toBe('abc')
+  expect(store.getSnapshot()).toMatchObject({ problem: null, failure: unreadable })
+})
+
 test('a slow read never brings back what was there before a write', async () => {
   const slow = deferred()
   const data = vi

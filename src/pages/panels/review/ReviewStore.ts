@@ -70,7 +70,8 @@ export interface ReviewDeps {
 }
 
 type Write<Answer> = (seen: ReviewSnapshot) => Promise<{
-  readonly data?: ReviewData
+  /** Null when it has changed but could not be read. */
+  readonly data?: ReviewData | null
   readonly answer: Answer
   /** What became of each file. */
   readonly summary?: FileBatchResult
@@ -261,7 +262,7 @@ export class ReviewStore extends Store<ReviewState> {
       // An older read must not bring back what was there before.
       this.#dataRead++
       if (result.data && !ignoreWhitespace) this.#takeData(result.data)
-      else if (result.data) await this.#readData()
+      else if (result.data !== undefined) await this.#readData()
       const { summary } = result
       if (summary?.failed.length) this.#change({ problem: { kind: 'failed', text: null, summary } })
       return result.answer

@@ -1,8 +1,9 @@
 import type { ReviewFileAction } from '@marnu/maker-shared/channels'
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { Copy, ExternalLink, Minus, Plus, Undo2 } from 'lucide-react'
+import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
-import { describeFailure, type Translate, useText } from '../../texts'
+import { type Translate, useText } from '../../texts'
 import { copyText } from '../../ui/copyText'
 import type { MenuEntry } from '../../ui/Menu'
 import { notices } from '../../ui/notices'
@@ -107,9 +108,5 @@ const copy = (text: string, t: Translate) => () => {
 }
 
 async function openFile(sessionId: string, { path }: ReviewFileDiff): Promise<void> {
-  try {
-    await hostBridge.review.openFile({ sessionId, path })
-  } catch (failure) {
-    notices.error(describeFailure(failure))
-  }
+  await tellFailure(() => hostBridge.review.openFile({ sessionId, path }))
 }

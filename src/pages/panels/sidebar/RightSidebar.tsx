@@ -3,15 +3,15 @@ import { AppWindow, Maximize2, Minimize2, PanelRight, Plus } from 'lucide-react'
 import { Tabs } from 'radix-ui'
 import { lazy, Suspense, useEffect, useRef, useState } from 'react'
 import { useAppShortcut } from '../../common/shortcuts'
+import { showFailure } from '../../common/tellFailure'
 import { ViewBoundary } from '../../common/ViewBoundary'
 import { hostBridge } from '../../host'
 import { RIGHT_PANELS, type UnsavedWork } from '../../rightPanels'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
 import { IconButton } from '../../ui/IconButton'
 import { Menu } from '../../ui/Menu'
-import { notices } from '../../ui/notices'
 import { useStore } from '../../ui/useStore'
 import styles from './RightSidebar.module.css'
 import { lastKind, sidebarTabs } from './sidebarTabs'
@@ -75,10 +75,7 @@ export function RightSidebar({ sessionId, home, isWide = false, onWiden }: Right
     void close(active)
     return true
   })
-  const changeHome = (detached: boolean) =>
-    void hostBridge.rightSidebarWindow
-      .setDetached(detached)
-      .catch((failure: unknown) => notices.error(describeFailure(failure)))
+  const changeHome = (detached: boolean) => void hostBridge.rightSidebarWindow.setDetached(detached).catch(showFailure)
   const newTabs = RIGHT_PANELS.filter(({ id, files }) => files || !tabs.some((tab) => tab.kind === id)).map(
     ({ id, title, icon: Icon }) => ({
       label: t(title),

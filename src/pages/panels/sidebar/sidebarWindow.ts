@@ -1,8 +1,7 @@
 import type { SidebarWindowState } from '@marnu/maker-shared/channels'
 import { reviewRequests } from '../../common/openReview'
+import { showFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
-import { describeFailure } from '../../texts'
-import { notices } from '../../ui/notices'
 import { Store } from '../../ui/Store'
 
 /** Whether the sidebar of the main window has a window of its own. */
@@ -18,7 +17,7 @@ export const sidebarWindow = new SidebarWindowStore()
 
 /** What the app and its agents use of this computer. Only the main window can have it beside itself. */
 export function openUsageWindow(): void {
-  hostBridge.resourceUsageWindow.open().catch((failure: unknown) => notices.error(describeFailure(failure)))
+  hostBridge.resourceUsageWindow.open().catch(showFailure)
 }
 
 /** Lets the other window show what was asked for. False when this window's own sidebar is the place for it. */

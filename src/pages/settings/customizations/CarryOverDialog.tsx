@@ -1,13 +1,13 @@
 import type { ConversionFile, ConversionItem, ConversionStep } from '@marnu/maker-shared/channels'
 import { useEffect, useState } from 'react'
+import { tellFailure } from '../../common/tellFailure'
 import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { Checkbox } from '../../ui/Checkbox'
 import { classNames } from '../../ui/classNames'
 import { Dialog } from '../../ui/Dialog'
-import { notices } from '../../ui/notices'
 import { useDialogExit } from '../../ui/useDialogExit'
 import styles from './customizations.module.css'
 import { placeIn } from './placeIn'
@@ -38,11 +38,7 @@ export function CarryOverDialog({ folder, items, from, to, onClosed }: CarryOver
   const start = async () => {
     setState('writing')
     setSteps(new Map())
-    try {
-      await hostBridge.crossAgent.convert(chosen)
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    await tellFailure(() => hostBridge.crossAgent.convert(chosen))
     setState('done')
   }
   return (

@@ -1,10 +1,10 @@
 import { baseName } from '@marnu/maker-shared/paths'
 import { ChevronDown, Folder, FolderOpen } from 'lucide-react'
+import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { Menu } from '../../ui/Menu'
-import { notices } from '../../ui/notices'
 import styles from './customizations.module.css'
 
 /** More would be a list to read. */
@@ -20,12 +20,10 @@ interface FolderChoiceProps {
 export function FolderChoice({ folder, recent, onChoose }: FolderChoiceProps) {
   const t = useText()
   const pick = async () => {
-    try {
+    await tellFailure(async () => {
       const { path } = await hostBridge.dialog.showOpenDirectory(folder ? { defaultPath: folder } : {})
       if (path) onChoose(path)
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    })
   }
   if (!folder) {
     return (

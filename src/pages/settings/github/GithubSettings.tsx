@@ -1,5 +1,6 @@
 import type { GithubConnection } from '@marnu/maker-shared/channels'
 import { type FormEvent, useEffect, useState } from 'react'
+import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { pullRequests } from '../../stores/pullRequests'
 import { describeFailure, useText } from '../../texts'
@@ -23,11 +24,9 @@ export function GithubSettings() {
   }
   const ask = async (question: () => Promise<GithubConnection>) => {
     setBusy(true)
-    try {
+    await tellFailure(async () => {
       accept(await question())
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    })
     setBusy(false)
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked once, when the page opens.

@@ -171,7 +171,8 @@ function ImportBar({ view, count, onStart, onDone, selectAll }: ImportBarProps) 
         variant={progress ? 'secondary' : 'primary'}
         ref={button}
         disabled={isIdle}
-        onClick={progress ? stop : onStart}
+        // The second click of a double one must not stop what the first has begun.
+        onClick={progress ? ({ detail }) => detail < 2 && stop() : onStart}
       >
         {progress
           ? t('settings.sessionImport.stop')

@@ -1,4 +1,4 @@
-import type { PiExtension, PiPackage } from '@marnu/maker-shared/channels'
+import type { PiExtension, PiInstructions, PiPackage } from '@marnu/maker-shared/channels'
 import { type ReactNode, useState } from 'react'
 import { showInFolder } from '../../common/showInFolder'
 import { visibleText } from '../../common/visibleText'
@@ -12,8 +12,15 @@ import { describePiPackageFailure } from './describePiPackageFailure'
 import { PiRuntimeRequirementNotice } from './PiRuntimeRequirementNotice'
 import styles from './piPackages.module.css'
 
+interface PackageDialogProps {
+  readonly found: PiPackage
+  /** It is not what was shown any more. */
+  readonly onChanged: (found: PiPackage) => void
+  readonly onClosed: () => void
+}
+
 /** What a package contains. One that waits for it can be approved here, and nowhere else. */
-export function PackageDialog({ found, onClosed }: { readonly found: PiPackage; readonly onClosed: () => void }) {
+export function PackageDialog({ found, onChanged, onClosed }: PackageDialogProps) {
   const t = useText()
   const exit = useDialogExit()
   const [error, setError] = useState<string>()
@@ -30,7 +37,12 @@ export function PackageDialog({ found, onClosed }: { readonly found: PiPackage; 
       if (result.ok) {
         notices.success(t('settings.piPackages.approved', { name }))
         exit.close(onClosed)
-      } else setError(describePiPackageFailure(t, result))
+      } else {
+        setError(describePiPackageFailure(t, result))
+        // Somebody has written to it, or its own scripts have.
+        const now = (await hostBridge.piPackages.list()).find((other) => other.id === id)
+        if (now) onChanged(now)
+      }
     } catch (failure) {
       setError(describeFailure(failure))
     }
@@ -72,8 +84,8 @@ export function PackageDialog({ found, onClosed }: { readonly found: PiPackage; 
             </li>
           ))}
         </Part>
-        <Part title={t('settings.piPackages.skills')}>{contents.skills.map(toName)}</Part>
-        <Part title={t('settings.piPackages.prompts')}>{contents.prompts.map(toName)}</Part>
+        <Part title={t('settings.piPackages.skills')}>{contents.skills.map(toInstructions)}</Part>
+        <Part title={t('settings.piPackages.prompts')}>{contents.prompts.map(toInstructions)}</Part>
         {error && (
           <p role="alert" className={styles.error}>
             {error}
@@ -94,7 +106,12 @@ function Part({ title, children }: { readonly title: string; readonly children: 
   )
 }
 
-const toName = (name: string) => <li key={name}>{visibleText(name)}</li>
+const toInstructions = ({ name, description }: PiInstructions, index: number) => (
+  <li key={`${index} ${name}`}>
+    {visibleText(name)}
+    {description && <p>{visibleText(description)}</p>}
+  </li>
+)
 const toExtension = (extension: PiExtension) => <Extension key={extension.file} extension={extension} />
 
 function Extension({ extension }: { readonly extension: PiExtension }) {

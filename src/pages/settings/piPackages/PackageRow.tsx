@@ -2,9 +2,10 @@ import type { PiPackage } from '@marnu/maker-shared/channels'
 import { Ellipsis } from 'lucide-react'
 import { useState } from 'react'
 import { showInFolder } from '../../common/showInFolder'
+import { tellFailure } from '../../common/tellFailure'
 import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { confirm } from '../../ui/confirm'
 import { IconButton } from '../../ui/IconButton'
@@ -33,11 +34,7 @@ export function PackageRow({ found, onShow, onFetched, onRemoved }: PackageRowPr
   const isFetched = /^(?:npm|git):/.test(found.source)
 
   const attempt = async (work: () => Promise<unknown>) => {
-    try {
-      await work()
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    await tellFailure(work)
   }
   const update = async () => {
     setIsUpdating(true)

@@ -72,7 +72,7 @@ export function PiPackageSettings() {
           </SettingGroup>
         </div>
       )}
-      {shown && <PackageDialog key={shown.id} found={shown} onClosed={() => setShown(null)} />}
+      {shown && <PackageDialog key={shown.id} found={shown} onChanged={setShown} onClosed={() => setShown(null)} />}
     </>
   )
 }

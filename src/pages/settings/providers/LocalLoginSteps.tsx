@@ -1,4 +1,3 @@
-import type { LoginMode } from '@marnu/maker-shared/channels'
 import { Copy } from 'lucide-react'
 import { useState } from 'react'
 import type { LocalLogin } from '../../common/localLogins'
@@ -12,7 +11,7 @@ import { copyText } from '../../ui/copyText'
 import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import type { ConnectProviderProps } from './ConnectProvider'
-import { LoginProgress } from './LoginProgress'
+import { LoginActions } from './LoginActions'
 import { ProviderMark } from './ProviderMark'
 import styles from './providers.module.css'
 import { SubpageHeader } from './SubpageHeader'
@@ -24,13 +23,16 @@ export function LocalLoginSteps(props: ConnectProviderProps & { readonly login: 
   const t = useText()
   const { rows, scan } = useLocalLogins()
   const [busy, setBusy] = useState(false)
-  const [problem, setProblem] = useState<string>()
   const { providerId, cli, command, name, program, hasCode } = login
   const provider = providers.find(({ id }) => id === providerId)
   const isFound = rows?.some((row) => row.cli === cli && row.loggedIn) ?? false
-  const { isSigningIn, page, signIn, cancel } = useProgramLogin(providerId)
+  const signIn = useProgramLogin(providerId, async () => {
+    await scan()
+    await use()
+  })
+  const { problem, setProblem } = signIn
 
-  const use = async () => {
+  async function use() {
     setBusy(true)
     setProblem(undefined)
     try {
@@ -45,17 +47,6 @@ export function LocalLoginSteps(props: ConnectProviderProps & { readonly login: 
       setProblem(describeFailure(failure))
     } finally {
       setBusy(false)
-    }
-  }
-  const start = async (mode?: LoginMode) => {
-    setProblem(undefined)
-    try {
-      const result = await signIn(mode)
-      await scan()
-      if (result.ok) return await use()
-      if (result.reason === 'failed') setProblem(t('settings.providers.login.failed', { detail: result.detail ?? '' }))
-    } catch (failure) {
-      setProblem(describeFailure(failure))
     }
   }
   const copy = () =>
@@ -78,22 +69,15 @@ export function LocalLoginSteps(props: ConnectProviderProps & { readonly login: 
           {problem}
         </p>
       )}
-      <footer className={styles.actions}>
-        {isSigningIn ? (
-          <LoginProgress page={page} cancel={cancel} />
-        ) : (
-          <>
-            {!isFound && hasCode && (
-              <Button variant="quiet" onClick={() => void start('code')}>
-                {t('settings.providers.login.withCode')}
-              </Button>
-            )}
-            <Button variant="primary" busy={busy || !rows} onClick={() => void (isFound ? use() : start())}>
-              {t(isFound ? 'settings.providers.login.use' : 'settings.providers.login.signIn')}
-            </Button>
-          </>
-        )}
-      </footer>
+      {isFound && !signIn.isSigningIn ? (
+        <footer className={styles.actions}>
+          <Button variant="primary" busy={busy} onClick={() => void use()}>
+            {t('settings.providers.login.use')}
+          </Button>
+        </footer>
+      ) : (
+        <LoginActions login={signIn} hasCode={hasCode} busy={busy || !rows} />
+      )}
       {!isFound && (
         <details className={styles.details}>
           <summary>{t('settings.providers.login.terminal')}</summary>

@@ -1,9 +1,10 @@
-import type { LoginMode } from '@marnu/maker-shared/channels'
-import { useState } from 'react'
-import { describeFailure, useText } from '../../texts'
+import { useLocalLogins } from '../../common/localLogins'
+import { tellFailure } from '../../common/tellFailure'
+import { hostBridge } from '../../host'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { notices } from '../../ui/notices'
-import { LoginProgress } from './LoginProgress'
+import { LoginActions } from './LoginActions'
 import styles from './providers.module.css'
 import { useProgramLogin } from './useProgramLogin'
 
@@ -17,41 +18,26 @@ interface LoginAgainProps {
 /** The login has ended, or its service takes it no more. Conversations go on with the next one. */
 export function LoginAgain({ providerId, program, hasCode = false }: LoginAgainProps) {
   const t = useText()
-  const { isSigningIn, page, signIn, cancel } = useProgramLogin(providerId)
-  const [problem, setProblem] = useState<string>()
-  const start = async (mode?: LoginMode) => {
-    setProblem(undefined)
-    try {
-      const result = await signIn(mode)
-      if (result.ok) notices.success(t('settings.providers.login.renewed', { program }))
-      else if (result.reason === 'failed') {
-        setProblem(t('settings.providers.login.failed', { detail: result.detail ?? '' }))
-      }
-    } catch (failure) {
-      setProblem(describeFailure(failure))
-    }
-  }
+  const tellRenewed = () => notices.success(t('settings.providers.login.renewed', { program }))
+  const login = useProgramLogin(providerId, tellRenewed)
+  const { rows } = useLocalLogins()
+  const { problem } = login
+  // Signed out here, and in again in a terminal.
+  const isFound = rows?.some((row) => row.providerId === providerId && row.loggedIn && !row.sharedWithMarnu)
+  const use = () =>
+    tellFailure(async () => {
+      await hostBridge.maker.setProviderSuspended(providerId, false)
+      await hostBridge.maker.refreshProviderModels(providerId)
+      tellRenewed()
+    })
   return (
     <section className={styles.loginAgain} aria-label={t('settings.providers.login.signIn')}>
       <p role={problem ? 'alert' : undefined} className={problem ? styles.error : undefined}>
         {problem ?? t('settings.providers.login.ended', { program })}
       </p>
-      <footer className={styles.actions}>
-        {isSigningIn ? (
-          <LoginProgress page={page} cancel={cancel} />
-        ) : (
-          <>
-            {hasCode && (
-              <Button variant="quiet" onClick={() => void start('code')}>
-                {t('settings.providers.login.withCode')}
-              </Button>
-            )}
-            <Button variant="primary" onClick={() => void start()}>
-              {t('settings.providers.login.signIn')}
-            </Button>
-          </>
-        )}
-      </footer>
+      <LoginActions login={login} hasCode={hasCode}>
+        {isFound && <Button onClick={() => void use()}>{t('settings.providers.login.use')}</Button>}
+      </LoginActions>
     </section>
   )
 }

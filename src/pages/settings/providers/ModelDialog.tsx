@@ -3,14 +3,14 @@ import type { CustomProviderConfig, ProviderView } from '@marnu/maker-shared/cha
 import { type FormEvent, useId, useState } from 'react'
 import { AGENT_NAMES } from '../../common/agentNames'
 import { readTokenCount, shortCount } from '../../common/modelFacts'
+import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { modelVisibility } from '../../stores/modelVisibility'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { Checkbox } from '../../ui/Checkbox'
 import { Dialog } from '../../ui/Dialog'
 import { Field, TextField } from '../../ui/Field'
-import { notices } from '../../ui/notices'
 import { Select } from '../../ui/Select'
 import { useDialogExit } from '../../ui/useDialogExit'
 import { changeModel, MODEL_MODES, MODEL_PROTOCOLS, readModelSettings, removeModel } from './customModels'
@@ -66,7 +66,7 @@ export function ModelDialog({ row, provider, custom, onClosed }: ModelDialogProp
       )
     }
     setBusy(true)
-    try {
+    await tellFailure(async () => {
       await saveWindow(limit)
       await saveAgents()
       const modelIds = agents.map(({ modelId }) => modelId)
@@ -75,9 +75,7 @@ export function ModelDialog({ row, provider, custom, onClosed }: ModelDialogProp
       const isSaved =
         !custom || !settings || !isChanged || (await saveProvider({ provider: changeModel(custom, id, settings) }))
       if (isSaved) exit.close(onClosed)
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    })
     setBusy(false)
   }
   const remove = async () => {

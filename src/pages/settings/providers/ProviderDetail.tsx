@@ -5,6 +5,7 @@ import { type ReactNode, useState } from 'react'
 import { LOCAL_LOGINS } from '../../common/localLogins'
 import { addressesOf } from '../../common/ProviderLogo'
 import { planName } from '../../common/quota/subscriptions'
+import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { useAgent } from '../../stores/agents'
 import { describeFailure, type Translate, useText } from '../../texts'
@@ -113,12 +114,10 @@ async function signOutOf(t: Translate, { id, name }: ProviderView, onDone: () =>
     confirmText: t('settings.providers.login.signOut'),
   })
   if (!confirmed) return
-  try {
+  await tellFailure(async () => {
     await hostBridge.maker.providerOAuthLogout(id)
     onDone()
-  } catch (failure) {
-    notices.error(describeFailure(failure))
-  }
+  })
 }
 
 function menuEntries(t: Translate, provider: ProviderView, refresh: () => void, onRemoved: () => void): MenuEntry[] {
@@ -144,13 +143,11 @@ function menuEntries(t: Translate, provider: ProviderView, refresh: () => void, 
       destructive: true,
     })
     if (!confirmed) return
-    try {
+    await tellFailure(async () => {
       if (provider.source === 'builtin') await hostBridge.maker.removeBuiltinApiKey(provider.id)
       else await hostBridge.maker.disconnectCustomProvider(provider.id)
       onRemoved()
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    })
   }
   // The models of a runtime are followed anyway.
   const canRefresh = !runtimeOfProvider(provider.id)

@@ -2,11 +2,11 @@ import type { ProviderView } from '@marnu/maker-shared/channels'
 import { ChevronRight, Plus } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { addressesOf } from '../../common/ProviderLogo'
+import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { modelVisibility } from '../../stores/modelVisibility'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
-import { notices } from '../../ui/notices'
 import { SettingGroup } from '../../ui/SettingRow'
 import { Switch } from '../../ui/Switch'
 import { useStore } from '../../ui/useStore'
@@ -86,9 +86,5 @@ function ProviderStatus({ provider }: { readonly provider: ProviderView }) {
 }
 
 export async function setSuspended({ id }: ProviderView, suspended: boolean): Promise<void> {
-  try {
-    await hostBridge.maker.setProviderSuspended(id, suspended)
-  } catch (failure) {
-    notices.error(describeFailure(failure))
-  }
+  await tellFailure(() => hostBridge.maker.setProviderSuspended(id, suspended))
 }

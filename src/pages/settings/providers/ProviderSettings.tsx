@@ -1,4 +1,4 @@
-import { lazy, Suspense, useCallback, useRef, useState } from 'react'
+import { lazy, Suspense, useCallback, useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { providerCatalog, useProviderCatalog } from '../../stores/providerCatalog'
 import { useText } from '../../texts'
@@ -27,6 +27,8 @@ export function ProviderSettings() {
   const [isImporting, setImporting] = useState(false)
   const toList = useCallback(() => go({ kind: 'list' }), [go])
   const toChoice = useCallback(() => go({ kind: 'choose' }), [go])
+  // The user may have signed in as somebody else in a terminal.
+  useEffect(() => void providerCatalog.refreshCatalogSnapshot(), [])
 
   if (!snapshot) {
     if (!problem) return <Spinner label={t('settings.providers.loading')} />

@@ -1,9 +1,8 @@
-import { useState } from 'react'
 import { providerCatalog } from '../../stores/providerCatalog'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import type { ConnectProviderProps } from './ConnectProvider'
-import { LoginProgress } from './LoginProgress'
+import { LoginActions } from './LoginActions'
 import { ProviderMark } from './ProviderMark'
 import styles from './providers.module.css'
 import { SubpageHeader } from './SubpageHeader'
@@ -19,22 +18,10 @@ interface ServiceLoginProps extends ConnectProviderProps {
 /** Connects a service by a login that the app keeps itself. */
 export function ServiceLogin({ choice, name, addresses, onUseKey, onBack, onConnected }: ServiceLoginProps) {
   const t = useText()
-  const [problem, setProblem] = useState<string>()
-  const { isSigningIn, page, signIn, cancel } = useProgramLogin(choice)
-  const start = async () => {
-    setProblem(undefined)
-    try {
-      const result = await signIn()
-      if (result.ok) {
-        await providerCatalog.refreshCatalogSnapshot()
-        onConnected({ id: choice, name })
-      } else if (result.reason === 'failed') {
-        setProblem(t('settings.providers.login.failed', { detail: result.detail ?? '' }))
-      }
-    } catch (failure) {
-      setProblem(describeFailure(failure))
-    }
-  }
+  const login = useProgramLogin(choice, async () => {
+    await providerCatalog.refreshCatalogSnapshot()
+    onConnected({ id: choice, name })
+  })
   return (
     <div className={styles.form}>
       <SubpageHeader
@@ -44,27 +31,18 @@ export function ServiceLogin({ choice, name, addresses, onUseKey, onBack, onConn
         backLabel={t('settings.providers.connect.back')}
         onBack={onBack}
       />
-      {problem && (
+      {login.problem && (
         <p role="alert" className={styles.error}>
-          {problem}
+          {login.problem}
         </p>
       )}
-      <footer className={styles.actions}>
-        {isSigningIn ? (
-          <LoginProgress page={page} cancel={cancel} />
-        ) : (
-          <>
-            {onUseKey && (
-              <Button variant="quiet" onClick={onUseKey}>
-                {t('settings.providers.login.useKey')}
-              </Button>
-            )}
-            <Button variant="primary" onClick={() => void start()}>
-              {t('settings.providers.login.signIn')}
-            </Button>
-          </>
+      <LoginActions login={login}>
+        {onUseKey && (
+          <Button variant="quiet" onClick={onUseKey}>
+            {t('settings.providers.login.useKey')}
+          </Button>
         )}
-      </footer>
+      </LoginActions>
     </div>
   )
 }

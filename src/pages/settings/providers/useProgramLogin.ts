@@ -1,19 +1,24 @@
-import type { LoginMode, LoginPage, ProviderLoginResult } from '@marnu/maker-shared/channels'
+import type { LoginMode, LoginPage } from '@marnu/maker-shared/channels'
 import { useEffect, useState } from 'react'
 import { hostBridge } from '../../host'
+import { describeFailure, useText } from '../../texts'
 
 export interface ProgramLogin {
   readonly isSigningIn: boolean
   /** Where the user signs in, as soon as the program says it. */
   readonly page: LoginPage | undefined
-  readonly signIn: (mode?: LoginMode) => Promise<ProviderLoginResult>
+  readonly problem: string | undefined
+  readonly setProblem: (problem: string | undefined) => void
+  readonly start: (mode?: LoginMode) => Promise<void>
   readonly cancel: () => void
 }
 
 /** Signs in with the agent's own program. An attempt ends with the view that has begun it, unless another window waits too. */
-export function useProgramLogin(providerId: string): ProgramLogin {
+export function useProgramLogin(providerId: string, onSignedIn: () => unknown): ProgramLogin {
+  const t = useText()
   const [isSigningIn, setSigningIn] = useState(false)
   const [page, setPage] = useState<LoginPage>()
+  const [problem, setProblem] = useState<string>()
   useEffect(
     () =>
       hostBridge.maker.onProviderLoginPage((opened) => {
@@ -25,14 +30,20 @@ export function useProgramLogin(providerId: string): ProgramLogin {
     if (!isSigningIn) return
     return () => void hostBridge.maker.cancelProviderOAuthLogin(providerId)
   }, [isSigningIn, providerId])
-  const signIn = async (mode?: LoginMode) => {
+  async function start(mode?: LoginMode) {
     setSigningIn(true)
     setPage(undefined)
+    setProblem(undefined)
     try {
-      return await hostBridge.maker.providerOAuthLogin(providerId, mode)
-    } finally {
-      setSigningIn(false)
+      const result = await hostBridge.maker.providerOAuthLogin(providerId, mode).finally(() => setSigningIn(false))
+      if (result.ok) await onSignedIn()
+      else if (result.reason === 'failed') {
+        setProblem(t('settings.providers.login.failed', { detail: result.detail ?? '' }))
+      }
+    } catch (failure) {
+      setProblem(describeFailure(failure))
     }
   }
-  return { isSigningIn, page, signIn, cancel: () => void hostBridge.maker.cancelProviderOAuthLogin(providerId) }
+  const cancel = () => void hostBridge.maker.cancelProviderOAuthLogin(providerId)
+  return { isSigningIn, page, problem, setProblem, start, cancel }
 }

@@ -1,5 +1,5 @@
 import type { TextKey } from '@marnu/maker-shared/texts'
-import { COMMAND_NAMES } from '../../common/commands'
+import { COMMAND_NAMES } from '../../common/commandNames'
 import { SETTINGS_SECTIONS } from '../sections'
 
 export type SettingsTab = (typeof SETTINGS_SECTIONS)[number]['id']

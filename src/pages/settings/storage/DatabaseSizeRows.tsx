@@ -1,10 +1,10 @@
 import type { DatabaseSizeWarningSettings } from '@marnu/maker-shared/channels'
 import { useEffect, useState } from 'react'
+import { showFailure, tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { GIGABYTE, sizeLabel } from '../../sizeLabels'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
-import { notices } from '../../ui/notices'
 import { Select } from '../../ui/Select'
 import { SettingRow } from '../../ui/SettingRow'
 
@@ -19,7 +19,6 @@ export function DatabaseSizeRows({ onMakeRoom }: { readonly onMakeRoom: () => vo
   const [settings, setWarning] = useState<DatabaseSizeWarningSettings>()
   // biome-ignore lint/correctness/useExhaustiveDependencies: read once when shown.
   useEffect(() => {
-    const showFailure = (failure: unknown) => void notices.error(describeFailure(failure))
     getStatus().then(setWarning, showFailure)
     const readSize = () => measure().then((status) => setBytes(status.databaseBytes), showFailure)
     void readSize()
@@ -30,11 +29,9 @@ export function DatabaseSizeRows({ onMakeRoom }: { readonly onMakeRoom: () => vo
 
   const choose = async (choice: string) => {
     const patch = choice === never ? { disabled: true } : { disabled: false, thresholdGiB: Number(choice) }
-    try {
+    await tellFailure(async () => {
       setWarning(await setSettings(patch))
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    })
   }
   const { thresholdGiB, disabled } = settings
   const sizes = [...new Set([...steps, thresholdGiB])].sort((a, b) => a - b)

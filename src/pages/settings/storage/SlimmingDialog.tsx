@@ -1,5 +1,6 @@
 import { ARCHIVE_AGES, type ArchiveAge, type SlimmingScan } from '@marnu/maker-shared/channels'
 import { useId, useState } from 'react'
+import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { sizeLabel } from '../../sizeLabels'
 import { describeFailure, useText } from '../../texts'
@@ -41,11 +42,9 @@ export function SlimmingDialog({ onClosed }: { readonly onClosed: () => void }) 
     if (isSure) setIncludeActive(include)
   }
   const chooseFolder = async () => {
-    try {
+    await tellFailure(async () => {
       setFolder((await maintenance.chooseBackupDirectory()) ?? folder)
-    } catch (error) {
-      notices.error(describeFailure(error))
-    }
+    })
   }
   const schedule = async ({ scanId }: SlimmingScan) => {
     setScheduling(true)

@@ -2,6 +2,7 @@ import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
 import type { LocalThemeList } from '@marnu/maker-shared/channels'
 import { localThemeId } from '@marnu/maker-shared/themeColors'
 import { useEffect, useState } from 'react'
+import { tellFailure } from '../../common/tellFailure'
 import type { ThemeType } from '../../common/theme/colorRegistry'
 import { ownThemes, readLocalThemes, toPageTheme } from '../../common/theme/ownThemes'
 import { chooseThemes } from '../../common/theme/themePreference'
@@ -45,7 +46,7 @@ export function OwnThemeRows() {
 
   const importTheme = async () => {
     setImporting(true)
-    try {
+    await tellFailure(async () => {
       const imported = await hostBridge.localThemes.import()
       const list = imported && (await read())
       const ids = imported?.written.map(({ id }) => localThemeId(id)) ?? []
@@ -54,9 +55,7 @@ export function OwnThemeRows() {
         chooseThemes(Object.fromEntries(themes.map((theme) => [theme.type, toPageTheme(theme)])))
         notices.info(t('settings.themes.imported', { name: visibleText(themes[0].name) }))
       }
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    })
     setImporting(false)
   }
   const openFolder = async () => {

@@ -1,13 +1,13 @@
 import type { CustomToolServer, ToolServerCheck } from '@marnu/maker-shared/channels'
 import { Ellipsis } from 'lucide-react'
 import { useState } from 'react'
+import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { confirm } from '../../ui/confirm'
 import { IconButton } from '../../ui/IconButton'
 import { Menu } from '../../ui/Menu'
-import { notices } from '../../ui/notices'
 import { SettingRow } from '../../ui/SettingRow'
 
 interface ServerRowProps {
@@ -37,12 +37,10 @@ export function ServerRow({ server, onEdit, onRemoved }: ServerRowProps) {
       destructive: true,
     })
     if (!isConfirmed) return
-    try {
+    await tellFailure(async () => {
       await hostBridge.toolServers.remove(id)
       onRemoved()
-    } catch (error) {
-      notices.error(describeFailure(error))
-    }
+    })
   }
   const isFailed = check && check !== 'running' && !check.ok
   return (

@@ -1,8 +1,9 @@
 import type { ModelPrice, ModelPriceView, PriceTarget } from '@marnu/maker-shared/channels'
 import { type FormEvent, useId, useState } from 'react'
 import { formatAmount } from '../../common/money'
+import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { Dialog } from '../../ui/Dialog'
 import { Field, TextField } from '../../ui/Field'
@@ -37,13 +38,11 @@ export function PriceDialog({ target, name, view: { reference, own, hasConflict 
   const [wrong, setWrong] = useState<readonly Figure[]>([])
 
   const store = async (price: ModelPrice | null) => {
-    try {
+    await tellFailure(async () => {
       await hostBridge.spending.setPrice(target, price)
       notices.success(t('spending.price.saved'))
       exit.close(onClosed)
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    })
   }
   const save = (event: FormEvent) => {
     event.preventDefault()

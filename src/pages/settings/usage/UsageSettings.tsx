@@ -5,12 +5,12 @@ import { useMemo, useState } from 'react'
 import { Link } from 'react-router'
 import { AGENT_NAMES } from '../../common/agentNames'
 import { formatEstimates, formatTokens, totalOf } from '../../common/money'
+import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { useProviderCatalog } from '../../stores/providerCatalog'
-import { currentLocale, describeFailure, useText } from '../../texts'
+import { currentLocale, useText } from '../../texts'
 import { EmptyState } from '../../ui/EmptyState'
 import { IconButton } from '../../ui/IconButton'
-import { notices } from '../../ui/notices'
 import { SegmentedControl } from '../../ui/SegmentedControl'
 import { DayChart } from './DayChart'
 import { DayTable } from './DayTable'
@@ -84,11 +84,9 @@ function Dashboard({ history: { today, days, sessions }, dayCount }: ShownHistor
     return { name, provider: provider?.name }
   }
   const openPrice = async (target: PriceTarget, name: string) => {
-    try {
+    await tellFailure(async () => {
       setPriced({ target, name, view: await hostBridge.spending.readPrice(target) })
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    })
   }
   const models = rowsBy(days, ({ agentKind, providerId, model }) => [agentKind, providerId, model].join(' '))
   return (

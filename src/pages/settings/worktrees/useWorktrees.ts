@@ -1,8 +1,7 @@
 import type { WorktreeInOverview } from '@marnu/maker-shared/channels'
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
-import { describeFailure } from '../../texts'
-import { notices } from '../../ui/notices'
 
 /** While one is on its way to its archive. */
 const LOOK_AGAIN_MS = 1500
@@ -14,11 +13,9 @@ export function useWorktrees() {
   const measured = useRef(new Set<string>())
 
   const load = useCallback(async () => {
-    try {
+    await tellFailure(async () => {
       setWorktrees(await hostBridge.worktreeRecycle.overview())
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    })
   }, [])
   useEffect(() => void load(), [load])
 

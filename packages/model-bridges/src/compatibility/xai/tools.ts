@@ -2,7 +2,7 @@ import { isObject, objectsOf } from '../../shared/json'
 import { stripEncryptedSchemaMarker } from '../../shared/schemaMarker'
 import type { JsonObject } from '../../types'
 import { isSameList } from '../lists'
-import { isChosen } from '../toolChoice'
+import { isChosen } from '../remainingTools'
 import { flattenXaiRootSchema } from './schemas'
 
 const XAI_TOOL_TYPES = new Set(['function', 'web_search', 'x_search', 'code_interpreter', 'file_search', 'mcp'])

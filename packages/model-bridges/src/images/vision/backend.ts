@@ -1,7 +1,7 @@
 import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
-import { joinUpstreamAddress } from '../../shared/addresses'
 import { readBodyWithLimit } from '../../shared/bodies'
 import { parseJson } from '../../shared/json'
+import { joinUpstreamAddress } from '../../shared/upstreamAddress'
 import type { FetchFunction } from '../../types'
 import { buildVisionRequestBody, extractVisionAnswer } from './messages'
 

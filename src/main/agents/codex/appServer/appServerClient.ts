@@ -166,8 +166,20 @@ export class UnknownRequestError extends Error {
   }
 }
 
-/** Another login is needed. Codex also says so when there is one already, which it has not read. */
+/** In the words of OpenAI or of Codex. */
+const ENDED_LOGIN = new RegExp(
+  [
+    'app_session_terminated|token_(?:invalidated|revoked)|refresh_token_(?:reused|expired|invalidated)',
+    'your session has ended|access token could not be refreshed|(?:log|sign) in again',
+    'authentication token has been (?:invalidated|revoked)',
+    'refresh[ _]token.*(?:already used|(?:was|has been|is) (?:already )?(?:used|revoked|expired|invalidated))',
+  ].join('|'),
+  'i',
+)
+
+/**
+ * Another login is needed. Codex also says so when there is one already, which it has not read, and of servers of tools, which
+ * have logins of their own.
+ */
 export const isLastingRefusal = (reason: string): boolean =>
-  /(?:log|sign) in again|refresh token (?:was|has been|is) (?:already )?(?:used|revoked|expired|invalidated)/i.test(
-    reason,
-  ) && !/signed in to another account/i.test(reason)
+  ENDED_LOGIN.test(reason) && !/signed in to another account|\bMCP\b/i.test(reason)

@@ -9,6 +9,8 @@ import { ThreadLineage } from './threadLineage'
 export interface ThreadHandlers {
   onNotification(method: string, params: JsonRecord, threadId: string): void
   onRequest(method: string, params: JsonRecord, id: RequestId): Promise<unknown>
+  /** On a turn, or beside the turns. */
+  isWorking(): boolean
   /** The process has ended without being asked to. */
   onHostEnd(explanation: string): void
 }
@@ -49,6 +51,11 @@ export class AppServerHost {
 
   get isRetired(): boolean {
     return this.#retired !== undefined
+  }
+
+  /** Those that would lose nothing with the end of the process. */
+  get idleThreads(): number {
+    return [...this.#subscribers.values()].filter((handlers) => !handlers.isWorking()).length
   }
 
   ensureStarted(): Promise<InitializeResult> {
@@ -156,9 +163,13 @@ export class AppServerHost {
 
   #buffer(threadId: string, entry: Buffered): void {
     for (const [id, entries] of this.#buffered) {
-      if ((entries.at(-1)?.at ?? 0) < entry.at - BUFFER_TTL_MS) this.#buffered.delete(id)
+      const first = entries.findIndex(({ at }) => at > entry.at - BUFFER_TTL_MS)
+      if (first < 0) this.#buffered.delete(id)
+      else entries.splice(0, first)
     }
-    this.#buffered.set(threadId, [...(this.#buffered.get(threadId) ?? []), entry])
+    const entries = this.#buffered.get(threadId)
+    if (entries) entries.push(entry)
+    else this.#buffered.set(threadId, [entry])
   }
 
   /** Whoever has found a conversation may be the parent of others. */

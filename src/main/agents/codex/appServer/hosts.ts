@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process'
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import type { JsonRecord } from '@marnu/maker-shared/records'
 import { errorText } from '../../../foundation/errorCode'
@@ -32,8 +33,8 @@ export interface HostLease {
   /** OpenAI has refused the login. */
   noteLoginRefused(reason: string): void
   release(): void
-  /** Ends this very process, which no longer answers as it should. */
-  retire(reason: string): void
+  /** This very process no longer answers as it should. It ends once the others have done their work there. */
+  replace(reason: string): void
 }
 
 export interface CodexHosts {
@@ -62,10 +63,13 @@ export interface CodexHostsOptions
   readonly homes: CodexHomes
   readonly log: Logger
   readonly onAuthInvalidated?: (reason: string) => void
+  /** Somebody else is logged in than in the process before, maybe since a terminal. */
+  readonly onLoginChanged?: () => void
   readonly onUsage?: (report: UsageReport) => void
 }
 
 const IDLE_LIMIT_MS = 60_000
+const IDLE_INTERVAL_MS = 500
 const OUTPUT_LIMIT_MS = 15_000
 const MAX_OUTPUT_BYTES = 32 * 1024 * 1024
 
@@ -103,6 +107,7 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
   const running = new Set<Entry>()
   /** Until a process is gone it keeps the threads that it has written to. */
   const retirements = new Map<HostKey, Promise<unknown>>()
+  let lastLogin: string | undefined
   let isDisposed = false
 
   const homeOf = (key: HostKey, environment: Environment) =>
@@ -113,9 +118,9 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
     await retirements.get(key)
     const [file, environment] = await Promise.all([options.binary(), options.environment()])
     const home = homeOf(key, environment)
-    const network = key === 'own-login' ? await options.networkEnvironment() : {}
+    const network = await options.networkEnvironment()
     if (isDisposed) throw new DOMException('aborted', 'AbortError')
-    if (key === 'own-login') entry.login = markOfLogin(home)
+    if (key === 'own-login') noteLogin(entry, markOfLogin(home))
     return startAppServer({
       file,
       args: ARGS,
@@ -124,6 +129,12 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
       hostKey: key,
       registerProcess: options.registerProcess,
     })
+  }
+
+  function noteLogin(entry: Entry, login: string | undefined): void {
+    entry.login = login
+    if (login && lastLogin && login !== lastLogin) options.onLoginChanged?.()
+    lastLogin = login ?? lastLogin
   }
 
   function create(key: HostKey): Entry {
@@ -155,10 +166,18 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
   }
 
   /** Conversations in the middle of a turn finish it there. */
-  function replace(entry: Entry): void {
-    log.info('the next turns of Codex begin with the login that is stored now')
-    current.delete(entry.key)
-    if (!entry.leases) void retire(entry, 'the login has changed')
+  function replace(entry: Entry, reason = 'the login has changed'): void {
+    log.info('the next turns of Codex begin in another process', { reason })
+    if (current.get(entry.key) === entry) current.delete(entry.key)
+    if (!entry.leases) void retire(entry, reason)
+  }
+
+  /** Idle conversations may keep it for days, and with it what hangs there. */
+  async function replaceWhenIdle(entry: Entry, reason: string): Promise<void> {
+    replace(entry, reason)
+    while (!entry.host.isRetired && entry.leases > entry.host.idleThreads)
+      await wait(IDLE_INTERVAL_MS, undefined, { ref: false })
+    await retire(entry, reason)
   }
 
   function hasOldLogin({ login }: Entry, home: string): boolean {
@@ -206,7 +225,7 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
             if (current.get(key) === entry) replace(entry)
             if (isLastingRefusal(reason)) options.onAuthInvalidated?.(reason)
           },
-          retire: (reason) => void retire(entry, reason),
+          replace: (reason) => void replaceWhenIdle(entry, reason),
         }
       } catch (error) {
         release()

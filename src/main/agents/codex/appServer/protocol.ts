@@ -61,6 +61,7 @@ export interface CodexItem {
   readonly commandActions?: readonly { readonly command?: string }[]
   readonly aggregatedOutput?: string | null
   readonly exitCode?: number | null
+  readonly durationMs?: number | null
   readonly status?: string
   readonly changes?: readonly CodexFileChange[]
   readonly server?: string

@@ -27,11 +27,15 @@ export async function listCodexModels(fetchPage: (cursor?: string) => Promise<Pa
 export interface AuthStatus {
   /** How Codex is logged in. */
   readonly authMethod: string | null
+  /** Only when it is asked for. Null: the login has ended. */
+  readonly authToken?: string | null
   readonly requiresOpenaiAuth?: boolean | null
 }
 
 type Ask = <Result>(method: string, params: unknown) => Promise<Result>
 
-/** Asks nobody outside, as opposed to "account/read". */
-export const readAuthStatus = (ask: Ask): Promise<AuthStatus> =>
-  ask('getAuthStatus', { includeToken: false, refreshToken: false })
+/** Asks nobody outside, as opposed to "account/read", unless the token is to be a new one. */
+export const readAuthStatus = (
+  ask: Ask,
+  { withToken = false, renew = false }: { readonly withToken?: boolean; readonly renew?: boolean } = {},
+): Promise<AuthStatus> => ask('getAuthStatus', { includeToken: withToken, refreshToken: renew })

@@ -6,8 +6,12 @@ import { errorCode } from '../../../foundation/errorCode'
 
 /** Instructions and hooks. */
 const FILES = ['AGENTS.md', 'AGENTS.override.md', 'hooks.json']
-/** The roles that Codex can give to subagents. */
-const ROLES = 'agents'
+/** The roles that Codex can give to subagents, and the rules for commands. */
+const FOLDERS = [
+  { name: 'agents', ending: '.toml' },
+  // On Windows no sandbox holds what they allow, not even for a conversation that may only read.
+  ...(process.platform === 'win32' ? [] : [{ name: 'rules', ending: '.rules' }]),
+]
 const PLUGINS = path.join('plugins', 'cache')
 const SKILLS_LINK = 'of-the-user'
 
@@ -18,8 +22,7 @@ const MAX_BYTES = 1024 * 1024
 
 /**
  * Codex reads these in its own home only: brings those of the user into the app's. The user's home is only read. The logins
- * with servers of tools stay there: two homes would renew them against each other. So do the rules for commands: what they
- * allow runs outside the sandbox, also in a conversation that may only read.
+ * with servers of tools stay there: two homes would renew them against each other.
  */
 export async function bringUserFiles(from: string, to: string): Promise<void> {
   await copyAll(await readAll(from), to)
@@ -31,8 +34,12 @@ export async function bringUserFiles(from: string, to: string): Promise<void> {
 }
 
 async function readAll(home: string): Promise<ReadonlyMap<string, string>> {
-  const roles = (await namesIn(path.join(home, ROLES))).filter((name) => name.endsWith('.toml'))
-  const names = [...FILES, ...roles.map((name) => path.join(ROLES, name))].slice(0, MAX_FILES)
+  const inFolders = FOLDERS.map(async ({ name: folder, ending }) =>
+    (await namesIn(path.join(home, folder)))
+      .filter((name) => name.endsWith(ending))
+      .map((name) => path.join(folder, name)),
+  )
+  const names = [...FILES, ...(await Promise.all(inFolders)).flat()].slice(0, MAX_FILES)
   const files = await Promise.all(names.map(async (name) => [name, await readText(path.join(home, name))] as const))
   return new Map(files.flatMap(([name, text]) => (text === undefined ? [] : [[name, text] as const])))
 }

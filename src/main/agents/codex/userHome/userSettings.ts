@@ -38,6 +38,10 @@ const TAKEN_OVER = [
   'web_search',
 ]
 
+const SETTINGS_FILE = 'config.toml'
+/** How Codex calls what a thread is told. */
+const TOLD_SETTINGS = path.resolve('/', '<session-flags>', SETTINGS_FILE)
+
 /** Codex itself keeps it shorter. */
 const MAX_SUMMARY = 40_000
 
@@ -46,7 +50,7 @@ const MAX_SUMMARY = 40_000
  * pipe to Codex.
  */
 export async function readUserSettings(home: string, otherHome: string): Promise<JsonRecord> {
-  const settings = await readSettings(path.join(home, 'config.toml'))
+  const settings = await readSettings(path.join(home, SETTINGS_FILE))
   const { profile } = settings
   const all =
     typeof profile === 'string'
@@ -54,7 +58,7 @@ export async function readUserSettings(home: string, otherHome: string): Promise
       : settings
   const taken = TAKEN_OVER.flatMap((name) => (all[name] === undefined ? [] : [[name, all[name]] as const]))
   const servers = isRecord(all.mcp_servers) ? Object.entries(all.mcp_servers) : []
-  const hooks = isRecord(all.hooks) ? trustedHooks(all.hooks, home, otherHome) : undefined
+  const hooks = isRecord(all.hooks) ? await withTrust(all.hooks, home, otherHome) : undefined
   const instructions = [textOf(all.developer_instructions), await readMemories(all, home)].filter(Boolean)
   return {
     ...Object.fromEntries(taken.map(([name, value]) => [name, withWholePaths(name, value, home)])),
@@ -90,11 +94,22 @@ async function readSettings(file: string): Promise<JsonRecord> {
   }
 }
 
-/** Codex runs a hook only as the user has seen it, and knows it by its file. The hooks themselves come with their file. */
-function trustedHooks({ state }: JsonRecord, home: string, otherHome: string): JsonRecord | undefined {
-  if (!isRecord(state)) return undefined
-  const moved = Object.entries(state).map(([key, value]) => [key.replace(home, () => otherHome), value])
-  return { state: Object.fromEntries(moved) }
+/**
+ * Codex runs a hook only as the user has seen it, and knows it by its file. What a thread is told has a file of its own name;
+ * the hooks of other files come with them.
+ */
+async function withTrust({ state, ...hooks }: JsonRecord, home: string, otherHome: string): Promise<JsonRecord> {
+  // In a terminal Codex names its usual home as it is linked, and any other one by its real path.
+  const spellings = [home, await fs.realpath(home)]
+  const to = await fs.realpath(otherHome)
+  const keyHere = (key: string) => {
+    const from = spellings.find((folder) => key.startsWith(folder + path.sep))
+    if (!from) return key
+    const [file = '', ...place] = key.slice(from.length + 1).split(':')
+    return [file === SETTINGS_FILE ? TOLD_SETTINGS : path.join(to, file), ...place].join(':')
+  }
+  const seen = Object.entries(isRecord(state) ? state : {})
+  return { ...hooks, state: Object.fromEntries(seen.map(([key, value]) => [keyHere(key), value])) }
 }
 
 /** In the file a path begins at the folder of the file. Variables are no settings. */

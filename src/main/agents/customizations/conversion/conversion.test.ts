@@ -56,7 +56,7 @@ function project(files: Readonly<Record<string, string>>) {
     read: (name: string) => fs.readFileSync(path.join(folder, name), 'utf8'),
     exists: (name: string) => fs.existsSync(path.join(folder, name)),
     async detect(kind: ConversionTarget) {
-      const { items } = await served.detect(caller, folder, kind)
+      const { items } = (await served.detect(caller, folder, kind)) as { readonly items: readonly ConversionItem[] }
       return JSON.parse(JSON.stringify(items)) as ConversionItem[]
     },
     convert,
@@ -76,7 +76,7 @@ const CLAUDE_HOOKS = {
   PreToolUse: [
     {
       matcher: 'Bash',
-      hooks: [{ type: 'command', command: '"$CLAUDE_PROJECT_DIR"/.claude/hooks/look.sh', timeout: 5 }],
+      hooks: [{ type: 'command', command: '"$CLAUDE_PROJECT_DIR"/.claude/hooks/look.sh', timeout: 4.5 }],
     },
   ],
   Notification: [{ hooks: [{ type: 'command', command: 'ring' }] }],
@@ -212,6 +212,50 @@ it('writes nothing through a link that leads out of the project', async () => {
   fs.symlinkSync(outside, path.join(folder, '.codex'))
   expect(await statusOf(await detect('codex'))).toEqual(['failed'])
   expect(fs.readdirSync(outside)).toEqual([])
+})
+
+it('leaves hooks running what they run: scripts move with their folders, those elsewhere stay', async () => {
+  const { folder, detect, statusOf, write, read, exists } = project({
+    '.claude/hooks/lib/deep.sh': 'deep',
+    '.claude/hooks/reads.sh': 'cd "$CLAUDE_PROJECT_DIR"',
+    '.claude/hooks/mine.sh': 'mine',
+    '.codex/hooks/mine.sh': 'another',
+  })
+  const variable = 'export CLAUDE_PROJECT_DIR="$PWD"; '
+  const commands = [
+    ['bash "$CLAUDE_PROJECT_DIR"/.claude/hooks/lib/deep.sh', `${variable}bash "$PWD"/.codex/hooks/lib/deep.sh`],
+    [`cd x && "${folder}/.claude/hooks/reads.sh"`, `${variable}cd x && "${folder}/.codex/hooks/reads.sh"`],
+    ['./.claude/hooks/lib/deep.sh a', `${variable}./.codex/hooks/lib/deep.sh a`],
+    ...['~/.claude/hooks/lib/deep.sh', '"$HOME/.claude/hooks/lib/deep.sh"', '/home/me/.claude/hooks/lib/deep.sh'].map(
+      (command) => [command, variable + command],
+    ),
+    ...['.claude/hooks/mine.sh', '.claude/hooks/gone.sh'].map((command) => [command, variable + command]),
+    ['echo "$CLAUDE_PROJECT_DIR"', 'echo "$PWD"'],
+  ]
+  const hooks = commands.map(([command]) => ({ type: 'command', command }))
+  write('.claude/settings.json', JSON.stringify({ hooks: { Stop: [{ hooks }] } }))
+  expect(await statusOf(await detect('codex'))).toEqual(['success'])
+  const written = JSON.parse(read('.codex/hooks.json')) as { hooks: { Stop: { hooks: { command: string }[] }[] } }
+  expect(written.hooks.Stop[0]?.hooks.map(({ command }) => command)).toEqual(commands.map(([, moved]) => moved))
+  expect([read('.codex/hooks/mine.sh'), exists('.codex/hooks/lib/deep.sh')]).toEqual(['another', true])
+})
+
+it('rewrites what instructions say of the agent, not what they name by it', async () => {
+  const { detect, convert, read } = project({
+    'CLAUDE.md': [
+      'Claude Code: read `CLAUDE.md`, docs/CLAUDE.md and .claude/agents. **Ask Claude.**',
+      'Use @anthropic-ai/claude-code, claude-opus-4.5, ~/claude/x and `claude -p`.',
+      '```sh\nclaude --resume\n```',
+    ].join('\n'),
+  })
+  await convert(await detect('codex'))
+  expect(read('AGENTS.md')).toBe(
+    [
+      'Codex: read `AGENTS.md`, docs/CLAUDE.md and .claude/agents. **Ask Codex.**',
+      'Use @anthropic-ai/claude-code, claude-opus-4.5, ~/claude/x and `claude -p`.',
+      '```sh\nclaude --resume\n```',
+    ].join('\n'),
+  )
 })
 
 it.each([

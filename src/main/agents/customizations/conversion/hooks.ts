@@ -55,8 +55,14 @@ export function convertHooks(project: ProjectFiles, direction: Direction): Conve
   } catch (error) {
     return failed('customizations.conversion.details.targetJson', errorText(error))
   }
-  const { added, notes } = addHooks(offered, hooksIn(settings), direction)
   const scripts = copyHookScripts(project, from.scripts, to.scripts)
+  const move = (command: string) => {
+    const moved = moveScripts(command, project, { from: from.scripts, to: to.scripts, names: scripts.names })
+    if (direction === 'to-claude') return moved
+    const mayUseVariable = moved.includes('.claude/') || (moved !== command && scripts.useVariable)
+    return (mayUseVariable ? `export ${VARIABLE}="$PWD"; ` : '') + moved.replace(VARIABLE_IN_COMMAND, () => '$PWD')
+  }
+  const { added, notes } = addHooks(offered, hooksIn(settings), move)
   const hooks = Object.values(added).flat().length
   const allNotes = [...notes, ...scripts.notes]
   if (!hooks && !scripts.files.length) return skipped('customizations.conversion.details.existing', allNotes)
@@ -82,30 +88,36 @@ export function convertHooks(project: ProjectFiles, direction: Direction): Conve
   }
 }
 
-/** Those that are there already stay as they are. */
+/** Those that are there already stay as they are. The names are those that the other agent will find as they are here. */
 function copyHookScripts(project: ProjectFiles, from: string, to: string) {
   const files: PlannedFile[] = []
   const notes: ConversionNote[] = []
-  for (const name of project.filesIn(from).slice(0, MAX_SCRIPTS)) {
+  const names: string[] = []
+  let useVariable = false
+  for (const name of project.filesBelow(from, MAX_SCRIPTS)) {
     const source = project.pathOf(path.join(from, name))
     const target = project.pathOf(path.join(to, name))
     try {
       const bytes = project.readBytes(source)
       if (!bytes) continue
-      if (project.readBytes(target)) {
+      const existing = project.readBytes(target)
+      if (existing && !bytes.equals(existing)) {
         notes.push({ reason: 'already-there', name: `${to}/${name}` })
         continue
       }
+      names.push(name)
+      useVariable ||= bytes.includes(VARIABLE)
+      if (existing) continue
       const shown = bytes.includes(0) ? null : redactSensitiveText(bytes.toString('utf8'))
       files.push({ path: target, content: bytes, before: null, shown, isExecutable: project.isExecutable(source) })
     } catch {
       notes.push({ reason: 'unreadable', name: `${from}/${name}` })
     }
   }
-  return { files, notes }
+  return { files, notes, names, useVariable }
 }
 
-function addHooks(offered: JsonRecord, existing: JsonRecord, direction: Direction) {
+function addHooks(offered: JsonRecord, existing: JsonRecord, move: (command: string) => string) {
   const notes: ConversionNote[] = []
   const added: Record<string, JsonRecord[]> = {}
   for (const [event, groups] of Object.entries(offered)) {
@@ -117,7 +129,12 @@ function addHooks(offered: JsonRecord, existing: JsonRecord, direction: Directio
       const matcher = textOf(group.matcher)
       const converted = {
         ...(matcher && { matcher }),
-        hooks: fitting.map((hook) => ({ ...hook, command: moveCommand(String(hook.command), direction) })),
+        hooks: fitting.map(({ timeout, ...hook }) => ({
+          ...hook,
+          command: move(String(hook.command)),
+          // Codex refuses the whole file for anything but whole seconds.
+          ...(typeof timeout === 'number' && { timeout: Math.max(1, Math.ceil(timeout)) }),
+        })),
       }
       if (listOf(existing[event]).some((one) => isDeepStrictEqual(one, converted))) {
         notes.push({ reason: 'already-there', name: event })
@@ -139,12 +156,34 @@ function noteOf(event: string, hook: JsonRecord): ConversionNote {
   return { reason: 'unknown-kind', name, ...(isOfBoth && settings.length && { settings }) }
 }
 
-/** Codex runs hooks in the folder of the project, and has no variable for it. */
-function moveCommand(command: string, direction: Direction): string {
-  if (direction === 'to-claude') return command.replaceAll('.codex/hooks/', '.claude/hooks/')
-  return command
-    .replaceAll('.claude/hooks/', '.codex/hooks/')
-    .replace(/\$(?:CLAUDE_PROJECT_DIR\b|\{CLAUDE_PROJECT_DIR\})/g, () => '$PWD')
+/** Codex runs hooks in the folder of the project, and has no variable for it. Scripts may read it as well. */
+const VARIABLE = 'CLAUDE_PROJECT_DIR'
+const VARIABLE_IN_COMMAND = /\$(?:CLAUDE_PROJECT_DIR\b|\{CLAUDE_PROJECT_DIR\})/g
+
+/** The ways in which a command names the folder that it runs in, before the rest of a path. */
+const OWN_FOLDER = /(?:^|[\s;&|(=])(?:\.\/|\$(?:PWD|CLAUDE_PROJECT_DIR|\{(?:PWD|CLAUDE_PROJECT_DIR)[^}]*\})\/)?$/
+const REPOSITORY = '$(git rev-parse --show-toplevel)/'
+
+interface MovedScripts {
+  readonly from: string
+  readonly to: string
+  readonly names: readonly string[]
+}
+
+/** Only what has moved gets its new name. Scripts elsewhere, as in the user's home, run from where they are. */
+function moveScripts(command: string, project: ProjectFiles, { from, to, names }: MovedScripts): string {
+  const [start = '', ...rest] = command.split(`${from}/`)
+  let before = start
+  let result = start
+  for (const part of rest) {
+    const place = before.replace(/["']/g, '')
+    const isOwn =
+      OWN_FOLDER.test(place) || place.endsWith(`${project.folder}/`) || (project.isRoot && place.endsWith(REPOSITORY))
+    const isMoved = isOwn && names.some((name) => part.startsWith(name) && !/[\w./-]/.test(part.charAt(name.length)))
+    result += `${isMoved ? to : from}/${part}`
+    before += `${from}/${part}`
+  }
+  return result
 }
 
 const hooksIn = ({ hooks }: JsonRecord): JsonRecord => (isRecord(hooks) ? hooks : {})

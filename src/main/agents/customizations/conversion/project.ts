@@ -1,8 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { readBoundedFileNoFollowSync } from '@marnu/host-files/boundedReads'
+import { realPath } from '@marnu/host-files/places'
 import { errorCode } from '../../../foundation/errorCode'
-import { realPath } from '../../shared/folderRoots'
 import { listFolder, realPathWithin } from '../customizationFiles'
 import { projectRoot } from '../customizationSources'
 
@@ -16,6 +16,10 @@ export class ProjectFiles {
   constructor(workingDir: string) {
     this.folder = realPath(path.resolve(workingDir))
     this.#root = projectRoot(this.folder)
+  }
+
+  get isRoot(): boolean {
+    return this.folder === this.#root
   }
 
   pathOf(name: string): string {
@@ -57,10 +61,20 @@ export class ProjectFiles {
     return (fs.statSync(file).mode & 0o100) !== 0
   }
 
-  /** The regular files directly in a folder. */
-  filesIn(name: string): readonly string[] {
+  /** The regular files in a folder and below it, or none when there are too many. */
+  filesBelow(name: string, limit: number): readonly string[] {
     if (!this.isFolder(name)) return []
-    const folder = realPathWithin(this.pathOf(name), this.#root)
-    return listFolder(folder).flatMap((entry) => (entry.isFile() ? [entry.name] : []))
+    const top = realPathWithin(this.pathOf(name), this.#root)
+    const files: string[] = []
+    const folders = ['']
+    for (const folder of folders) {
+      for (const entry of listFolder(path.join(top, folder))) {
+        const place = path.posix.join(folder, entry.name)
+        if (entry.isFile()) files.push(place)
+        if (entry.isDirectory()) folders.push(place)
+      }
+      if (files.length + folders.length > limit) return []
+    }
+    return files
   }
 }

@@ -1,11 +1,9 @@
-import fs from 'node:fs/promises'
 import { errorText } from '../../../foundation/errorCode'
 import type { Logger } from '../../../foundation/types'
+import { type PiPackageSetting, settingFor, textSettingFor } from './packageSetting'
+import { kindOf } from './packageSources'
 import { PackageStore, type StoredPackage } from './packageStore'
 import { fingerprintOf, listTree, markOfFiles } from './packageTree'
-
-/** An entry of "packages" in pi's settings. */
-export type PiPackageSetting = string | { readonly source: string; readonly extensions: readonly [] }
 
 export interface ApprovedPackages {
   /** Changes when a new process would load something else. */
@@ -34,11 +32,11 @@ export function createApprovedPackages(runtimeRoot: string, log: Pick<Logger, 'w
 
   /** Nothing for one that may not be loaded. */
   async function settingOf(entry: StoredPackage): Promise<PiPackageSetting | undefined> {
-    const source = store.placeOf(entry)
+    const about = [store.placeOf(entry), kindOf(entry.source)] as const
     try {
-      // Whatever it may have become meanwhile, nothing of it runs. A file would run all the same.
-      if (!entry.approved) return (await fs.stat(source)).isDirectory() ? { source, extensions: [] } : undefined
-      if (await isAsApproved(store, entry)) return source
+      // Whatever it may have become meanwhile, nothing of it runs.
+      if (!entry.approved) return await textSettingFor(...about)
+      if (await isAsApproved(store, entry)) return await settingFor(...about)
       log.warn('a pi package has changed and waits for its approval', { source: entry.source })
     } catch (error) {
       log.warn('a pi package can not be loaded', { source: entry.source, error: errorText(error) })

@@ -15,7 +15,8 @@ import type { Router } from '../../../foundation/router'
 import type { Logger } from '../../../foundation/types'
 import { type InspectedPackage, inspectPackage } from './contents'
 import { PackageProgramError, PackagePrograms, type PackageProgramsOptions } from './packagePrograms'
-import { type PackageSource, readPackageSource } from './packageSources'
+import { settingFor } from './packageSetting'
+import { kindOf, type PackageSource, readPackageSource } from './packageSources'
 import { type Approval, PackageStore, type StoredPackage } from './packageStore'
 import { fingerprintOf, listTree, markOfFiles, UnfitTreeError } from './packageTree'
 import { findUnmetRequirements } from './requirements'
@@ -101,11 +102,13 @@ export class PiPackages {
     return this.#change(async () => {
       const entry = this.#find(id)
       const seen = await this.#look(entry)
+      // In another window, a moment ago.
+      if (entry.fetched === fingerprint && entry.approved?.fingerprint === seen.fingerprint) return entry
       if (seen.fingerprint !== fingerprint) throw new PackageProgramError('changed-meanwhile', '')
       const kind = kindOf(entry.source)
       const place = this.#store.placeOf(entry)
       if (kind !== 'local') await runInstallScripts(this.#programs, place, kind)
-      await this.#tryToLoad(place)
+      await this.#tryToLoad(place, kind)
       // What its scripts have written into a folder of ours belongs to it. In the user's own others may write, too.
       return { ...entry, approved: kind === 'local' ? seen : await this.#look(entry), isEnabled: true }
     })
@@ -152,9 +155,12 @@ export class PiPackages {
   }
 
   async #queue<T>(work: () => Promise<T>): Promise<T> {
-    const result = await this.#inOrder(work)
-    this.#options.router.push(piPackageChannels.piPackages.onChanged, undefined)
-    return result
+    try {
+      return await this.#inOrder(work)
+    } finally {
+      // What has failed has still found or left something else than the pages know.
+      this.#options.router.push(piPackageChannels.piPackages.onChanged, undefined)
+    }
   }
 
   /** Brings the package here, without running anything of it. */
@@ -190,10 +196,10 @@ export class PiPackages {
     return { id, source, identity, ...where, isEnabled, needsApproval, fetched, approved }
   }
 
-  async #tryToLoad(place: string): Promise<void> {
+  async #tryToLoad(place: string, kind: PackageSource['kind']): Promise<void> {
     const scratch = randomUUID()
     try {
-      await this.#programs.tryToLoad(place, path.join(this.#store.folder, scratch))
+      await this.#programs.tryToLoad(await settingFor(place, kind), path.join(this.#store.folder, scratch))
     } finally {
       await this.#removeFolder(scratch)
     }
@@ -216,8 +222,9 @@ export class PiPackages {
     const folder = this.#store.placeOf(entry)
     const common = { id, source, folder, isEnabled }
     try {
-      const { name, version, description, manifest, contents } = await inspectPackage(folder, kindOf(source))
+      // Whatever changes while it is read has then another one.
       const { fingerprint } = await this.#look(entry)
+      const { name, version, description, manifest, contents } = await inspectPackage(folder, kindOf(source))
       const mustAsk = needsApproval || contents.extensions.length > 0
       const approval = approved ? (fingerprint === approved.fingerprint ? 'given' : 'changed') : 'needed'
       return {
@@ -255,9 +262,6 @@ export class PiPackages {
     for (const entry of entries) if (entry.isDirectory() && !used.has(entry.name)) await this.#removeFolder(entry.name)
   }
 }
-
-const kindOf = (source: string): PackageSource['kind'] =>
-  source.startsWith('npm:') ? 'npm' : source.startsWith('git:') ? 'git' : 'local'
 
 /** Undefined for what is no failure of the package. */
 function failureOf(error: unknown): PiPackageFailure | undefined {

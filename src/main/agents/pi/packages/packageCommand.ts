@@ -23,7 +23,7 @@ export function readPackageCommand(args: string): PackageCommand | undefined {
 
 /** As pi itself takes them in a terminal. */
 const ALL = /^(?:update(?:\s+(?:all|--all|--extensions))?|all|extensions)$/
-const ABOUT_PI = /^(?:(?:update\s+)?(?:--)?(self|pi|models)|(?:--)?(version)|-v)$/
+const ABOUT_PI = /^(?:(?:update\s+)?(?:--)?(self|pi|models)(?:\s+--force)?|(?:--)?(version)|-v)$/
 
 /** What the app does for pi by itself, so that there is only something to say. */
 export function readQuestionAboutPi(args: string): 'version' | 'models' | undefined {

@@ -6,6 +6,7 @@ import type { PiPackageFailure } from '@marnu/maker-shared/channels'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import type { RegisterAgentProcess } from '../../processes'
 import type { PiProgram } from '../rpc/localTransport'
+import type { PiPackageSetting } from './packageSetting'
 
 /** Some packages bring hundreds of others along, over whatever line there is. */
 const LIMIT_MS = 10 * 60_000
@@ -13,11 +14,16 @@ const START_LIMIT_MS = 60_000
 const MAX_OUTPUT = 32_000
 const MAX_DETAIL = 500
 
+/** How pi fetches: without running anything that comes with it. */
+const FETCHING_NPM = ['npm', '--ignore-scripts']
 /**
- * How pi fetches: without running anything that comes with it. The others keep a fetched ".npmrc" from naming programs and
- * from installing for the whole computer.
+ * What git begins a repository with. It leaves out ".npmrc", which could name programs to npm, and addresses with secrets of
+ * the environment in them.
  */
-const FETCHING_NPM = ['npm', '--ignore-scripts', '--git=git', '--global=false', '--location=project']
+const GIT_TEMPLATE = {
+  config: '[core]\nsparseCheckout = true\n',
+  'info/sparse-checkout': '/*\n!.[nN][pP][mM][rR][cC]\n',
+}
 
 export interface PackageProgramsOptions {
   readonly program: () => Promise<PiProgram>
@@ -40,7 +46,7 @@ export class PackageProgramError extends Error {
 /** Runs pi and npm for packages, each in the package's own folder. */
 export class PackagePrograms {
   readonly #options: PackageProgramsOptions
-  #version: Promise<string | undefined> | undefined
+  #version: { readonly program: string; readonly answer: Promise<string> } | undefined
 
   constructor(options: PackageProgramsOptions) {
     this.#options = options
@@ -49,7 +55,11 @@ export class PackagePrograms {
   /** Lets pi fetch a package into an empty folder, and answers where in it the package lies. */
   async fetch(source: string, home: string): Promise<string> {
     await fs.writeFile(path.join(home, 'settings.json'), JSON.stringify({ npmCommand: FETCHING_NPM }))
-    await this.#runPi(['install', source, '--no-approve'], home)
+    const template = path.join(home, 'git-template')
+    await fs.mkdir(path.join(template, 'info'), { recursive: true })
+    for (const [name, text] of Object.entries(GIT_TEMPLATE)) await fs.writeFile(path.join(template, name), text)
+    await this.#runPi(['install', source, '--no-approve'], home, LIMIT_MS, { GIT_TEMPLATE_DIR: template })
+    await fs.rm(template, { recursive: true })
     // Its list names the package, and below it where that lies.
     const place = /^ {4}(\S.*)$/m.exec(await this.#runPi(['list', '--no-approve'], home))?.[1]
     const [realHome, realPlace] = await Promise.all([home, place ?? home].map((folder) => fs.realpath(folder)))
@@ -60,9 +70,9 @@ export class PackagePrograms {
   }
 
   /** A pi that can't load one of its extensions doesn't start at all, so each is tried in one that does nothing else. */
-  async tryToLoad(place: string, folder: string): Promise<void> {
+  async tryToLoad(setting: PiPackageSetting, folder: string): Promise<void> {
     await fs.mkdir(folder, { recursive: true, mode: 0o700 })
-    await fs.writeFile(path.join(folder, 'settings.json'), JSON.stringify({ packages: [place] }))
+    await fs.writeFile(path.join(folder, 'settings.json'), JSON.stringify({ packages: [setting] }))
     try {
       await this.#runPi(['--mode', 'rpc', '--no-session', '--no-approve', '--offline'], folder, START_LIMIT_MS)
     } catch (error) {
@@ -71,21 +81,30 @@ export class PackagePrograms {
     }
   }
 
-  /** Which pi the packages will run with; unknown when it doesn't say. */
-  piVersion(folder: string): Promise<string | undefined> {
-    this.#version ??= this.#runPi(['--version'], folder).then(
-      (output) => /\d+\.\d+\.\d+\S*/.exec(output)?.[0],
-      () => {
-        this.#version = undefined
-        return undefined
-      },
-    )
-    return this.#version
+  /** Which pi the packages will run with; unknown when it doesn't say. Asked once, until there is another one. */
+  async piVersion(folder: string): Promise<string | undefined> {
+    try {
+      const { command, args } = await this.#options.program()
+      const states = [command, ...args].map(async (file) => [file, (await fs.stat(file).catch(() => null))?.mtimeMs])
+      const program = JSON.stringify(await Promise.all(states))
+      if (this.#version?.program !== program) {
+        this.#version = { program, answer: this.#runPi(['--version'], folder) }
+      }
+      return /\d+\.\d+\.\d+\S*/.exec(await this.#version.answer)?.[0]
+    } catch {
+      this.#version = undefined
+      return undefined
+    }
   }
 
-  async #runPi(args: readonly string[], home: string, limitMs?: number): Promise<string> {
+  async #runPi(
+    args: readonly string[],
+    home: string,
+    limitMs?: number,
+    more?: Readonly<Record<string, string>>,
+  ): Promise<string> {
     const { command, args: first } = await this.#options.program()
-    return this.#run(command, [...first, ...args], home, limitMs, { PI_CODING_AGENT_DIR: home })
+    return this.#run(command, [...first, ...args], home, limitMs, { PI_CODING_AGENT_DIR: home, ...more })
   }
 
   /** The arguments are ours alone: on Windows npm is a script, which needs a shell. */

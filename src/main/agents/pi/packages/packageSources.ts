@@ -34,6 +34,14 @@ export function readPackageSource(text: string, folder?: string): PackageSource 
   return readNpmSource(asked.replace(/^npm:/i, ''))
 }
 
+/** What a package calls itself can be any text, and is shown to people and agents. */
+export const isPackageName = (name: unknown): name is string =>
+  typeof name === 'string' && name.length <= 214 && NPM_NAME.test(name)
+
+/** Of a source as it is stored. */
+export const kindOf = (source: string): PackageSource['kind'] =>
+  source.startsWith('npm:') ? 'npm' : source.startsWith('git:') ? 'git' : 'local'
+
 /** Whether it is a path that means nothing without a folder to begin at. */
 export function isRelativeLocalPiPackageSource(text: string): boolean {
   const source = text.trim()

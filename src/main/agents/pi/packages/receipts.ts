@@ -60,8 +60,17 @@ function shorten(packages: readonly ReturnType<typeof summaryOf>[]) {
 }
 
 /** The source as anybody may see it. */
-function publicSource(source: string): string {
+export function publicSource(source: string): string {
   const file = source.replace(/^file:/i, '')
   if (path.isAbsolute(file) || path.win32.isAbsolute(file)) return path.win32.basename(file) || 'folder'
-  return source.replace(/(\/\/)[^/@]*@/, '$1').replace(/[?#].*$/s, '')
+  const [, prefix = '', address = ''] = /^((?:git:(?!\/\/)|npm:)?)(.*)$/is.exec(source) ?? []
+  const [scheme] = /^[a-z][a-z\d+.-]*:\/\//i.exec(address) ?? []
+  // A password can hold any sign, so all up to the last "@" may belong to it.
+  if (!scheme) return prefix + address.replace(/^[^@/]*:.*@/s, '').replace(/[?#].*$/s, '')
+  try {
+    const { protocol, host, pathname } = new URL(address)
+    return `${prefix}${protocol}//${host}${pathname}`
+  } catch {
+    return `${prefix}${scheme}[redacted-source]`
+  }
 }

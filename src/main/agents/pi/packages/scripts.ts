@@ -1,8 +1,8 @@
-import fs from 'node:fs'
 import path from 'node:path'
-import { inspectPackage, modulesFolder } from './contents'
+import { foldersWithScripts, inspectPackage } from './contents'
 import type { PackagePrograms } from './packagePrograms'
 import type { PackageSource } from './packageSources'
+import { modulesFolder } from './resources'
 
 /** Makes up for what was held back when the package was fetched. Only for one that the user has approved. */
 export async function runInstallScripts(
@@ -13,8 +13,10 @@ export async function runInstallScripts(
   const { installScripts, buildScript, contents } = await inspectPackage(place, kind)
   if (!contents.scripts.length) return
   const modules = modulesFolder(place, kind)
-  if (fs.existsSync(modules)) await programs.runNpm(['rebuild'], path.dirname(modules))
-  for (const name of installScripts) await programs.runNpm(['run', name], place)
+  // Each by its place: there can be others that came along unseen. On Windows a shell reads the names.
+  const held = (await foldersWithScripts(modules)).filter((folder) => /^[\w@./~-]+$/.test(folder))
+  if (held.length) await programs.runNpm(['rebuild', ...held.map((folder) => `./${folder}`)], path.dirname(modules))
+  for (const name of installScripts) await programs.runNpm(['run', '--ignore-scripts', name], place)
   if (!buildScript) return
   // Nobody has seen the scripts of what is needed only to build it.
   await programs.runNpm(['install', '--include=dev', '--ignore-scripts', '--no-audit', '--no-fund'], place)

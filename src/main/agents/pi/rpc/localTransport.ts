@@ -76,8 +76,10 @@ export function startLocalTransport(options: LocalTransportOptions): PiTransport
       new Promise((resolve, reject) => {
         if (hasEnded) return reject(new Error('pi process already exited'))
         child.stdin.write(`${line}\n`, (error) => {
-          if (error) reject(new Error(`pi RPC write failed: ${error.message}`))
-          else resolve()
+          if (!error) return resolve()
+          // One that takes nothing has usually just ended. Why it did says more.
+          const soon = wait(EXIT_LIMIT_MS, undefined, { ref: false })
+          void Promise.race([ended, soon]).then(() => reject(new Error(`pi RPC write failed: ${error.message}`)))
         })
       }),
     async close() {

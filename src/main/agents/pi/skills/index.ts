@@ -1,11 +1,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { isWithin } from '@marnu/host-files/places'
+import { isWithin, realPath } from '@marnu/host-files/places'
 import type { OfferedSkill } from '../../../skills/types'
 import { realPathWithin } from '../../customizations/customizationFiles'
 import { projectRoot } from '../../customizations/customizationSources'
 import type { CustomizationItem, CustomizationItems } from '../../customizations/types'
-import { realPath } from '../../shared/folderRoots'
 
 /** pi tells its model of each. */
 const MAX_SKILLS = 200

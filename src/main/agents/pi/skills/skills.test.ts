@@ -4,7 +4,9 @@ import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import { expect, it } from 'vitest'
 import { freshHome } from '../../../../../e2e/support/app'
 import { modelServer } from '../../../../../e2e/support/modelServer'
+import { createFolderTrust } from '../../shared/folderTrust'
 import { closeAfterTest, ReadConversation } from '../../testing/conversation'
+import { readProjectPrograms } from '../folder'
 import { piTestStart, startTestPi } from '../testing'
 
 it('gives pi the skills of all agents, and none to which a link leads out of the project', async () => {
@@ -48,11 +50,12 @@ it('gives pi the skills of all agents, and none to which a link leads out of the
   const all = ['project build', 'project deploy', 'user look', 'user own', 'user shared', 'user tidy']
   const { conversation, found } = await begin('session-1')
   expect(found).toEqual(all)
-  await conversation.turn('/tidy the desk')
+  await conversation.turn('/Tidy the desk')
   expect([server.requests.at(-1)?.toolResults, asked]).toEqual([['read me'], []])
 
   fs.symlinkSync(path.join(home, places.outside), path.join(folder, '.agents/skills/outside'))
   fs.mkdirSync(path.join(folder, '.pi/skills/sly'), { recursive: true })
   fs.symlinkSync(path.join(home, places.outside, 'SKILL.md'), path.join(folder, '.pi/skills/sly/SKILL.md'))
+  createFolderTrust(path.join(home, 'data')).allow(path.join(folder, '.pi'), readProjectPrograms(folder))
   expect((await begin('session-2')).found).toEqual(all)
 })

@@ -4,7 +4,7 @@ import type { SubagentDefinition } from './definitions'
 
 // The extension by which pi starts subagents. The host runs them; pi gets what they say in the end.
 
-export const SUBAGENT_EXTENSION_FILENAME = 'marnu-subagents.ts'
+export const SUBAGENT_EXTENSION_FILENAME = 'marnu-subagents.cjs'
 
 /** Of the question to the host. */
 export const SUBAGENT_DIALOG = 'subagent'
@@ -44,7 +44,7 @@ export function subagentExtension({ definitions, models }: Offer): string {
     },
   }
   return `
-export default function (pi) {
+module.exports = function (pi) {
   pi.registerTool({
     name: '${PI_SUBAGENT_TOOL_NAME}',
     label: 'Subagent',

@@ -13,7 +13,7 @@ import type { SubagentRecord, SubagentRecords } from './subagentRecords'
 import type { SubagentRunOptions } from './subagentRun'
 
 interface SubagentHost
-  extends Pick<PiDialogsOptions, 'runContext'>,
+  extends Pick<PiDialogsOptions, 'runContext' | 'text'>,
     Pick<PiSubagentsOptions, 'sessionId' | 'command' | 'isTurnRunning'> {
   readonly log: Pick<Logger, 'warn'>
   readonly link: ProcessLink<OpenPi>
@@ -54,9 +54,10 @@ function runOptionsOf(
   { id, model, providerId, definition }: SubagentRecord,
   isAwaited: boolean,
 ): Omit<SubagentRunOptions, 'record' | 'prompt' | 'log'> {
-  const { log, records, interactions, permissions, runContext, start } = host
+  const { log, text, records, interactions, permissions, runContext, start } = host
   const dialogs = new PiDialogs({
     log,
+    text,
     interactions,
     permissions: {
       answer: async (call, requestId) =>
@@ -66,7 +67,7 @@ function runOptionsOf(
     },
     runContext() {
       const { isPlanning, sections } = runContext()
-      const { plan_mode: _, ...others } = sections
+      const { plan_mode: _plan, your_part: _part, ...others } = sections
       const role = definition && { your_role: definition.instructions }
       return { isPlanning: false, sections: { ...others, ...role, ...(isPlanning && { planning: PLANNING }) } }
     },

@@ -55,10 +55,21 @@ export class SubagentRecords {
   }
 
   async removeOld(now = Date.now()): Promise<void> {
-    for (const name of await fs.readdir(this.#root).catch(() => [])) {
-      const folder = path.join(this.#root, name)
-      const { mtimeMs } = await fs.stat(folder)
-      if (now - mtimeMs > KEPT_MS) await fs.rm(folder, { recursive: true, force: true })
+    for (const id of await this.#list()) {
+      const { mtimeMs } = await fs.stat(this.folderOf(id))
+      if (now - mtimeMs > KEPT_MS) await this.#remove(id)
     }
+  }
+
+  async removeOf(sessionId: string): Promise<void> {
+    for (const id of await this.#list()) if (await this.read(id, sessionId)) await this.#remove(id)
+  }
+
+  #list(): Promise<readonly string[]> {
+    return fs.readdir(this.#root).catch(() => [])
+  }
+
+  #remove(id: string): Promise<void> {
+    return fs.rm(this.folderOf(id), { recursive: true, force: true })
   }
 }

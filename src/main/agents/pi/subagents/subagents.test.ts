@@ -9,8 +9,10 @@ import { freshHome, until } from '../../../../../e2e/support/app'
 import { modelServer, type Rule } from '../../../../../e2e/support/modelServer'
 import type { AgentStartOptions } from '../../../engine/types'
 import { closeAfterTest, dataOf, ReadConversation } from '../../testing/conversation'
+import { startTeamTools, toLead } from '../../testing/teamTools'
 import type { PiSession } from '../session'
 import { piTestStart, startTestPi } from '../testing'
+import type { PiAdapterOptions } from '../types'
 
 // The real pi with a scripted model, for the session and for each subagent. Every start of one takes a while.
 vi.setConfig({ testTimeout: 60_000 })
@@ -20,9 +22,10 @@ interface Opening extends Partial<AgentStartOptions> {
   /** In the user's home. The session works in "work". */
   readonly files?: Readonly<Record<string, string>>
   readonly isAllowed?: boolean
+  readonly options?: Partial<PiAdapterOptions>
 }
 
-async function open({ rules, files = {}, isAllowed = true, ...start }: Opening) {
+async function open({ rules, files = {}, isAllowed = true, options, ...start }: Opening) {
   const home = fs.realpathSync(freshHome())
   const folder = path.join(home, 'work')
   fs.mkdirSync(path.join(folder, '.git'), { recursive: true })
@@ -32,7 +35,7 @@ async function open({ rules, files = {}, isAllowed = true, ...start }: Opening) 
   }
   const server = await modelServer(rules)
   closeAfterTest(server.close)
-  const { adapter, pids } = startTestPi(home, server)
+  const { adapter, pids } = startTestPi(home, server, options)
   const asked: InteractionRequest[] = []
   const session = await adapter.startSession({ ...piTestStart(folder), ...start })
   session.setInteractionResolver(async (request) => {
@@ -117,7 +120,7 @@ it('tells the agent once what a subagent in the background has found, whatever e
 })
 
 it('ends each subagent once and leaves no process, however it ends', async () => {
-  const { conversation, session, pids, updates, ends, folder, home } = await open({
+  const { conversation, session, adapter, pids, updates, ends, folder, home } = await open({
     rules: [
       delegate('begin', { prompt: 'SLOW', background: true }, { prompt: 'SLEEP', background: true }),
       delegate('wait', { prompt: 'SLOW' }),
@@ -125,7 +128,7 @@ it('ends each subagent once and leaves no process, however it ends', async () =>
       { user: 'SLOW', answer: slowly },
       {
         user: 'SLEEP',
-        answer: { toolCalls: [{ name: 'bash', input: { command: 'echo $$ > pid; sleep 300; echo' } }] },
+        answer: { toolCalls: [{ name: 'bash', input: { command: 'sleep 300 & echo $! > pid; wait' } }] },
       },
     ],
   })
@@ -152,4 +155,30 @@ it('ends each subagent once and leaves no process, however it ends', async () =>
   const told = written.split('\n').filter((line) => line.includes('"custom_message"'))
   expect(told).toMatchObject([/was stopped/, /has failed/, /was stopped/].map((end) => expect.stringMatching(end)))
   await until('the end of all processes', async () => !pids().length)
+
+  const records = path.join(home, 'data/pi/subagents')
+  const own = path.join(home, 'data/pi/sessions')
+  await adapter.forgetSession?.('another', null)
+  expect([records, own].map((place) => fs.readdirSync(place).length)).toEqual([4, 1])
+  await adapter.forgetSession?.('session-1', session.requestSessionId ?? null)
+  expect([records, own].map((place) => fs.readdirSync(place).length)).toEqual([0, 0])
+})
+
+it('reports to the lead of a team by itself, and never by its subagents', async () => {
+  const { connectTools, reported } = startTeamTools()
+  const tell = (message: string) => ({
+    toolCalls: [{ name: 'mcp__marnu_helper__call_tool', input: toLead(message) }],
+  })
+  const { conversation, server } = await open({
+    options: { connectTools },
+    rules: [
+      delegate('begin', { prompt: 'LOOK' }),
+      { user: 'LOOK', times: 1, answer: tell('half of it') },
+      { toolResult: /Only the worker itself/, answer: { text: 'SEEN' } },
+      { toolResult: /SEEN/, answer: tell('all of it') },
+    ],
+  })
+  await conversation.turn('begin')
+  expect(reported).toEqual(['all of it'])
+  expect(server.requests.at(-1)?.toolResults.join()).toContain('delivery')
 })

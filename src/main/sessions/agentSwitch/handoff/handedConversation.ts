@@ -5,7 +5,7 @@ import { parentToolUseIdOf } from '@marnu/maker-shared/subagents'
 import { isTaskTool, type TaskCall, tasksAfter } from '@marnu/maker-shared/taskPlans'
 import { MESSAGE_CHAR_CAP } from '../limits'
 import { imContextForHandoff } from './imContext'
-import { collapseDetailLines, extractPlainText, truncate } from './plainText'
+import { collapseDetailLines, extractPlainText, truncate } from './shortTexts'
 import { describeToolCall } from './toolLines'
 
 /** A stored message as the account of its conversation needs it. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { type ToldMessage, writeHandoff } from '.'
-import { collapseDetailLines, extractCommandOutcome, extractPlainText, toolResultText } from './plainText'
+import { collapseDetailLines, extractCommandOutcome, extractPlainText, toolResultText } from './shortTexts'
 
 const message = (role: string, content: unknown, more: Partial<ToldMessage> = {}): ToldMessage => ({
   role,

@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { RECENT_TEXT_CAP } from '../limits'
-import { truncate } from './plainText'
+import { truncate } from './shortTexts'
 
 /**
  * What others had said in the chat from which a message came. The next agent gets it as a quotation that can't close its

@@ -2,7 +2,7 @@ import { isRecord, type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker
 import { classifyToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { parseCompactedToolResult } from '@marnu/maker-shared/toolCalls/toolResults'
 import { FAILURE_CHAR_CAP } from '../limits'
-import { extractCommandOutcome, toolResultText, truncate } from './plainText'
+import { extractCommandOutcome, toolResultText, truncate } from './shortTexts'
 
 interface StoredResult {
   readonly content: string

@@ -48,11 +48,12 @@ export function createWatcherHostClient(start: () => Helper, log: Logger) {
     const now = Date.now()
     exits = [...exits.filter((at) => now - at < RESTART_WINDOW_MS), now]
     log.warn('the watcher host has ended', { code, exits: exits.length })
-    if (exits.length > MAX_WATCHER_RESTARTS) {
-      for (const { started } of watches.values()) started.resolve(false)
-      return
-    }
-    const delay = Math.min(FIRST_RESTART_DELAY_MS * 2 ** (exits.length - 1), MAX_RESTART_DELAY_MS)
+    const isTooOften = exits.length > MAX_WATCHER_RESTARTS
+    // Nobody waits for an answer that long.
+    if (isTooOften) for (const { started } of watches.values()) started.resolve(false)
+    const nextDelay = Math.min(FIRST_RESTART_DELAY_MS * 2 ** (exits.length - 1), MAX_RESTART_DELAY_MS)
+    const delay = isTooOften ? RESTART_WINDOW_MS : nextDelay
+    clearTimeout(restartTimer)
     restartTimer = setTimeout(() => {
       for (const [root, { listeners }] of watches) {
         send({ kind: 'watch', root })

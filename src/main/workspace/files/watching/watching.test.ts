@@ -72,7 +72,13 @@ test('a lost helper is started again, and what changed meanwhile is unknown', as
     vi.advanceTimersByTime(1)
     if (exits < 4) vi.advanceTimersByTime(9_000)
   }
-  expect(helpers.length).toBeLessThan(8)
+  const count = helpers.length
+  expect(count).toBeLessThan(8)
+  // Whoever was told that changes are followed hears of them still, only later.
+  changed.mockClear()
+  vi.advanceTimersByTime(60_000)
+  expect(helpers).toHaveLength(count + 1)
+  expect(changed).toHaveBeenCalledWith(null)
 
   const other = client.watch('/y', changed)
   other.stop()

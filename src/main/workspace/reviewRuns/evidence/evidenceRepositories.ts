@@ -1,10 +1,10 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
-import type { ReviewBranchDiff, ReviewData } from '@marnu/maker-shared/channels'
+import type { ReviewBranchDiff, ReviewData, ReviewScope } from '@marnu/maker-shared/channels'
 import { errorText } from '../../../foundation/errorCode'
 import { openRepository } from '../../review/repository'
-import { readReviewBranchDiff, readReviewData } from '../../review/repositoryReads'
-import { type ResolvedScope, readRepoRoot } from '../../review/scope'
+import type { RepositoryWorker } from '../../review/repositoryWorker'
+import { readRepoRoot } from '../../review/scope'
 import { CLOCK_SKEW_MS, MAX_ADDITIONAL_REPOSITORIES, MAX_MTIME_PROBES, MAX_SNAPSHOT_READS } from '../limits'
 import { ReviewFailedError } from '../runReviewer'
 
@@ -23,20 +23,21 @@ export const hasChanges = ({ workspace, branch }: RepositoryEvidence) => workspa
 /** Null where there is no repository. */
 export async function readRepositoryEvidence(
   sessionId: string,
-  resolved: ResolvedScope,
+  scope: ReviewScope,
+  worker: RepositoryWorker,
 ): Promise<RepositoryEvidence | null> {
-  const { repository } = resolved
-  if (!repository) return null
-  const workspace = await readReviewWorkspaceSnapshot(() => readReviewData(sessionId, resolved, {}))
+  const root = scope.repoRoot
+  if (root === null) return null
+  const workspace = await readReviewWorkspaceSnapshot(() => worker.ask('data', scope, sessionId, {}))
   try {
-    const branch = await readReviewBranchDiff(resolved, null, {})
+    const branch = await worker.ask('branchDiff', scope, null, {})
     const isEmpty = branch.diffs.length === 0 && !branch.capped
     // Without commits, or without another branch, there is nothing to compare with.
     const isMissing = branch.warning?.code === 'merge-base-missing' || branch.warning?.code === 'base-missing'
     const branchUnavailableReason = isMissing ? (branch.warning?.message ?? null) : null
-    return { root: repository.root, workspace, branch: isEmpty ? null : branch, branchUnavailableReason }
+    return { root, workspace, branch: isEmpty ? null : branch, branchUnavailableReason }
   } catch (error) {
-    return { root: repository.root, workspace, branch: null, branchUnavailableReason: errorText(error) }
+    return { root, workspace, branch: null, branchUnavailableReason: errorText(error) }
   }
 }
 
@@ -72,6 +73,7 @@ export async function readAdditionalRepositories(
   sessionId: string,
   folders: readonly string[],
   { knownRoot, since }: { readonly knownRoot: string | null; readonly since: number },
+  worker: RepositoryWorker,
 ): Promise<readonly RepositoryEvidence[]> {
   const roots = new Set<string>()
   for (const folder of folders) {
@@ -83,8 +85,7 @@ export async function readAdditionalRepositories(
     if (found.length === MAX_ADDITIONAL_REPOSITORIES) break
     const aheadBehind = { ahead: 0, behind: 0, upstream: null }
     const scope = { repoRoot, disabledReason: null, disabledMessage: null, source: 'workingDir', branch: null } as const
-    const repository = openRepository(repoRoot)
-    const evidence = await readRepositoryEvidence(sessionId, { scope: { ...scope, aheadBehind }, repository })
+    const evidence = await readRepositoryEvidence(sessionId, { ...scope, aheadBehind }, worker)
     if (evidence && hasChanges(evidence) && (await reviewRepositoryChangedSince(evidence, since))) found.push(evidence)
   }
   return found

@@ -6,6 +6,7 @@ import type { QueuedFile } from '@marnu/maker-shared/inputQueue'
 import type { SessionHostCreateOptions } from '../../../engine'
 import type { OwnerWork } from '../../../foundation/ownerWork'
 import type { PdfText } from '../../../foundation/pdf'
+import type { RepositoryWorker } from '../../review/repositoryWorker'
 import { resolveReviewScope } from '../../review/scope'
 import { collectArtifacts } from '../artifacts'
 import { attachedFiles, attachmentsOf, pathsNamedIn } from '../artifacts/artifactReferences'
@@ -29,6 +30,7 @@ export interface EvidenceRequest {
   readonly folder: string
   /** Asks the user whether the reviewer may read these. */
   readonly confirm: (paths: readonly string[]) => Promise<boolean>
+  readonly worker: RepositoryWorker
   readonly readPdf: (data: Uint8Array, maxChars: number) => Promise<PdfText>
   /** What the session's last turn changed. */
   readonly readLastChanges: (sessionId: string) => Promise<readonly ReviewFileDiff[]>
@@ -36,20 +38,19 @@ export interface EvidenceRequest {
 
 /** What is reviewed, as it is now. */
 export async function readEvidence(request: EvidenceRequest): Promise<ReviewEvidence> {
-  const { owner, source, focus, files, userDataDir, folder, confirm } = request
+  const { owner, source, focus, files, userDataDir, folder, confirm, worker } = request
   const { id: sessionId, workingDir, extraDirs = [], writableDirs = [] } = source
   const task = await readTaskContext(owner.db, sessionId)
-  const repository = await readRepositoryEvidence(sessionId, await resolveReviewScope(sessionId, () => owner))
+  const repository = await readRepositoryEvidence(sessionId, await resolveReviewScope(sessionId, () => owner), worker)
   const row = await owner.db.queryOne<{ createdAt: number }>(
     'SELECT created_at AS createdAt FROM sessions WHERE id = ?',
     [sessionId],
   )
   const since = row?.createdAt ?? 0
   const submodules = repository ? changedSubmodules(repository) : []
-  const otherRepositories = await readAdditionalRepositories(sessionId, [workingDir, ...writableDirs, ...submodules], {
-    knownRoot: repository?.root ?? null,
-    since,
-  })
+  const folders = [workingDir, ...writableDirs, ...submodules]
+  const place = { knownRoot: repository?.root ?? null, since }
+  const otherRepositories = await readAdditionalRepositories(sessionId, folders, place, worker)
   const isInGit = (repository && hasChanges(repository)) || otherRepositories.length > 0
   const lastChanges = isInGit ? [] : await request.readLastChanges(sessionId)
   const known = [workingDir, ...extraDirs, ...writableDirs, ...(repository ? [repository.root] : [])]

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { Stats } from 'node:fs'
 import fs from 'node:fs/promises'
+import { joinBytes } from '@marnu/host-files/bytePaths'
 
 /** Something below a folder. Its name is kept as bytes, one character each: not every file system insists on text. */
 export interface TreeEntry {
@@ -12,7 +13,7 @@ export interface TreeEntry {
 }
 
 export const toBytes = (name: string) => Buffer.from(name, 'latin1')
-export const inFolder = (root: string, name: string) => Buffer.concat([Buffer.from(`${root}/`), toBytes(name)])
+export const inFolder = (root: string, name: string) => joinBytes(root, toBytes(name))
 
 /**
  * Everything below the folder, each directory before what it holds, without git's own entry at the top. Sockets, pipes

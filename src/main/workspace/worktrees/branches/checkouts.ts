@@ -11,9 +11,12 @@ const BRANCH = 'branch refs/heads/'
 
 /** The folders of the repository in which a branch is checked out. */
 export async function findCheckouts(folder: string): Promise<readonly Place[]> {
-  const { stdout } = await gitExec(['worktree', 'list', '--porcelain'], folder)
-  const listed = stdout.split('\n\n').flatMap((entry): Place[] => {
-    const lines = entry.split('\n')
+  const list = async (...options: string[]) =>
+    (await gitExec(['worktree', 'list', '--porcelain', ...options], folder)).stdout
+  // A folder's name can hold a line break. Git before 2.36 tells them only in lines.
+  const output = await list('-z').catch(async () => (await list()).replaceAll('\n', '\0'))
+  const listed = output.split('\0\0').flatMap((entry): Place[] => {
+    const lines = entry.split('\0')
     const lineAfter = (start: string) => lines.find((line) => line.startsWith(start))?.slice(start.length)
     const [place, head, branch] = [lineAfter('worktree '), lineAfter('HEAD '), lineAfter(BRANCH)]
     return place && head && branch ? [{ path: path.resolve(place), head, branch }] : []

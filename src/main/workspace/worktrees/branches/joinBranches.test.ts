@@ -53,6 +53,19 @@ test('a merge takes the other branch in and leaves alone what is not committed',
   expect(fs.readFileSync(path.join(repo, 'new.txt'), 'utf8')).toBe('new')
 })
 
+test('a project is found whatever its folder is called', async () => {
+  const odd = path.join(home, 'two\nlines')
+  fs.renameSync(repo, odd)
+  git(odd, 'worktree', 'repair', worktree)
+  commit(worktree, 'new.txt', 'new')
+  expect(await compareCheckouts(odd)).toMatchObject([
+    { branch: 'main', path: odd },
+    { branch: 'side', ahead: 1 },
+  ])
+  expect(await joinBranches(order('merge', odd, worktree), idle)).toEqual({ ok: true })
+  expect(fs.readFileSync(path.join(odd, 'new.txt'), 'utf8')).toBe('new')
+})
+
 test('a rebase puts the own commits on top of the other branch', async () => {
   commit(worktree, 'new.txt', 'new')
   commit(repo, 'a.txt', 'changed')

@@ -1,6 +1,6 @@
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { expect, test } from 'vitest'
-import { pathWithin } from './pathWithin'
+import { readPath } from './readPath'
 import { createSessionFinder } from './sessionMatches'
 
 test.each([
@@ -12,11 +12,11 @@ test.each([
   ['see /work/app/a.ts', undefined],
   ['/work/app/a.ts\n/work/app/b.ts', undefined],
 ])('a pasted %j leads to %j', (text, path) => {
-  expect(pathWithin(text, '/work/app/')).toBe(path)
+  expect(readPath(text, '/work/app/')).toBe(path)
 })
 
 test('on Windows a path is written in many ways', () => {
-  expect(pathWithin('c:/Work/App\\src\\a.ts', 'C:\\work\\app')).toBe('src/a.ts')
+  expect(readPath('c:/Work/App\\src\\a.ts', 'C:\\work\\app')).toBe('src/a.ts')
 })
 
 test.each([

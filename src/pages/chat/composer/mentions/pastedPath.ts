@@ -1,11 +1,12 @@
+import { pathWithin } from '../../../common/pathWithin'
 import { hostBridge } from '../../../host'
 import type { Mention } from '../editor/composerCommands'
 import { toMention } from '../fileMatches'
-import { pathWithin } from './pathWithin'
+import { readPath } from './readPath'
 
 /** The mention that a pasted text can become, once the host has found the file. Nothing for any other text. */
 export function findPastedPath(text: string, workingDir: string): Promise<Mention | undefined> | undefined {
-  const path = pathWithin(text, workingDir)
+  const path = readPath(text, workingDir)
   return path === undefined ? undefined : findMention(path, `${workingDir}/${path}`)
 }
 

@@ -1,12 +1,10 @@
 import { useEffect } from 'react'
+import { promptPrediction } from '../../../common/promptPrediction'
 import { hostBridge } from '../../../host'
 import { sessionStore, useSession } from '../../../stores/sessions'
 import { sessionActivity } from '../../../stores/sessions/sessionActivity'
 import { useStore } from '../../../ui/useStore'
 import { PromptPredictions } from './PromptPredictions'
-import { promptPrediction } from './preference'
-
-export { promptPrediction }
 
 const predictions = new PromptPredictions((completion) => hostBridge.maker.predictPrompt(completion))
 

@@ -53,6 +53,7 @@ const BY_WORDS: readonly (readonly [RegExp, Omit<Advice, 'hasDetails'>])[] = [
     /switched off in the settings|has no API key in the settings|select an available provider/,
     { textKey: 'chat.error.providerOut', place: 'provider' },
   ],
+  [/no model is chosen/, { textKey: 'chat.error.noModel' }],
   [/the address of the provider/, { textKey: 'chat.error.wrongAddress', place: 'provider' }],
   [CONTEXT_OVERFLOW, { textKey: 'chat.error.contextFull', place: 'newSession', needsRoom: true }],
   [
@@ -74,7 +75,7 @@ const BY_WORDS: readonly (readonly [RegExp, Omit<Advice, 'hasDetails'>])[] = [
     { textKey: 'chat.error.network', place: 'provider' },
   ],
   [/max_output_tokens/i, { textKey: 'chat.error.answerTooLong' }],
-  [/server_error|\b5\d\d\b/i, { textKey: 'chat.error.providerFault' }],
+  [/server_error|stream_interrupted|\b5\d\d\b/i, { textKey: 'chat.error.providerFault' }],
   [/invalid_request|\b400\b/i, { textKey: 'chat.error.notUnderstood' }],
   [/agent_process_ended|process_exit/, { textKey: 'chat.error.agentEnded' }],
   [/REHYDRATE_FAILED|resume_session_not_found/, { textKey: 'chat.error.notResumed', place: 'newSession' }],

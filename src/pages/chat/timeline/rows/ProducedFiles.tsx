@@ -6,6 +6,7 @@ import { extractCommandOutputPathCandidates } from '@marnu/maker-shared/toolCall
 import { File } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { isModelFile, ModelView } from '../../../common/models3d/ModelView'
+import { pathWithin } from '../../../common/pathWithin'
 import { MediaPlayer } from '../../../common/pictures/MediaPlayer'
 import { mediaKindOf } from '../../../common/pictures/mediaKinds'
 import { hostBridge } from '../../../host'
@@ -45,14 +46,13 @@ export function ProducedFiles({ call: { message, result } }: { readonly call: To
     }
   }, [message, result, workingDir])
   if (!files.length) return null
-  const nameOf = (path: string) => (path.startsWith(`${workingDir}/`) ? path.slice(`${workingDir}/`.length) : path)
   return (
     <ul className={styles.files} aria-label={t('chat.work.producedFiles')}>
       {files.map(({ path, cells }) => (
         <li key={path}>
           <FileLink path={path} location={{ href: path }} className={chips.mention}>
             <File size={12} />
-            <span>{nameOf(path)}</span>
+            <span>{pathWithin(path, workingDir ?? '') ?? path}</span>
           </FileLink>
           {cells && <FirstCells cells={cells} />}
           <Shown path={path} />

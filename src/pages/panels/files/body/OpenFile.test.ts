@@ -117,3 +117,11 @@ test('two windows have the same unsaved text, and neither takes it from the one 
   await one.follow()
   expect([one.currentText(), one.getSnapshot().isModified]).toEqual(['one two three', false])
 })
+
+test('a text that another window keeps while this one still reads the file is not missed', async () => {
+  const file = new OpenFile(place, deps)
+  const loading = file.load()
+  kept = { text: 'one two', version: 'one' }
+  await Promise.all([loading, file.follow()])
+  expect([file.currentText(), file.getSnapshot().isModified]).toEqual(['one two', true])
+})

@@ -61,6 +61,7 @@ export class OpenFile extends Store<OpenFileState> {
   #isTold = false
   #isLooking = false
   #mustLookAgain = false
+  #loading: Promise<void> | undefined
   #saving: Promise<boolean> | undefined
 
   constructor(place: FileAt, deps: OpenFileDeps) {
@@ -83,7 +84,12 @@ export class OpenFile extends Store<OpenFileState> {
   /** The text with the user's changes. */
   readonly currentText = (): string => this.#text()
 
-  readonly load = async (): Promise<void> => {
+  readonly load = (): Promise<void> => {
+    this.#loading = this.#load()
+    return this.#loading
+  }
+
+  async #load(): Promise<void> {
     const [file, kept] = await Promise.allSettled([
       this.#deps.readFile(this.place),
       this.#deps.unsaved.read(this.place),
@@ -109,10 +115,11 @@ export class OpenFile extends Store<OpenFileState> {
 
   /** Another window has kept a text of this file, has saved it or given it up. */
   readonly follow = async (): Promise<void> => {
+    await this.#loading // it may have asked before that text was there
     const unsaved = await this.#deps.unsaved.read(this.place)
-    const { status, isModified, conflict, followed } = this.getSnapshot()
+    const { isModified, conflict, followed } = this.getSnapshot()
     // The user has gone on writing here.
-    if (this.#keepTimer !== undefined || this.#isReleased || status === 'loading') return
+    if (this.#keepTimer !== undefined || this.#isReleased) return
     this.#isKept = unsaved !== null
     if (unsaved) {
       const isOld = !isModified && unsaved.version !== this.#version

@@ -71,7 +71,12 @@ export default function TextFile({ file, visit }: TextFileProps) {
     editor.current = created
     return created.destroy
   }, [file, view, lineEnd])
-  useEffect(() => editor.current?.setSaved(savedText, isModified), [savedText, isModified])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of these is told, but what counts is how it is now.
+  useEffect(() => {
+    // The user, or another window, may have written something since this was drawn.
+    const now = file.getSnapshot()
+    editor.current?.setSaved(now.savedText, now.isModified)
+  }, [file, savedText, isModified])
   useEffect(() => {
     if (followed) editor.current?.follow(file.currentText())
   }, [file, followed])

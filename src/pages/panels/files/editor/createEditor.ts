@@ -80,23 +80,23 @@ export function createEditor(options: EditorOptions) {
     void kind.lang.load().then((support) => editor.dispatch({ effects: language.reconfigure(support) }))
   }
 
+  /** Shows what others have written. It is no edit of the user, so nobody is told of it. */
+  function takeOver(next: Text): void {
+    const { doc } = editor.state
+    if (doc.eq(next)) return
+    editor.dispatch({ changes: changeBetween(doc, next), annotations: Transaction.remote.of(true) })
+  }
+
   return {
     focus: () => editor.focus(),
     openSearch: () => openSearchPanel(editor),
     /** What lies on the disk now. Where nothing was changed here, the editor shows it. */
     setSaved(text: string, isModified: boolean) {
       savedDoc = editor.state.toText(text)
-      const { doc } = editor.state
-      if (!isModified && !doc.eq(savedDoc)) editor.dispatch({ changes: changeBetween(doc, savedDoc) })
+      if (!isModified) takeOver(savedDoc)
     },
     /** What was written in another window. */
-    follow(text: string) {
-      const next = editor.state.toText(text)
-      const { doc } = editor.state
-      if (!doc.eq(next)) {
-        editor.dispatch({ changes: changeBetween(doc, next), annotations: Transaction.remote.of(true) })
-      }
-    },
+    follow: (text: string) => takeOver(editor.state.toText(text)),
     setAccess: (isEditable: boolean) => editor.dispatch({ effects: access.reconfigure(accessFor(isEditable)) }),
     setDark: (isDark: boolean) => editor.dispatch({ effects: theme.reconfigure(themeFor(isDark)) }),
     /** Writes another text in the place of a block that is drawn there. */

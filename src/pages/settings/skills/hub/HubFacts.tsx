@@ -1,8 +1,8 @@
 import type { HubSkill } from '@marnu/maker-shared/channels'
+import { timeAgo } from '../../../common/timeAgo'
 import { visibleText } from '../../../common/visibleText'
 import { currentLocale, useText } from '../../../texts'
 import styles from '../skills.module.css'
-import { publishedAgo } from './publishedAgo'
 
 /** Whose a skill is, and how it fares. */
 export function HubFacts({ skill }: { readonly skill: HubSkill }) {
@@ -11,7 +11,7 @@ export function HubFacts({ skill }: { readonly skill: HubSkill }) {
   const facts = [
     visibleText(authorName ?? ''),
     t('skills.hub.version', { version: visibleText(latestVersion) }),
-    publishedAgo(publishedAt ?? '', currentLocale()),
+    timeAgo(Date.parse(publishedAt ?? ''), Date.now(), currentLocale()),
     downloads ? t('skills.hub.installs', { count: downloads }) : '',
     review ? t(`skills.hub.reviews.${review}`) : '',
   ]

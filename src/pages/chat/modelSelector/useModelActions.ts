@@ -7,7 +7,7 @@ import { findRow, type ModelPick, type ModelRowGroup, rowKey } from './modelRows
 import { type ModelItem, pickerFor, pickRow, type RowPick, recommendedPick } from './rowSettings'
 
 /** How each line of the list would run, and what can be done to that. */
-export function useRowActions(
+export function useModelActions(
   groups: readonly ModelRowGroup[],
   selected: ModelPick | undefined,
   onSelect: (pick: ModelPick) => void,

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import type { JsonObject } from '../types'
-import { isUnsupportedResponsesImageErrorPayload } from './imageErrors'
 import {
   annotateEmptyResponsesToolOutputs,
   backfillWebSearchQueries,
   EMPTY_TOOL_OUTPUT_ANNOTATION,
   isWhitespaceOnlyTextPartArray,
   stripCanonicalOnlyToolFields,
-} from './requestBody'
+} from './bodyRepairs'
+import { isUnsupportedResponsesImageErrorPayload } from './imageErrors'
 import { createNamespaceScrub } from './selfNamedNamespaces'
 
 const search = (action: JsonObject) => ({ input: [{ type: 'web_search_call', action: { type: 'search', ...action } }] })

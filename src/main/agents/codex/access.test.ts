@@ -1,0 +1,144 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { InteractionRequest, PermissionRequest } from '@marnu/maker-shared/interactions'
+import { type ObservedTask, parentToolUseIdOf } from '@marnu/maker-shared/subagents'
+import { describe, expect, it } from 'vitest'
+import { until } from '../../../../e2e/support/app'
+import type { ScriptedRequest } from '../../../../e2e/support/modelRequests'
+import type { Answer } from '../../../../e2e/support/modelServer'
+import { dataOf } from '../testing/conversation'
+import { TOOL_SERVER } from '../testing/toolServer'
+import { answering, begin } from './testing'
+
+const call = (name: string, input: Readonly<Record<string, unknown>>): Answer => ({ toolCalls: [{ name, input }] })
+const escalated = (cmd: string) => call('exec_command', { cmd, sandbox_permissions: 'require_escalated' })
+
+/** What only the subagent knows, and not what its agent was asked. */
+const isTold =
+  (text: string, asked: string) =>
+  ({ body }: ScriptedRequest) => {
+    const input = JSON.stringify(body.input)
+    return input.includes(text) && !input.includes(asked)
+  }
+
+describe('What Codex may do', { timeout: 60_000 }, () => {
+  it('a subagent stops when the user allows less, and asks like its agent from then on', async () => {
+    const { converse, workingDir } = await begin(
+      [
+        { when: isTold('make it', 'AGAIN'), times: 1, answer: escalated('touch made') },
+        { when: isTold('look around', 'SPAWN'), times: 1, answer: call('exec_command', { cmd: 'sleep 600' }) },
+        {
+          user: 'SPAWN',
+          answer: call('collaboration:spawn_agent', { task_name: 'look', fork_turns: 'none', message: 'look around' }),
+        },
+        { user: 'AGAIN', answer: call('collaboration:followup_task', { target: '/root/look', message: 'make it' }) },
+      ],
+      { hasToolGroups: true },
+    )
+    const conversation = await converse({ model: 'gpt-6-sol', permissionMode: 'bypassPermissions' })
+    const { session, events } = conversation
+    const asked = answering(conversation)
+    const updates = () => dataOf(events, 'agent_task_update') as ObservedTask[]
+    await conversation.turn('SPAWN')
+    await until('the command of the subagent', async () => updates().at(-1)?.lastToolName)
+    await session.setPermissionMode?.('ask')
+    expect(updates().at(-1)).toMatchObject({ status: 'stopped' })
+    expect(session.hasBackgroundTask?.()).toBe(false)
+    await conversation.turn('AGAIN')
+    await until('the question', async () => asked.length > 0)
+    expect(asked).toMatchObject([{ toolName: 'command_execution', input: { command: 'touch made' } }])
+    await until('the end of the subagent', async () => updates().at(-1)?.status === 'completed')
+    expect(new Set(updates().map(({ taskId }) => taskId)).size).toBe(1)
+    expect(fs.existsSync(path.join(workingDir, 'made'))).toBe(false)
+  })
+
+  it('a subagent from before the last start asks as well, and its work stands below a call', async () => {
+    const { converse } = await begin(
+      [
+        { when: isTold('make it', 'AGAIN'), times: 1, answer: escalated('touch made') },
+        {
+          user: 'SPAWN',
+          answer: call('collaboration:spawn_agent', { task_name: 'look', fork_turns: 'none', message: 'look around' }),
+        },
+        { user: 'AGAIN', answer: call('collaboration:followup_task', { target: '/root/look', message: 'make it' }) },
+      ],
+      { hasToolGroups: true },
+    )
+    const first = await converse({ model: 'gpt-6-sol' })
+    await first.turn('SPAWN')
+    await until('the subagent', async () => dataOf(first.events, 'agent_task_update').length === 2)
+    await first.session.close({ reason: 'test' })
+    const resumeSessionId = first.session.requestSessionId ?? ''
+    const conversation = await converse({ model: 'gpt-6-sol', resumeSessionId, sessionInstanceId: 'instance-2' })
+    const asked = answering(conversation, { kind: 'permission', behavior: 'allow' })
+    await conversation.turn('AGAIN')
+    await until('the end of the subagent', async () =>
+      dataOf(conversation.events, 'agent_task_update').some(({ status }) => status === 'completed'),
+    )
+    expect(asked).toMatchObject([{ input: { command: 'touch made' } }])
+    const calls = conversation.events.flatMap((event) => (event.type === 'tool_use' ? event : []))
+    const [spawned, command] = calls
+    expect(spawned?.data).toMatchObject({ toolName: 'collab:spawnAgent', input: { description: 'look' } })
+    expect(parentToolUseIdOf(command?.agentMeta ?? {})).toBe(spawned?.data.toolUseId)
+  })
+
+  it('a folder that joins an open conversation keeps its hooks, also while a command holds the old thread', async () => {
+    const { converse, home } = await begin([
+      { toolResult: /^/, answer: { text: 'seen' } },
+      { user: 'SERVE', answer: call('exec_command', { cmd: 'sleep 600', yield_time_ms: 250 }) },
+      {
+        user: 'WRITE',
+        answer: call('exec_command', { cmd: 'for at in one two; do touch ../$at/made; done; touch ../*/.husky/hook' }),
+      },
+    ])
+    const folders = ['one', 'two'].map((name) => path.join(home, name))
+    for (const folder of folders) fs.mkdirSync(path.join(folder, '.husky'), { recursive: true })
+    const conversation = await converse({ permissionMode: 'auto' })
+    const { session } = conversation
+    const written = () =>
+      folders.map((folder) => ['made', '.husky/hook'].filter((name) => fs.existsSync(path.join(folder, name))))
+    await conversation.turn('hello')
+    await session.setWritableDirs?.(folders.slice(0, 1))
+    await conversation.turn('WRITE')
+    expect(written()).toEqual([['made'], []])
+    await conversation.turn('SERVE')
+    await session.setWritableDirs?.(folders)
+    await conversation.turn('WRITE')
+    expect(written()).toEqual([['made'], []])
+    expect(session.hasBackgroundTask?.()).toBe(true)
+  })
+
+  it('asks for a tool of a server with what it is given, and once when the user allows it for the session', async () => {
+    const { converse, home } = await begin(
+      [
+        { toolResult: /^/, answer: { text: 'seen' } },
+        { user: 'USE', answer: call('mcp__mine:write_it', { text: 'hello' }) },
+      ],
+      { hasToolGroups: true },
+    )
+    const script = path.join(home, 'server.cjs')
+    fs.writeFileSync(script, TOOL_SERVER)
+    fs.mkdirSync(path.join(home, '.codex'))
+    const settings = `[mcp_servers.mine]\ncommand = "${process.execPath}"\nargs = ["${script}"]\n`
+    fs.writeFileSync(path.join(home, '.codex/config.toml'), settings)
+    const conversation = await converse()
+    const asked: InteractionRequest[] = []
+    conversation.session.setInteractionResolver(async (request) => {
+      asked.push(request)
+      const { suggestions: permissionUpdates = [] } = request as PermissionRequest
+      return { kind: 'permission', behavior: 'allow', permissionUpdates }
+    })
+    for (const text of ['USE', 'USE again']) {
+      expect(dataOf(await conversation.turn(text), 'tool_result_full')).toMatchObject([{ fullText: 'hello' }])
+    }
+    expect(asked).toMatchObject([{ toolName: 'mcp:mine:write_it', input: { text: 'hello' } }])
+  })
+
+  it('says so when the conversation could not be summed up', async () => {
+    const { converse, server } = await begin([])
+    const conversation = await converse()
+    await conversation.turn('hello')
+    server.script({ answer: { status: 401, error: 'the key is wrong' } })
+    await expect(conversation.session.compactSession?.()).rejects.toThrow('the key is wrong')
+  })
+})
