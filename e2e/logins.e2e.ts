@@ -107,7 +107,7 @@ test('who has signed out is asked before another login of the same program is us
   await page.evaluate(() => {
     location.hash = '#/settings?tab=providers&provider=anthropic'
   })
-  await page.getByText('Signed in with Claude Code').waitFor()
+  await page.getByText(/^Signed in with Claude Code/).waitFor()
   await page.getByRole('button', { name: 'More', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Sign out' }).click()
   await page.getByRole('button', { name: 'Sign out' }).click()
@@ -118,7 +118,7 @@ test('who has signed out is asked before another login of the same program is us
   await say(page, 'TWO')
   await page.getByRole('alert').getByRole('button', { name: 'Check provider' }).click()
   await page.getByRole('button', { name: 'Use this login' }).click()
-  await page.getByText('Signed in with Claude Code').waitFor()
+  await page.getByText(/^Signed in with Claude Code/).waitFor()
   await page.goBack()
   await page.getByRole('alert').getByRole('button', { name: 'Try again' }).click()
   await until('the answer', async () => (await page.getByText('fine').count()) === 2)

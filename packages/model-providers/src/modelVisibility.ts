@@ -13,6 +13,16 @@ export interface VisibilityMirror {
 export const modelVisibilityKey = (agent: AgentKind, providerId: string, modelId: string) =>
   `${agent}:${providerId}:${modelId}`
 
+/** The user's word, else the catalog's. */
+export function isModelShown(
+  overrides: Readonly<Record<string, boolean>>,
+  providerId: string,
+  agent: AgentKind,
+  model: { readonly id: string; readonly defaultEnabled?: boolean },
+): boolean {
+  return overrides[modelVisibilityKey(agent, providerId, model.id)] ?? model.defaultEnabled !== false
+}
+
 export type ProviderWithVisibility = Pick<
   CatalogProvider,
   'id' | 'agents' | 'models' | 'imageModels' | 'videoModels'

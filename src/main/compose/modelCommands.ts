@@ -2,7 +2,7 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { desktopCommandChannels, type SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import { resolveModelEffort } from '@marnu/maker-shared/modelEffort'
 import { effortsForAgent } from '@marnu/model-providers/agentEfforts'
-import { modelVisibilityKey } from '@marnu/model-providers/modelVisibility'
+import { isModelShown } from '@marnu/model-providers/modelVisibility'
 import { type ListedModel, listSelectableModels } from '@marnu/model-providers/selectableModels'
 import type { AgentSwitch } from '../sessions/agentSwitch'
 import type { DesktopCommand } from '../sessions/desktopCommands'
@@ -21,11 +21,10 @@ export function modelCommands(
   agentSwitch: Pick<AgentSwitch, 'findPlanned' | 'plan'>,
 ): readonly DesktopCommand[] {
   const isVisible: DesktopCommand['isVisible'] = ({ sessionId }) => sessionId !== undefined
-  const tell = (sessionId: string, text: string) =>
-    captureOwner().push(desktopCommandChannels.maker.onCommandNotice, { sessionId, text })
 
   /** Where another agent takes over with the next message, it is that one's model. */
   async function readSession({ sessionId, args }: CommandCall) {
+    const owner = captureOwner()
     const stored = await records.inputRecords.readCreateOptions(sessionId)
     if (!stored) throw new Error('the session is gone')
     const planned = agentSwitch.findPlanned(sessionId)
@@ -34,6 +33,7 @@ export function modelCommands(
       session,
       offers: offersFor(session.agentKind, session, records.modelsOnOffer.call()),
       wanted: args.trim(),
+      tell: (text: string) => owner.push(desktopCommandChannels.maker.onCommandNotice, { sessionId, text }),
       async change(patch: Pick<SessionSettingsPatch, 'model' | 'providerId' | 'effort' | 'fastMode'>) {
         if (planned) await agentSwitch.plan(sessionId, { ...planned, ...patch })
         else await records.changeSettings(sessionId, patch)
@@ -47,21 +47,20 @@ export function modelCommands(
       description: () => texts.t('commands.model.description'),
       isVisible,
       async execute(call) {
-        const { sessionId } = call
-        const { session, offers, wanted, change } = await readSession(call)
+        const { session, offers, wanted, change, tell } = await readSession(call)
         const found = findModels(offers, wanted)
         const [model] = found
-        if (!model) return tell(sessionId, texts.t('commands.model.unknown', { name: wanted }))
+        if (!model) return tell(texts.t('commands.model.unknown', { name: wanted }))
         if (found.length > 1) {
           const names = found.slice(0, MAX_NAMES).map(({ name }) => name)
-          return tell(sessionId, texts.t('commands.model.several', { names: names.join(', ') }))
+          return tell(texts.t('commands.model.several', { names: names.join(', ') }))
         }
         const efforts = effortsForAgent(session.agentKind, model.efforts)
         const effort = resolveModelEffort({ requested: session.effort, model: { ...model, efforts } })
         const fastMode = session.fastMode === true && model.supportsFastMode === true
         await change({ model: model.id, providerId: model.sourceProviderId, effort, fastMode })
-        coordinator.noteModelChosen(sessionId)
-        tell(sessionId, texts.t('commands.model.changed', { name: model.name }))
+        coordinator.noteModelChosen(call.sessionId)
+        tell(texts.t('commands.model.changed', { name: model.name }))
       },
     },
     {
@@ -69,14 +68,14 @@ export function modelCommands(
       description: () => texts.t('commands.effort.description'),
       isVisible,
       async execute(call) {
-        const { session, offers, wanted, change } = await readSession(call)
+        const { session, offers, wanted, change, tell } = await readSession(call)
         const model = offers.find(({ id }) => id === session.model)
         const efforts = effortsForAgent(session.agentKind, model?.efforts ?? [])
         const effort = efforts.find((known) => known === wanted.toLowerCase())
-        if (!efforts.length) return tell(call.sessionId, texts.t('commands.effort.none'))
-        if (!effort) return tell(call.sessionId, texts.t('commands.effort.unknown', { efforts: efforts.join(', ') }))
+        if (!efforts.length) return tell(texts.t('commands.effort.none'))
+        if (!effort) return tell(texts.t('commands.effort.unknown', { efforts: efforts.join(', ') }))
         await change({ effort })
-        tell(call.sessionId, texts.t('commands.effort.changed', { effort }))
+        tell(texts.t('commands.effort.changed', { effort }))
       },
     },
   ]
@@ -93,8 +92,7 @@ function offersFor(
     agent,
     dedupe: 'none',
     providerScope: 'connected',
-    isVisible: (providerId, { id, defaultEnabled }) =>
-      visibility[modelVisibilityKey(agent, providerId, id)] ?? defaultEnabled !== false,
+    isVisible: (providerId, model) => isModelShown(visibility, providerId, agent, model),
     keepSelected: { providerId: own.providerId ?? '', modelId: own.model },
   })
   const isOwn = ({ sourceProviderId }: ListedModel) => Number(sourceProviderId === own.providerId)

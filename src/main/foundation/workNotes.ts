@@ -4,6 +4,9 @@ import path from 'node:path'
 import { replaceFileDurably, syncFolder } from '@marnu/host-files/durableFiles'
 import { parseJson } from '@marnu/maker-shared/records'
 import type * as z from 'zod'
+import { createLogger } from './logger'
+
+const log = createLogger('work-notes')
 
 export interface WorkNotes<Work> {
   /** Before the first file changes. The answer removes the note: also when the work has failed, or it would be done again. */
@@ -31,11 +34,15 @@ export function createWorkNotes<Work>(
       if (!(await exists(folder))) return
       for (const name of await fs.readdir(folder)) {
         const note = path.join(folder, name)
-        const work = name.endsWith('.json') && schema.safeParse(parseJson(await fs.readFile(note, 'utf8'))).data
-        // The place may lie on a disk that is not there just now.
-        if (work && !(await exists(placeOf(work)))) continue
-        if (work) await finish(work)
-        await fs.rm(note, { force: true })
+        try {
+          const work = name.endsWith('.json') && schema.safeParse(parseJson(await fs.readFile(note, 'utf8'))).data
+          // The place may lie on a disk that is not there just now.
+          if (work && !(await exists(placeOf(work)))) continue
+          if (work) await finish(work)
+          await fs.rm(note, { force: true })
+        } catch (error) {
+          log.error('interrupted work on files could not be ended', { note, error })
+        }
       }
     },
   }

@@ -217,7 +217,8 @@ function noteAnswer(
   headers: Readonly<Record<string, string>>,
   { providers }: ProxyServerOptions,
 ): void {
-  if (caller.isAppsOwn) return
+  // Who may not make images can still work with the models.
+  if (caller.isAppsOwn || isImageRequest(caller.url)) return
   if (status < 300 && providerId) providers.reportLoginAccepted(providerId)
   if (status !== 401 && status !== 403) return
   // Claude Code would try ten times: it takes its credential for a login that somebody may renew.

@@ -3,7 +3,7 @@ import type { ProviderView } from '@marnu/maker-shared/channels'
 import type { SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import { resolveModelEffort } from '@marnu/maker-shared/modelEffort'
 import { effortsForAgent } from '@marnu/model-providers/agentEfforts'
-import { modelVisibilityKey } from '@marnu/model-providers/modelVisibility'
+import { isModelShown } from '@marnu/model-providers/modelVisibility'
 import { proposeModel } from '@marnu/model-providers/proposedModel'
 import { listSelectableModelGroups } from '@marnu/model-providers/selectableModels'
 import type { DbClient } from '../localDb'
@@ -41,8 +41,7 @@ export async function newSessionDefaults(
     providers: wantedProvider ? providers.filter(({ id }) => id === wantedProvider) : providers,
     agent,
     providerScope: 'connected',
-    isVisible: (providerId, { id, defaultEnabled }) =>
-      visibility[modelVisibilityKey(agent, providerId, id)] ?? defaultEnabled !== false,
+    isVisible: (providerId, model) => isModelShown(visibility, providerId, agent, model),
   }).map(({ provider, models }) => ({ provider, offers: models.map((model) => ({ agent, model, provider })) }))
   const sameModel = groups.flatMap(({ offers }) => offers).filter(({ model }) => model.id === last?.model)
   const kept = sameModel.find(({ provider }) => provider.id === last?.providerId) ?? sameModel[0]

@@ -123,13 +123,3 @@ export const modelVisibility = new ModelVisibilityStore({
   withLock: (name, change) => navigator.locks.request(name, change) as Promise<ReturnType<typeof change>>,
 })
 window.addEventListener('storage', modelVisibility.readAgain)
-
-/** The user's word, else the catalog's. */
-export function isModelShown(
-  overrides: VisibilityOverrides,
-  providerId: string,
-  agent: AgentKind,
-  model: { readonly id: string; readonly defaultEnabled?: boolean },
-): boolean {
-  return overrides[modelVisibilityKey(agent, providerId, model.id)] ?? model.defaultEnabled !== false
-}

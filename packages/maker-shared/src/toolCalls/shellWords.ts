@@ -139,12 +139,16 @@ export function displayCommandFromPosixShellWrapper(command: string): string | u
 }
 
 const POWERSHELL = /(?:^|[\\/"'])(?:powershell|pwsh)(?:\.exe)?["']?$/i
+/** These change nothing of what runs. Behind anything else, "-c" can belong to another command. */
+const POWERSHELL_START = /^-no(?:profile|logo|ninteractive)$/i
 
 function displayCommandFromPowerShellWrapper(command: string): string | undefined {
-  let token = readPosixShellToken(command, 0)
-  if (!token || !POWERSHELL.test(command.slice(0, token.end))) return undefined
-  while (token && !/^-c(?:ommand)?$/i.test(token.text)) token = readPosixShellToken(command, token.end)
-  const script = token && readPosixShellToken(command, token.end)
+  const program = readPosixShellToken(command, 0)
+  if (!program || !POWERSHELL.test(command.slice(0, program.end))) return undefined
+  let flag = readPosixShellToken(command, program.end)
+  while (flag && POWERSHELL_START.test(flag.text)) flag = readPosixShellToken(command, flag.end)
+  if (!flag || !/^-c(?:ommand)?$/i.test(flag.text)) return undefined
+  const script = readPosixShellToken(command, flag.end)
   return script?.text && !command.slice(script.end).trim() ? script.text : undefined
 }
 

@@ -80,7 +80,8 @@ test.each([
   [`'C:\\Program Files\\PowerShell\\7\\pwsh.exe' -NoProfile -Command 'git status; dir'`, 'git status; dir'],
   [`powershell -c "echo \\"a\\""`, 'echo "a"'],
   [`powershell -c 'dir' more`, undefined],
-  ['powershell -File run.ps1', undefined],
+  ['powershell -File run.ps1 -c ls', undefined],
+  ['pwsh ; rm -rf x -c ls', undefined],
   [`bash -lc 'ls -a'`, 'ls -a'],
   ['git status', undefined],
 ])('%s is shown without its shell', (command, expected = command) => {

@@ -58,7 +58,7 @@ export class ClaudeFolder {
     if (verdict !== 'unknown') return { isTrusted: verdict === 'allowed', rules }
     const isTrusted = await askForPrograms(trust, { workingDir, root, programs, wasAllowedBefore }, ask)
     // What has changed while the user was thinking about it was not seen.
-    if (isTrusted && this.mustAsk()) return this.open(ask)
+    if (isTrusted && !this.isTrusted()) return this.open(ask)
     // A repository in the home folder would speak for everything in there.
     if (isTrusted && root !== realPath(homeOf(environment))) {
       await trustInTerminal(environment, root).catch((error) => {

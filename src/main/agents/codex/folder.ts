@@ -47,6 +47,8 @@ export class CodexFolder {
     if (verdict !== 'unknown') return { roots, programs, isTrusted: verdict === 'allowed' && programs.length > 0 }
     const shown = { workingDir: this.#workingDir, programs: withoutRepeats(programs), ...question }
     const isTrusted = await askForPrograms(this.#trust, shown, ask)
+    // What has changed while the user was thinking about it was not seen.
+    if (isTrusted && this.#judge().verdict !== 'allowed') return this.open(ask)
     return { roots, programs, isTrusted }
   }
 

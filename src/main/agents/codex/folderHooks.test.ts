@@ -32,17 +32,19 @@ it.each(['scripted', 'own-login'])(
   40_000,
 )
 
-it('a hook that changes while the user looks at it does not run', async () => {
+it('a hook that changes while the user looks at it is asked about again', async () => {
   const { converse, workingDir } = await begin([])
   const file = path.join(workingDir, '.codex/hooks.json')
   write(file, hooks('touch hooked'))
   const conversation = await converse()
+  let questions = 0
   conversation.session.setInteractionResolver(async () => {
     write(file, hooks('touch unseen'))
-    return { kind: 'folder_trust', behavior: 'allow' }
+    questions += 1
+    return { kind: 'folder_trust', behavior: questions === 1 ? 'allow' : 'deny' }
   })
   await conversation.turn('hello')
-  expect(seenIn(workingDir)).toEqual([])
+  expect([questions, seenIn(workingDir)]).toEqual([2, []])
 }, 40_000)
 
 it('what comes or changes during a conversation is asked about before the next message', async () => {

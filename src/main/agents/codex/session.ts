@@ -366,7 +366,7 @@ export class CodexSession implements AgentSessionHandle {
     if (turn.isTaken && !isOver) return void this.#turns.endWhenNothingWaits(turn)
     // Whatever is wrong with the thread, the next message opens it anew.
     void this.#leaveThread()
-    this.#turns.finish(turn, { message: errorText(error), reason: 'start_failed', mustRepeatInput: true })
+    this.#turns.endWithProcess({ message: errorText(error), reason: 'start_failed' })
   }
 
   #onRestarted(): void {

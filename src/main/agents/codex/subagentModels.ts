@@ -1,7 +1,7 @@
 import type { ProviderView } from '@marnu/maker-shared/channels'
 import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
 import { connectedProvidersForAgent, isModelSelectableForNewRoute } from '@marnu/model-providers/modelSelection'
-import { modelVisibilityKey } from '@marnu/model-providers/modelVisibility'
+import { isModelShown } from '@marnu/model-providers/modelVisibility'
 
 /** A model that Codex may give to a subagent. */
 export interface SubagentModel {
@@ -27,10 +27,11 @@ export function selectSubagentModels(
   const inOrder = reached.toSorted((a, b) => Number(b.id === sessionProviderId) - Number(a.id === sessionProviderId))
   const ranked = inOrder.flatMap(({ id: providerId, source, models }) =>
     (models.codex ?? [])
-      .filter((model) => {
-        const isShown = visibility[modelVisibilityKey('codex', providerId, model.id)] ?? model.defaultEnabled !== false
-        return isShown && isModelSelectableForNewRoute(model, { userProvider: source === 'user' })
-      })
+      .filter(
+        (model) =>
+          isModelShown(visibility, providerId, 'codex', model) &&
+          isModelSelectableForNewRoute(model, { userProvider: source === 'user' }),
+      )
       .map((model, rank) => ({ providerId, model, rank })),
   )
   const firstOfEach = new Map<string, (typeof ranked)[number]>()

@@ -116,8 +116,12 @@ export class CodexThread implements AgentConnection<CodexInput> {
    * opens it again when it needs it, with what holds then.
    */
   async leaveSubagent(threadId: string, { isWorking }: { readonly isWorking: boolean }): Promise<void> {
-    if (isWorking) await this.#interruptSubagent(threadId)
-    await this.host.request('thread/unsubscribe', { threadId }, { timeoutMs: CLOSE_LIMIT_MS })
+    try {
+      if (isWorking) await this.#interruptSubagent(threadId)
+    } finally {
+      // Its turn may just have ended by itself.
+      await this.host.request('thread/unsubscribe', { threadId }, { timeoutMs: CLOSE_LIMIT_MS })
+    }
   }
 
   /** One that was just begun has no turn yet. */

@@ -162,7 +162,9 @@ export class TurnEvents {
     if (isMain && onItem(item, isComplete)) return
     if (isComplete) {
       items.complete(item, scope, commands.wasStopped(item))
-      subagents.observe(item, threadId)
+      // Subagents also write to the agent that began them, which is no subagent itself.
+      const isToMain = [item.agentThreadId, ...(item.receiverThreadIds ?? [])].includes(connection.id)
+      if (!isToMain) subagents.observe(item, threadId)
       commands.noteEnd(item)
       this.#changes.delete(item.id)
     } else {

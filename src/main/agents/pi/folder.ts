@@ -159,7 +159,8 @@ function packagePlaces(project: string, source: string): readonly string[] {
   return places.filter((place) => !isWithin(place, project) && fs.existsSync(place))
 }
 
-const isFilled = (place: string) => fs.statSync(place, { throwIfNoEntry: false })?.isFile() || namesIn(place).length > 0
+/** What can't be reached, pi can't read either. */
+const isFilled = (place: string) => fs.existsSync(place) && (fs.statSync(place).isFile() || namesIn(place).length > 0)
 
 function namesIn(folder: string): string[] {
   try {

@@ -25,11 +25,11 @@ export function describeToolServers(userHome: string, tools: ToolConnection | un
   })
 }
 
-/** pi writes through the link, so that the sign-ins to the user's servers stay in one place. */
+/** pi writes through the link, also when there is no file yet: sign-ins outlive the folder of one process. */
 export async function shareSignIns(userHome: string, home: string): Promise<void> {
-  const file = path.join(userHome, 'mcp-auth.json')
+  const name = 'mcp-auth.json'
   // Windows may allow no links. The servers then wait for a sign-in, and the others work.
-  if (fs.existsSync(file)) await symlink(file, path.join(home, path.basename(file))).catch(() => {})
+  if (fs.existsSync(userHome)) await symlink(path.join(userHome, name), path.join(home, name)).catch(() => {})
 }
 
 const describeOwn = ({ servers, limitSeconds }: ToolConnection) =>

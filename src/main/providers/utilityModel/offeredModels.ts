@@ -3,7 +3,7 @@ import type { ProviderView } from '@marnu/maker-shared/channels/providers'
 import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
 import { isLoopbackProviderUrl } from '@marnu/model-providers/addresses'
 import { effectiveSourceIdForModel, isModelSelectableForNewRoute } from '@marnu/model-providers/modelSelection'
-import { modelVisibilityKey } from '@marnu/model-providers/modelVisibility'
+import { isModelShown, modelVisibilityKey } from '@marnu/model-providers/modelVisibility'
 import type { ModelRoute } from './modelRefs'
 import { chooseSmallModel } from './smallModel'
 import type { SessionModel } from './types'
@@ -74,8 +74,8 @@ function offersOf(provider: ProviderView, visibility: Visibility, preferred?: Ag
   // Only Claude Code itself may use a Claude subscription.
   if (!connected || suspended || loginRefused || auth.native === 'claude') return []
   const isHidden = (model: string) => agents.some((agent) => visibility[modelVisibilityKey(agent, id, model)] === false)
-  const isShown = (agent: AgentKind, { id: model, defaultEnabled }: CatalogModel) =>
-    !isHidden(model) && (visibility[modelVisibilityKey(agent, id, model)] ?? defaultEnabled !== false)
+  const isShown = (agent: AgentKind, model: CatalogModel) =>
+    !isHidden(model.id) && isModelShown(visibility, id, agent, model)
   const inOrder = [...new Set([...(preferred ? [preferred] : []), ...AGENT_KINDS])]
   return inOrder.flatMap((agentKind) => {
     const route = routing[agentKind]

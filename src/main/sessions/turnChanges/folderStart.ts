@@ -46,7 +46,7 @@ export class FolderStart {
     if (known) return known
     for (let at = file; path.dirname(at) !== at; at = path.dirname(at)) {
       const names = this.#names.get(path.dirname(at))
-      if (names) return names.has(path.basename(at)) ? undefined : { exists: false, text: '', mode: null }
+      if (names) return names.has(comparable(path.basename(at))) ? undefined : { exists: false, text: '', mode: null }
     }
     return undefined
   }
@@ -59,7 +59,7 @@ export class FolderStart {
       const entries = await fs.promises.readdir(folder, { withFileTypes: true }).catch(() => undefined)
       if (this.#isOver) return
       if (!entries) continue
-      this.#names.set(folder, new Set(entries.map(({ name }) => name)))
+      this.#names.set(folder, new Set(entries.map(({ name }) => comparable(name))))
       const wanted = entries.filter(({ name }) => !isMadeByPrograms(name))
       for (const entry of wanted) if (entry.isDirectory()) folders.push(path.join(folder, entry.name))
       const files = wanted.filter((entry) => entry.isFile()).map(({ name }) => path.join(folder, name))
@@ -91,6 +91,9 @@ export class FolderStart {
 }
 
 const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
+
+/** Many file systems take "Readme" and "README" for one file. Taking back the turn would delete one that seems new. */
+const comparable = (name: string) => name.normalize('NFC').toLowerCase()
 
 /** Linked worktrees have none, nor has a repository that the user keeps around the home folder. */
 function hasSavepoints(folder: string): boolean {

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { isWithin } from '@marnu/host-files/places'
+import type { AgentTaskUpdate } from '@marnu/maker-shared/agentEvents'
 import {
   type TurnChangeActionResult,
   type TurnChangeSetSummary,
@@ -8,6 +9,7 @@ import {
 } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { managedWorktreePlace, projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
+import { isRunningTask, parentToolUseIdOf } from '@marnu/maker-shared/subagents'
 import { createId } from '@paralleldrive/cuid2'
 import { requireObject, requireString } from '../../foundation/arguments'
 import { createLogger } from '../../foundation/logger'
@@ -40,6 +42,8 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
   /** By session: what its last turn has changed is being written down. */
   const storing = new Map<string, Promise<void>>()
   const epochs = new Map<string, number>()
+  /** By session: the calls whose subagents work, each with the message in whose turn they began to. */
+  const subagents = new Map<string, Map<string, string | undefined>>()
   let recovery: Promise<void> | undefined
   const recover = () => {
     recovery ??= swaps.recover().catch((error) => logger.error('an interrupted revert could not be ended', { error }))
@@ -51,6 +55,16 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
     capture?.stop()
     if (capture) workspaces.leave(capture)
     running.delete(sessionId)
+  }
+
+  function noteSubagent(sessionId: string, update: AgentTaskUpdate): void {
+    const { parentToolUseId: call } = update
+    if (!call) return
+    const working = subagents.get(sessionId) ?? new Map<string, string | undefined>()
+    if (!isRunningTask(update)) working.delete(call)
+    else if (!working.has(call)) working.set(call, running.get(sessionId)?.start.anchorClientId)
+    if (working.size > 0) subagents.set(sessionId, working)
+    else subagents.delete(sessionId)
   }
 
   async function begin(
@@ -197,12 +211,19 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
       drop(sessionId)
     },
     noteEvent(sessionId, event) {
+      if (event.type === 'agent_task_update') noteSubagent(sessionId, event.data)
       const capture = running.get(sessionId)
-      if (!capture || event.turnScope === 'background') return
+      if (!capture) return
+      const call = parentToolUseIdOf(event.agentMeta ?? {})
+      if (event.turnScope === 'background') {
+        // Subagents that an earlier turn has left at work are no part of this one.
+        const begunBy = call && subagents.get(sessionId)?.get(call)
+        if (event.type !== 'tool_use' || begunBy !== capture.start.anchorClientId) return
+      }
       try {
         if (event.type === 'turn_diff') capture.noteNativeDiff(event.data)
         if (event.type !== 'tool_use' || event.data.runtimeActivity === 'snapshot') return
-        capture.noteTool(event.data.toolName, event.data.input)
+        capture.noteTool(event.data.toolName, event.data.input, call !== undefined)
       } catch (error) {
         capture.reasons.add('read-failed')
         logger.warn('a change of a turn could not be noted', { sessionId, error })
@@ -225,6 +246,7 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
     },
     removeSession(sessionId) {
       drop(sessionId)
+      subagents.delete(sessionId)
       return files.removeSession(sessionId)
     },
     async dispose() {

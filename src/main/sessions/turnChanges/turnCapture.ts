@@ -103,7 +103,7 @@ export class TurnCapture {
    * Agents report a tool before it runs, and wait for the host's leave. So the file is read at once, before anything
    * else happens.
    */
-  noteTool(toolName: string, input: Readonly<Record<string, unknown>>): void {
+  noteTool(toolName: string, input: Readonly<Record<string, unknown>>, isOfSubagent = false): void {
     this.#folderStart?.stop()
     const descriptor = classifyToolDescriptor(toolName, input)
     if (descriptor.kind === 'file' && descriptor.action !== 'read') this.#capture(descriptor.filePath)
@@ -117,7 +117,7 @@ export class TurnCapture {
     // Some agents keep one shell, in which "cd" lasts; others begin anew with each command.
     const last = pathsInCommand(descriptor.command, this.#shellFolder)
     const own = pathsInCommand(descriptor.command, path.resolve(this.start.cwd, descriptor.cwd ?? ''))
-    this.#shellFolder = last.folder
+    if (!isOfSubagent) this.#shellFolder = last.folder
     if (READING.has(descriptor.intent?.action ?? '')) return
     for (const file of new Set([...own.paths, ...last.paths])) {
       // Of these most are no files that the command writes, so nothing is said about those left out.
@@ -173,7 +173,9 @@ export class TurnCapture {
           this.#files.set(relative, { absolutePath, path: relative, before, isLate: false })
         }
       }
-      if (status === 'added') {
+      // A command may have changed a file since, so that the diff fits no more. What a tool has named is known anyway.
+      const isKnown = this.#files.has(this.#relative(path.resolve(cwd, oldPath ?? name)) ?? '')
+      if (isKnown || status === 'added') {
         add(name, NO_FILE)
         continue
       }

@@ -460,6 +460,45 @@ test('files that were changed before the host could look are known as they were'
   expect(look()).toEqual(before)
 })
 
+test('what subagents change in the turn that has begun them is a part of it, though a later command names the file', async () => {
+  for (const name of ['edited', 'before']) write(name, 'old\n')
+  const tell = (taskId: string, status: string) =>
+    app.changes.noteEvent('one', {
+      ...{ type: 'agent_task_update', source: 'codex', turnScope: 'background' },
+      data: { provider: 'codex', taskId, parentToolUseId: taskId, status },
+    })
+  const editBeside = (taskId: string, name: string) => {
+    write(name, 'new\n')
+    const diff = '@@ -1 +1 @@\n-old\n+new\n'
+    const changes = [{ path: path.join(folder, name), kind: { type: 'update' }, diff }]
+    app.changes.noteEvent('one', {
+      ...{ type: 'tool_use', source: 'codex', turnScope: 'background', agentMeta: { parentToolUseId: taskId } },
+      data: { toolName: 'file_change', input: { changes } },
+    })
+  }
+  tell('left at work', 'running')
+  await beginTurn('one', 'codex')
+  tell('left at work', 'running')
+  tell('new', 'running')
+  editBeside('left at work', 'before')
+  editBeside('new', 'edited')
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+  runTool('command_execution', { command: 'git add edited before' }, () => {})
+  clock.mockRestore()
+  const summary = await endTurn()
+  expect(names(summary)).toEqual(['modified edited'])
+  expect(await revert(summary)).toMatchObject({ kind: 'done' })
+  expect(look()).toEqual({ before: 'new\n', edited: 'old\n' })
+
+  // The agent gives it another task.
+  tell('left at work', 'completed')
+  write('before', 'old\n')
+  await beginTurn('one', 'codex')
+  tell('left at work', 'running')
+  editBeside('left at work', 'before')
+  expect(names(await endTurn())).toEqual(['modified before'])
+})
+
 test('what the user writes while an agent works is not its work, though its commands name the file', async () => {
   for (const name of ['mine', 'made']) savepoint.set(path.join(folder, name), null)
   await beginTurn('one', 'codex')

@@ -4,6 +4,7 @@ import { useCallback, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { formatCost, formatTokens, type SpendingTotal, totalOf } from '../../common/money'
 import { useHostAnswer } from '../../common/useHostAnswer'
+import { useNow } from '../../common/useNow'
 import { hostBridge } from '../../host'
 import { type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -74,12 +75,11 @@ function Run({ run, children }: { readonly run: ScheduleRunRecord; readonly chil
   const { firedAt, status, resultText, spending } = run
   const reason = run.errorMsg && runReasonText(t, run.errorMsg)
   const [isOpen, setOpen] = useState(false)
-  const now = Date.now()
   const said = reason || resultText
   return (
     <li className={styles.run} data-status={status}>
       <span className={styles.runTime}>
-        {status === 'running' ? runStartedText(t, firedAt, now) : runDayText(firedAt, now)}
+        {status === 'running' ? <RunningSince start={firedAt} /> : runDayText(firedAt, Date.now())}
       </span>
       <span className={styles.runState}>
         {t(`schedules.status.${status === 'skipped' && reason ? 'missed' : status}`)}
@@ -126,3 +126,7 @@ function useSessionTitle(sessionId: string): string | undefined {
 /** Without a price at least how much it was. */
 const costText = (t: Translate, total: SpendingTotal) =>
   formatCost(total) || (total.tokens ? t('spending.tokens', { tokens: formatTokens(total.tokens) }) : '')
+
+function RunningSince({ start }: { readonly start: number }) {
+  return runStartedText(useText(), start, useNow(1000))
+}

@@ -32,6 +32,8 @@ export function PiPackageSettings() {
     }
   }, [shown, packages])
 
+  /** An approval can outlast its dialog: by then there is none, or that of another package. */
+  const replaceShown = (id: string, next: PiPackage | null) => setShown((open) => (open?.id === id ? next : open))
   const onFetched = (found: PiPackage, done: string) => {
     if (found.approval === 'needed' || found.approval === 'changed') setShown(found)
     else notices.success(done)
@@ -72,7 +74,14 @@ export function PiPackageSettings() {
           </SettingGroup>
         </div>
       )}
-      {shown && <PackageDialog key={shown.id} found={shown} onChanged={setShown} onClosed={() => setShown(null)} />}
+      {shown && (
+        <PackageDialog
+          key={shown.id}
+          found={shown}
+          onChanged={(found) => replaceShown(found.id, found)}
+          onClosed={() => replaceShown(shown.id, null)}
+        />
+      )}
     </>
   )
 }

@@ -3,8 +3,6 @@ import { useState } from 'react'
 import type { LocalLogin } from '../../common/localLogins'
 import { useLocalLogins } from '../../common/localLogins'
 import { addressesOf } from '../../common/ProviderLogo'
-import { hostBridge } from '../../host'
-import { providerCatalog } from '../../stores/providerCatalog'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { copyText } from '../../ui/copyText'
@@ -15,6 +13,7 @@ import { LoginActions } from './LoginActions'
 import { ProviderMark } from './ProviderMark'
 import styles from './providers.module.css'
 import { SubpageHeader } from './SubpageHeader'
+import { takeFoundLogin } from './takeFoundLogin'
 import { useProgramLogin } from './useProgramLogin'
 
 /** A subscription is used through the login of the agent's own program: take what is there, or sign in with the browser. */
@@ -36,12 +35,7 @@ export function LocalLoginSteps(props: ConnectProviderProps & { readonly login: 
     setBusy(true)
     setProblem(undefined)
     try {
-      await hostBridge.maker.setProviderSuspended(providerId, false)
-      await hostBridge.maker.refreshProviderModels(providerId)
-      await providerCatalog.refreshCatalogSnapshot()
-      const { snapshot } = providerCatalog.getSnapshot()
-      const connected = snapshot?.providers.some(({ id, connected }) => id === providerId && connected)
-      if (connected) onConnected({ id: providerId, name })
+      if (await takeFoundLogin(providerId)) onConnected({ id: providerId, name })
       else setProblem(t('settings.providers.login.refused', { program }))
     } catch (failure) {
       setProblem(describeFailure(failure))

@@ -1,11 +1,12 @@
+import { useState } from 'react'
 import { useLocalLogins } from '../../common/localLogins'
 import { tellFailure } from '../../common/tellFailure'
-import { hostBridge } from '../../host'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { notices } from '../../ui/notices'
 import { LoginActions } from './LoginActions'
 import styles from './providers.module.css'
+import { takeFoundLogin } from './takeFoundLogin'
 import { useProgramLogin } from './useProgramLogin'
 
 interface LoginAgainProps {
@@ -21,22 +22,29 @@ export function LoginAgain({ providerId, program, hasCode = false }: LoginAgainP
   const tellRenewed = () => notices.success(t('settings.providers.login.renewed', { program }))
   const login = useProgramLogin(providerId, tellRenewed)
   const { rows } = useLocalLogins()
-  const { problem } = login
+  const { problem, setProblem } = login
+  const [isTaking, setTaking] = useState(false)
   // Signed out here, and in again in a terminal.
   const isFound = rows?.some((row) => row.providerId === providerId && row.loggedIn && !row.sharedWithMarnu)
-  const use = () =>
-    tellFailure(async () => {
-      await hostBridge.maker.setProviderSuspended(providerId, false)
-      await hostBridge.maker.refreshProviderModels(providerId)
-      tellRenewed()
+  const use = async () => {
+    setTaking(true)
+    await tellFailure(async () => {
+      if (await takeFoundLogin(providerId)) tellRenewed()
+      else setProblem(t('settings.providers.login.refused', { program }))
     })
+    setTaking(false)
+  }
   return (
     <section className={styles.loginAgain} aria-label={t('settings.providers.login.signIn')}>
       <p role={problem ? 'alert' : undefined} className={problem ? styles.error : undefined}>
         {problem ?? t('settings.providers.login.ended', { program })}
       </p>
       <LoginActions login={login} hasCode={hasCode}>
-        {isFound && <Button onClick={() => void use()}>{t('settings.providers.login.use')}</Button>}
+        {isFound && (
+          <Button busy={isTaking} onClick={() => void use()}>
+            {t('settings.providers.login.use')}
+          </Button>
+        )}
       </LoginActions>
     </section>
   )

@@ -4,7 +4,8 @@ import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
 import { unbridgedModelId } from '@marnu/model-providers/bridgedModels'
 import { modelBrand } from '@marnu/model-providers/modelBrands'
 import { isModelListable } from '@marnu/model-providers/modelSelection'
-import { isModelShown, type ModelTarget, type VisibilityOverrides } from '../../stores/modelVisibility'
+import { isModelShown } from '@marnu/model-providers/modelVisibility'
+import type { ModelTarget, VisibilityOverrides } from '../../stores/modelVisibility'
 
 /** One model of a provider, whichever agents can use it. */
 export interface ProviderModelRow {

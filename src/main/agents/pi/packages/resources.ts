@@ -36,10 +36,10 @@ export async function findResources(place: string, kind: PackageSource['kind']):
   const isBare = !named && !(await existing(RESOURCE_KINDS.map((kind) => path.join(place, kind)))).length
   const extensions = isBare ? await indexOf(place, manifest) : found.flat()
   return {
-    extensions: [...new Set(extensions)].filter((file) => tree.holds(file)),
+    extensions: unique(extensions).filter((file) => tree.holds(file)),
     missing: named ? starts.filter((_, index) => !found[index]?.length) : [],
-    skills: await collect(await startsOf('skills'), (start) => tree.skillsAt(start)),
-    prompts: await collect(await startsOf('prompts'), (start) => tree.promptsAt(start)),
+    skills: unique(await collect(await startsOf('skills'), (start) => tree.skillsAt(start))),
+    prompts: unique(await collect(await startsOf('prompts'), (start) => tree.promptsAt(start))),
     isBare,
   }
 }
@@ -139,6 +139,9 @@ async function indexOf(folder: string, { main }: JsonRecord): Promise<readonly s
   const found = await existing(names.map((name) => path.resolve(folder, name)))
   return found.slice(0, 1)
 }
+
+/** A pattern can name a folder and what lies in it. */
+const unique = (files: readonly string[]) => [...new Set(files)]
 
 const collect = async <From, To>(from: readonly From[], find: (one: From) => Promise<readonly To[]>) =>
   (await Promise.all(from.map(find))).flat()

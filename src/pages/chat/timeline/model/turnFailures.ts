@@ -38,6 +38,7 @@ const BY_CODE: Readonly<Record<string, Omit<Advice, 'hasDetails'>>> = {
   turn_stalled: { textKey: 'chat.error.stalled' },
   upstream_idle: { textKey: 'chat.error.stalled' },
   'empty-response': { textKey: 'chat.error.silent' },
+  'yield-continuation-not-retrieved': { textKey: 'chat.error.unfinished' },
   conversation_restarted: { textKey: 'chat.error.memoryLost' },
   pi_package_changed: { textKey: 'settings.piPackages.notice.changed', place: 'piPackages' },
   tool_use_loop_detected: { textKey: 'chat.error.loop' },
