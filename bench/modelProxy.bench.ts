@@ -42,10 +42,11 @@ async function measure() {
     return measured
   }
   const throughAsCodex = async (providerId: WireProtocol, plan: Plan) => {
-    const { config, env, release } = await proxy.prepareCodex({ sessionId: 'bench', providerId, model: 'bench' })
-    const [entry] = Object.values(config.model_providers as Record<string, { base_url: string }>)
+    const { config, release } = await proxy.prepareCodex({ sessionId: 'bench', providerId, model: 'bench' })
+    const providers = config.model_providers as Record<string, { base_url: string; experimental_bearer_token: string }>
+    const [entry] = Object.values(providers)
     const order = orderFor(`${entry?.base_url}/responses`, plan, 1)
-    const authorization = `Bearer ${Object.values(env)[0]}`
+    const authorization = `Bearer ${entry?.experimental_bearer_token}`
     const measured = await ask({ ...order, headers: { ...order.headers, authorization } })
     release()
     return measured

@@ -154,12 +154,12 @@ const COMMANDS: Record<AgentKind, (route: Route, prompt: string, image: string, 
     }
   },
   async codex(route, prompt, image) {
-    const { env, args, model } = await proxy.prepareCodex(route)
+    const { config, model } = await proxy.prepareCodex(route)
     const free = ['--skip-git-repo-check', '--dangerously-bypass-approvals-and-sandbox']
     return {
       file: path.join(ownAgents, '.bin/codex'),
-      args: ['exec', ...args, ...free, '-m', model, '-i', image, '--', prompt],
-      env,
+      args: ['exec', ...settingsOf(config), ...free, '-m', model, '-i', image, '--', prompt],
+      env: {},
     }
   },
   async pi(route, prompt, image, home) {
@@ -174,6 +174,14 @@ const COMMANDS: Record<AgentKind, (route: Route, prompt: string, image: string, 
     }
   },
 }
+
+/** A configuration as arguments of Codex. */
+const settingsOf = (config: object, place = ''): readonly string[] =>
+  Object.entries(config).flatMap(([key, value]) =>
+    typeof value === 'object'
+      ? settingsOf(value, `${place}${key}.`)
+      : ['-c', `${place}${key}=${JSON.stringify(value)}`],
+  )
 
 function makeProviders(): readonly CatalogProvider[] {
   const model: CatalogModel = { id: 'scripted-model', name: 'Scripted', efforts: [], supportsImageInput: true }

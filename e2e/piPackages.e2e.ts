@@ -23,6 +23,8 @@ test('a package of pi is added, seen, approved, used in a turn and removed', asy
   const registry = await packageRegistry(home)
   fs.writeFileSync(path.join(home, '.npmrc'), `registry=${registry.url}\n`)
   registry.publish('pi-greeter', '1.0.0', { 'extensions/greeter.ts': GREETER })
+  const scripts = { postinstall: `until [ -e ${home}/closed ]; do sleep 0.1; done; exit 1` }
+  registry.publish('pi-broken', '1.0.0', { 'extensions/broken.ts': GREETER }, { scripts })
   const model = await modelServer([
     { user: 'greet Ada', answer: { toolCalls: [{ name: 'greet', input: { who: 'Ada' } }] } },
     { toolResult: 'Hello Ada', answer: { text: 'She was greeted.' } },
@@ -42,6 +44,15 @@ test('a package of pi is added, seen, approved, used in a turn and removed', asy
   await dialog.getByRole('button', { name: 'Approve' }).click()
   await dialog.waitFor({ state: 'detached' })
   await page.getByRole('switch', { name: 'pi-greeter', checked: true }).waitFor()
+
+  await source.fill('pi-broken')
+  await source.press('Enter')
+  const broken = page.getByRole('dialog', { name: 'May pi-broken run?' })
+  await broken.getByRole('button', { name: 'Approve' }).click()
+  await page.keyboard.press('Escape')
+  await broken.waitFor({ state: 'detached' })
+  fs.writeFileSync(path.join(home, 'closed'), '')
+  await page.getByText(/^pi-broken: /).waitFor()
 
   const folder = path.join(home, 'mine')
   const file = path.join(folder, 'extensions/mine.ts')

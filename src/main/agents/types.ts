@@ -6,6 +6,7 @@ import type { AgentAdapter } from '../engine/types'
 import type { Router } from '../foundation/router'
 import type { SmallSettings } from '../foundation/settings'
 import type { HostText } from '../foundation/types'
+import type { UsedConversations } from '../localDb/types'
 import type { ModelProxy } from '../modelProxy'
 import type { LoginProgram, ModelCatalogStore, Providers } from '../providers'
 import type { FindSkills } from '../skills/types'
@@ -102,6 +103,8 @@ export interface AgentDeps {
   readonly registerProcess: RegisterAgentProcess
   /** What was said in a session, for an agent that has lost its own record of it. */
   readonly readSaid?: (sessionId: string) => Promise<readonly { role: 'user' | 'assistant'; text: string }[]>
+  /** Tells what a record of an agent is still needed for. It reads every database. */
+  readonly usedConversations: () => Promise<UsedConversations>
   readonly folderTrust: FolderTrust
   /** Skills, subagents and more that the user and the project have for any agent. */
   readonly findCustomizations: (request: CustomizationRequest) => Promise<CustomizationItems>

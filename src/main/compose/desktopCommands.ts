@@ -44,9 +44,8 @@ export function connectDesktopCommands(
         const { skills, switchedOff } = await agents.findSkills(workingDir)
         const found = items
           .filter(({ mdPath }) => !switchedOff.includes(path.dirname(mdPath)))
-          .map(({ name, description, scope, mdPath }) => ({
+          .map(({ name, description, scope }) => ({
             name,
-            path: mdPath,
             source: scope === 'project' || scope === 'repo' ? ('project' as const) : ('user' as const),
             ...(description && { description }),
           }))

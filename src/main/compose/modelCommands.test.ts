@@ -46,7 +46,6 @@ it.each([
         },
         changeSettings: async (_: string, change: unknown) => changes.push(change),
       },
-      coordinator: { noteModelChosen: () => {} },
     } as never,
     { findPlanned: () => next, plan: async (_, intent) => changes.push(intent) },
   )

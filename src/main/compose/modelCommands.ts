@@ -17,7 +17,7 @@ const MAX_NAMES = 8
 export function modelCommands(
   { texts }: Core,
   { captureOwner }: Data,
-  { records, coordinator }: Sessions,
+  { records }: Sessions,
   agentSwitch: Pick<AgentSwitch, 'findPlanned' | 'plan'>,
 ): readonly DesktopCommand[] {
   const isVisible: DesktopCommand['isVisible'] = ({ sessionId }) => sessionId !== undefined
@@ -59,7 +59,6 @@ export function modelCommands(
         const effort = resolveModelEffort({ requested: session.effort, model: { ...model, efforts } })
         const fastMode = session.fastMode === true && model.supportsFastMode === true
         await change({ model: model.id, providerId: model.sourceProviderId, effort, fastMode })
-        coordinator.noteModelChosen(call.sessionId)
         tell(texts.t('commands.model.changed', { name: model.name }))
       },
     },

@@ -76,7 +76,6 @@ export interface AgentSkill {
   readonly name: string
   readonly description?: string
   readonly source: 'builtin' | 'user' | 'project' | 'plugin'
-  readonly path?: string
 }
 
 export type AgentContentBlock =

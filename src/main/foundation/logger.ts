@@ -17,11 +17,14 @@ export type { LogLevel } from './logFormat'
 const MAX_EARLY_RECORDS = 2000
 const MAX_CLOSE_MS = 2000
 
-interface LogRecord {
-  readonly time: Date
+export interface LogLine {
   readonly level: LogLevel
   readonly scope: string
   readonly message: string
+}
+
+interface LogRecord extends LogLine {
+  readonly time: Date
 }
 
 interface Destination {
@@ -32,6 +35,7 @@ interface Destination {
 }
 
 let destination: Destination | undefined
+let passOn: ((line: LogLine) => void) | undefined
 let minimumLevel: LogLevel = 'info'
 let early: LogRecord[] = []
 let earlyDropped = 0
@@ -81,6 +85,11 @@ export function configureLogging(options: LoggingOptions): void {
   earlyDropped = 0
   for (const record of kept) write(destination, record)
   if (dropped) createLogger('logger').warn(`${dropped} early log lines were dropped`)
+}
+
+/** For a thread: the host has the files, and writes what is logged here. */
+export function passLogsOn(take: (line: LogLine) => void): void {
+  passOn = take
 }
 
 /** Writes what is still on its way, for a short time at most. Later lines are kept until logging is configured again. */
@@ -152,7 +161,8 @@ function emit(level: LogLevel, scope: string, message: string, fields?: unknown)
   if (!isAtLeast(level, minimumLevel)) return
   const text = cutMessage(redactSensitiveText(toSourcePlaces(formatMessage(String(message), fields))))
   const record: LogRecord = { time: new Date(), level, scope, message: text }
-  if (destination) write(destination, record)
+  if (passOn) passOn({ level, scope, message: text })
+  else if (destination) write(destination, record)
   else if (early.length < MAX_EARLY_RECORDS) early.push(record)
   else earlyDropped++
 }

@@ -22,6 +22,16 @@ export interface WorktreeReference {
   readonly worktreePath: string | null
 }
 
+/** What the sessions of all owners need, without those that are deleted. */
+export interface UsedConversations {
+  /** Two owners have sessions with the same id when both took over one conversation from the terminal. */
+  readonly sessionIds: readonly string[]
+  /** The agents' own ids of what the sessions go on with, or could once they get an earlier agent back. */
+  readonly sdkSessionIds: readonly string[]
+  /** False while a damaged database lies aside that may name others. */
+  readonly isComplete: boolean
+}
+
 /** The handle of one owner's database. Parameters are positional and bound in the order of the list. */
 export interface DbClient {
   query<Row = Record<string, unknown>>(sql: string, params?: readonly unknown[]): Promise<Row[]>

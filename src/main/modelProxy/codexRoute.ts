@@ -1,6 +1,3 @@
-/** Holds what lets a Codex process in at the proxy. A provider's key never reaches Codex. */
-export const CODEX_GATEWAY_ENV_KEY = 'MARNU_CODEX_GATEWAY_KEY'
-
 /** The model that Codex itself asks for when it reviews permissions; only OpenAI has it. */
 export const CODEX_AUTO_REVIEW_MODEL = 'codex-auto-review'
 
@@ -19,13 +16,6 @@ export interface CodexRouteFacts {
   readonly makesImages: boolean
 }
 
-const entry = (endpoint: string) => ({
-  name: 'Marnu Custom Provider',
-  base_url: `${endpoint}/codex`,
-  wire_api: 'responses',
-  supports_websockets: false,
-})
-
 /** Codex knows OpenAI's models only, and takes any other for one with a large window. */
 const windowSettings = (contextWindow: number | undefined) =>
   contextWindow
@@ -33,8 +23,8 @@ const windowSettings = (contextWindow: number | undefined) =>
     : {}
 
 /**
- * The configuration of one thread, for a server that runs threads of several sessions. It holds the secret and must only
- * go through the server's pipe.
+ * The configuration of one thread, for a server that runs threads of several sessions. It holds the secret that lets the
+ * thread in at the proxy, and must only go through the server's pipe. A provider's key never reaches Codex.
  */
 export const codexThreadConfig = (
   endpoint: string,
@@ -44,7 +34,10 @@ export const codexThreadConfig = (
   model_provider: CODEX_MODEL_PROVIDER,
   model_providers: {
     [CODEX_MODEL_PROVIDER]: {
-      ...entry(endpoint),
+      name: 'Marnu Custom Provider',
+      base_url: `${endpoint}/codex`,
+      wire_api: 'responses',
+      supports_websockets: false,
       experimental_bearer_token: secret,
       ...(makesImages && {
         http_headers: { [CODEX_IMAGE_GENERATION_ACTOR_HEADER]: CODEX_IMAGE_GENERATION_ACTOR_VALUE },
@@ -53,12 +46,3 @@ export const codexThreadConfig = (
   },
   ...windowSettings(contextWindow),
 })
-
-/** The same for a process of its own. Everybody on the computer can read these, so the secret stays in the environment. */
-export function codexArgs(endpoint: string, contextWindow?: number): string[] {
-  const provider = Object.entries({ ...entry(endpoint), env_key: CODEX_GATEWAY_ENV_KEY }).map(
-    ([key, value]) => [`model_providers.${CODEX_MODEL_PROVIDER}.${key}`, value] as const,
-  )
-  const settings = Object.entries({ model_provider: CODEX_MODEL_PROVIDER, ...windowSettings(contextWindow) })
-  return [...provider, ...settings].flatMap(([key, value]) => ['-c', `${key}=${JSON.stringify(value)}`])
-}

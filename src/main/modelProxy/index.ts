@@ -6,13 +6,7 @@ import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import { Callers, createSecret } from './callers'
 import { claudeCodeEnv, claudeCodeModels, legacyToSdkModelString } from './claudeCode'
-import {
-  CODEX_AUTO_REVIEW_MODEL,
-  CODEX_GATEWAY_ENV_KEY,
-  CODEX_MODEL_PROVIDER,
-  codexArgs,
-  codexThreadConfig,
-} from './codexRoute'
+import { CODEX_AUTO_REVIEW_MODEL, CODEX_MODEL_PROVIDER, codexThreadConfig } from './codexRoute'
 import { createImagesInWords } from './imagesInWords'
 import { createLimitEnds } from './limitEnds'
 import { buildPiModelsFile, PI_SESSION_ID_ENV, PI_SESSION_TOKEN_ENV, piProviderName } from './pi/modelsFile'
@@ -139,7 +133,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     const { model } = request
     if (usesOwnLogin('codex', request)) {
       const changeRoute = (route: SessionRoute) => usesOwnLogin('codex', route)
-      const own = { env: {}, config: {}, args: [], modelProvider: 'openai' }
+      const own = { config: {}, modelProvider: 'openai' }
       return { ...own, model, usesOwnLogin: true, isOutdated: () => false, changeRoute, release() {} }
     }
     const { url } = await ready()
@@ -150,11 +144,9 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     const offersImages = () => providerOf('codex', request)?.routing.codex?.supportsImageGeneration === true
     const makesImages = offersImages()
     return {
-      env: { [CODEX_GATEWAY_ENV_KEY]: caller.secret },
       model,
       modelProvider: CODEX_MODEL_PROVIDER,
       config: codexThreadConfig(url, caller.secret, { contextWindow, makesImages }),
-      args: codexArgs(url, contextWindow),
       usesOwnLogin: false,
       isOutdated: () => offersImages() !== makesImages,
       changeRoute(route) {

@@ -10,7 +10,7 @@ import type { HeaderMap } from '../accounts/types'
 import { closeLogging, configureLogging } from '../foundation/logger'
 import { legacyToSdkModelString } from './index'
 import { workingProviders } from './testOptions'
-import { model, piHeaders, provider, startProxy, startUpstream } from './testProxy'
+import { codexHeaders, model, piHeaders, provider, startProxy, startUpstream } from './testProxy'
 
 const json = { 'content-type': 'application/json' }
 const stream = { 'content-type': 'text/event-stream' }
@@ -235,13 +235,13 @@ describe('what passes', () => {
       else res.writeHead(200, json).end('{"output":[]}')
     })
     const { proxy } = startProxy([provider('p', 'codex', { upstream: upstream.url })])
-    const { env } = await proxy.prepareCodex({ sessionId: 's', providerId: 'p', model: 'm1' })
+    const { config } = await proxy.prepareCodex({ sessionId: 's', providerId: 'p', model: 'm1' })
     const { origin } = new URL(proxy.getClaudeEndpoint())
     const input = [
       { type: 'reasoning', summary: [], encrypted_content: 'secret thoughts' },
       { role: 'user', content: 'go' },
     ]
-    const headers = { authorization: `Bearer ${Object.values(env)[0]}` }
+    const headers = codexHeaders(config)
     for (let turn = 0; turn < 2; turn++) {
       expect((await ask(`${origin}/codex/responses`, { model: 'm1', input }, headers)).status).toBe(200)
     }
@@ -279,10 +279,10 @@ describe('what passes', () => {
     ])
     const prepare = (providerId: string) => proxy.prepareCodex({ sessionId: 's', providerId, model: 'm1' })
     expect(JSON.stringify((await prepare('plain')).config)).not.toContain('http_headers')
-    const { config, env } = await prepare('p')
+    const { config } = await prepare('p')
     const { marnu } = config.model_providers as Record<string, { base_url: string; http_headers: HeaderMap }>
     if (!marnu) throw new Error('no provider')
-    const headers = { ...marnu.http_headers, authorization: `Bearer ${Object.values(env)[0]}` }
+    const headers = { ...marnu.http_headers, ...codexHeaders(config) }
     const wish = { prompt: 'a boat', model: 'gpt-image-2' }
     expect(await (await ask(`${marnu.base_url}/images/generations`, wish, headers)).json()).toEqual({ data: [] })
     const [received] = upstream.received
@@ -301,7 +301,7 @@ describe('what passes', () => {
     before.changeRoute({ providerId: 'one', model: 'second' })
     expect(before.changeRoute({ providerId: 'two', model: 'third' })).toBe(true)
     const { origin } = new URL(proxy.getClaudeEndpoint())
-    const headers = { authorization: `Bearer ${Object.values(before.env)[0]}` }
+    const headers = codexHeaders(before.config)
     for (const asked of ['third', 'second', 'codex-auto-review']) {
       await ask(`${origin}/codex/responses`, { model: asked }, headers)
     }
@@ -321,9 +321,9 @@ describe('what passes', () => {
       ['both', 'two'],
       ['offered', 'two'],
     ])
-    const { env } = await proxy.prepareCodex({ sessionId: 's', providerId: 'one', model: 'first', subagentModels })
+    const { config } = await proxy.prepareCodex({ sessionId: 's', providerId: 'one', model: 'first', subagentModels })
     const { origin } = new URL(proxy.getClaudeEndpoint())
-    const headers = { authorization: `Bearer ${Object.values(env)[0]}` }
+    const headers = codexHeaders(config)
     for (const asked of ['first', 'both', 'offered', 'not-offered']) {
       await ask(`${origin}/codex/responses`, { model: asked }, headers)
     }
@@ -336,12 +336,12 @@ describe('what passes', () => {
     const upstream = await startUpstream((res) => res.writeHead(200, json).end('{"output":[]}'))
     const models = [model('m1', { efforts: ['low', 'high'] })]
     const { proxy } = startProxy([provider('p', 'codex', { upstream: upstream.url }, models)])
-    const { env, config } = await proxy.prepareCodex({ sessionId: 's', providerId: 'p', model: 'm1' })
+    const { config } = await proxy.prepareCodex({ sessionId: 's', providerId: 'p', model: 'm1' })
     const [{ base_url: address }] = Object.values(config.model_providers as Record<string, { base_url: string }>) as [
       { base_url: string },
     ]
     const input = [{ type: 'compaction', encrypted_content: 'x' }]
-    const headers = { authorization: `Bearer ${Object.values(env)[0]}` }
+    const headers = codexHeaders(config)
     await ask(`${address}/responses`, { model: 'm1', input, reasoning: { effort: 'xhigh' } }, headers)
     expect(JSON.parse(upstream.received[0]?.body ?? '{}')).toMatchObject({
       reasoning: { effort: 'high' },

@@ -1,7 +1,7 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { MockAgent } from 'undici'
 import { expect, onTestFinished, test } from 'vitest'
-import { model, provider, startProxy } from './testProxy'
+import { codexHeaders, model, provider, startProxy } from './testProxy'
 
 // What single services refuse a tool loop for. Their addresses are answered here, so nothing leaves the computer.
 
@@ -109,9 +109,9 @@ const LOOPS: Readonly<Record<Exclude<AgentKind, 'pi'>, (proxy: Proxy, model: str
     await post(address, { ...request, messages: [...messages, { role: 'assistant', content }, result] })
   },
   async codex(proxy, id) {
-    const { env } = await proxy.prepareCodex({ sessionId: 's', providerId: 'p', model: id })
+    const { config } = await proxy.prepareCodex({ sessionId: 's', providerId: 'p', model: id })
     const address = `${new URL(proxy.getClaudeEndpoint()).origin}/codex/responses`
-    const headers = { authorization: `Bearer ${Object.values(env)[0]}` }
+    const headers = codexHeaders(config)
     const request = { model: id, tools: [{ type: 'function', name: 'run', parameters: { type: 'object' } }] }
     const input: unknown[] = [{ type: 'message', role: 'user', content: 'go' }]
     const { output } = await post(address, { ...request, input }, headers)

@@ -5,7 +5,7 @@ import type { CatalogModel, CatalogProvider, ProviderRouting } from '@marnu/make
 import { onTestFinished } from 'vitest'
 import { createModelProxy } from './index'
 import { optionsFor } from './testOptions'
-import type { ModelProxyOptions, PiAccess } from './types'
+import type { CodexAccess, ModelProxyOptions, PiAccess } from './types'
 
 interface Received {
   readonly url: string
@@ -54,11 +54,16 @@ export function provider(
   }
 }
 
-/** What pi makes of its configuration. */
+/** What the agents make of their configuration. */
 export const piHeaders = ({ env }: PiAccess) => ({
   'x-marnu-pi-session-id': env.MARNU_PI_SESSION_ID ?? '',
   'x-marnu-pi-session-token': env.MARNU_PI_SESSION_TOKEN ?? '',
 })
+
+export const codexHeaders = (config: CodexAccess['config']) => {
+  const [provider] = Object.values(config.model_providers as Record<string, { experimental_bearer_token: string }>)
+  return { authorization: `Bearer ${provider?.experimental_bearer_token}` }
+}
 
 export function startProxy(providers: readonly CatalogProvider[], more: Partial<ModelProxyOptions> = {}) {
   const owner = { scope: 'local#1' }

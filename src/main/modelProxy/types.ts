@@ -61,14 +61,17 @@ export interface CodexRouteRequest extends SessionRouteRequest {
 
 /** A process's way to its models. It ends with `release`, or with the proxy. */
 interface AgentAccess {
-  /** Variables for the agent process; they win over whatever the adapter collects elsewhere. */
-  readonly env: Readonly<Record<string, string>>
   /** Leads the following requests of the running process elsewhere. False: only a new process can go there. */
   changeRoute(route: SessionRoute): boolean
   release(): void
 }
 
-export interface ClaudeCodeAccess extends AgentAccess {
+interface ProcessAccess extends AgentAccess {
+  /** Variables for the agent process; they win over whatever the adapter collects elsewhere. */
+  readonly env: Readonly<Record<string, string>>
+}
+
+export interface ClaudeCodeAccess extends ProcessAccess {
   /** For the agent's model option: the model as Claude Code has to be told it. */
   readonly model: string
   /** Claude Code uses a login of its own and doesn't pass the proxy. */
@@ -87,14 +90,12 @@ export interface CodexAccess extends AgentAccess {
    * and `thread/resume`; empty with a login of Codex's own.
    */
   readonly config: Readonly<Record<string, unknown>>
-  /** The same as "-c" arguments for the command line. */
-  readonly args: readonly string[]
   readonly usesOwnLogin: boolean
   /** The user has changed the provider since: a thread has to be opened anew with another configuration. */
   isOutdated(): boolean
 }
 
-export interface PiAccess extends AgentAccess {
+export interface PiAccess extends ProcessAccess {
   /** What `--provider` and `--model` say. */
   readonly provider: string
   readonly model: string

@@ -17,7 +17,7 @@ import { SessionEventPipeline } from './pipeline/sessionEventPipeline'
 import { registerSessionRequests } from './requests'
 import { createStoredSession } from './requests/createSession'
 import { createAttachmentRemoval } from './requests/ownAttachments'
-import { changeSessionSettings } from './requests/sessionSettings'
+import { createSettingsChange } from './requests/sessionSettings'
 import { changeSessionStatus, type LiveSide } from './requests/sessionStatus'
 import { replaceAutoTitle } from './requests/sessionTitle'
 import { WritableDirectoryGrants } from './requests/writableDirectoryGrants'
@@ -57,6 +57,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     onStatusChanged: (session: SessionRow) => statusListeners.call(session),
   }
   let live: LiveSide | undefined
+  const changeSettings = createSettingsChange(captureOwner, () => live)
 
   function follow(session: LiveSession, { coordinator }: LiveSide): void {
     const { id } = session
@@ -113,7 +114,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
       const made = await createStoredSession({ grants, dialogueRoot }, owner, null, { ...request, ...defaults }, source)
       return made.sessionId
     },
-    changeSettings: (sessionId, patch) => changeSessionSettings(captureOwner(), live?.host, sessionId, patch),
+    changeSettings,
     changeStatus: (sessionId, status) => changeSessionStatus(captureOwner(), live, sessionId, status, statusChange),
     registerRequests() {
       subscriptions.push(
@@ -126,6 +127,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
           delivery,
           grants,
           live: () => live,
+          changeSettings,
         }),
       )
     },

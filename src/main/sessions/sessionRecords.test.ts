@@ -711,8 +711,9 @@ test('of two quick changes the last one holds, in the agent and in the row', asy
   await app.send('a')
   await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
   const { model = '' } = app.agent.handle
-  const choose = (next: string) => app.ask(maker.setSessionSettings, 's1', { model: next })
-  await Promise.all([choose('other'), choose(model)])
+  // One in a window, the other by a command.
+  const chosen = app.ask(maker.setSessionSettings, 's1', { model: 'other' })
+  await Promise.all([chosen, app.records.changeSettings('s1', { model })])
   expect([app.agent.handle.model, (await app.session())?.model]).toEqual([model, model])
 })
 

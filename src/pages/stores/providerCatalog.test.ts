@@ -61,6 +61,15 @@ test('a newer refresh takes the place of the older ones', async () => {
   expect(store.getSnapshot().snapshot?.providers).toEqual([{ id: 'new' }])
 })
 
+test('who wants to know what has changed also waits for a refresh that came in between', async () => {
+  const answers = ['old', 'new'].map((name) => async () => list('me', name))
+  const { store } = catalog(answers)
+  const caughtUp = store.catchUp().then(() => store.getSnapshot().snapshot?.providers)
+  await Promise.resolve()
+  void store.refreshCatalogSnapshot()
+  expect(await caughtUp).toEqual([{ id: 'new' }])
+})
+
 function visibilityWindow(storage: Map<string, string>, sync = vi.fn(async () => {})) {
   const store = new ModelVisibilityStore({
     storage: { getItem: (key) => storage.get(key) ?? null, setItem: (key, value) => void storage.set(key, value) },

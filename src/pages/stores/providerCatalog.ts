@@ -61,6 +61,15 @@ export class ProviderCatalogStore extends Store<CatalogState> {
     return result
   }
 
+  /** For who reads the snapshot next: resolves when it holds what the host knows by now, also where a newer refresh read it. */
+  readonly catchUp = async (): Promise<void> => {
+    void this.refreshCatalogSnapshot()
+    for (let last: Promise<unknown> | undefined; last !== this.#queue; ) {
+      last = this.#queue
+      await last
+    }
+  }
+
   async #load(number: number): Promise<boolean> {
     const owner = this.#sources.currentOwner()
     try {

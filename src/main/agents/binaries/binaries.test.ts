@@ -4,7 +4,7 @@ import fs from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { packageRegistry } from '../../../../e2e/support/packageRegistry'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { type AgentBinaries, createAgentBinaries } from '.'
@@ -249,8 +249,17 @@ it('a newer pi of the same major version is found and fetched', async () => {
   const latest = { latestVersion: '1.11.0', updateAvailable: false, latestCheckFailed: false }
   expect(await create().binaryVersion('pi', { checkLatest: true })).toMatchObject({ version: '1.11.0', ...latest })
   expect(fs.existsSync(path.join(home, 'ran'))).toBe(false)
+  registry.publish(name, '1.13.0', { 'dist/bundle/cli.js': '' }, manifest)
+  const running = create()
+  const newer = { version: '1.11.0', latestVersion: '1.13.0', updateAvailable: true }
+  expect(await running.binaryVersion('pi', { checkLatest: true })).toMatchObject(newer)
   await registry.close()
   fs.rmSync(path.join(home, '.npm'), { recursive: true })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * 60 * 60_000 })
+  // It is still there for the user, who learns that it can't be had just now.
+  expect(await running.binaryVersion('pi', { checkLatest: true })).toMatchObject({ ...newer, latestCheckFailed: true })
+  await expect(running.update('pi')).rejects.toThrow()
+  vi.useRealTimers()
   const unknown = { latestVersion: '1.9.0', updateAvailable: false, latestCheckFailed: true }
   expect(await create().binaryVersion('pi', { checkLatest: true })).toMatchObject({ version: '1.11.0', ...unknown })
 }, 60_000)

@@ -86,6 +86,7 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
     kind === 'pi'
       ? piReleases.latest().catch((error) => log.warn('could not look for a newer pi', { error: errorText(error) }))
       : pins[kind].version
+  const lastKnown = (kind: AgentKind) => (kind === 'pi' ? piReleases.known : pins[kind].version)
 
   const installDir = (kind: AgentKind) => path.join(userDataDir, AGENT_FOLDERS[kind][0])
 
@@ -291,7 +292,7 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
   return {
     getStatus,
     find,
-    update: (kind) => installOnce(kind, async () => (await latestOf(kind)) ?? pins[kind].version),
+    update: (kind) => installOnce(kind, async () => (await latestOf(kind)) ?? lastKnown(kind)),
     async ensure(kind) {
       const { binaryPath } = await find(kind)
       if (binaryPath) return binaryPath
@@ -303,7 +304,7 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
       const local = await localVersion(kind, bypassCache)
       const latest = checkLatest ? await latestOf(kind) : undefined
       const latestCheckFailed = checkLatest && !latest
-      const latestVersion = checkLatest ? (latest ?? pins[kind].version) : null
+      const latestVersion = checkLatest ? (latest ?? lastKnown(kind)) : null
       const updateAvailable = Boolean(
         latestVersion &&
           local.version &&

@@ -18,10 +18,13 @@ interface PiReleasesOptions {
 /** Versions of pi that came out after this app. npm fetches them, and checks them against what its registry says. */
 export class PiReleases {
   readonly #options: PiReleasesOptions
+  /** What the registry said last, also while it is out of reach. */
+  known: string
   #latest: { readonly version: Promise<string>; readonly until: number } | undefined
 
   constructor(options: PiReleasesOptions) {
     this.#options = options
+    this.known = options.pinned
   }
 
   /** Asked for once an hour. */
@@ -30,9 +33,14 @@ export class PiReleases {
       const version = this.#findLatest()
       const latest = { version, until: Date.now() + KEPT_MS }
       this.#latest = latest
-      version.catch(() => {
-        if (this.#latest === latest) this.#latest = undefined
-      })
+      version.then(
+        (found) => {
+          this.known = found
+        },
+        () => {
+          if (this.#latest === latest) this.#latest = undefined
+        },
+      )
     }
     return this.#latest.version
   }

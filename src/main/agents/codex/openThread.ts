@@ -164,7 +164,13 @@ async function findOrStart(deps: OpenThreadDeps, request: OpenThreadRequest, pla
   if (threadId) {
     conversation.claim(threadId)
     if (saidAgain !== undefined) history = await readHistoryBefore(place.lease.host, threadId, saidAgain)
-    else if (await resumeRecord(deps, request, place, { ...params, threadId })) return threadId
+    else {
+      const opened = await resumeRecord(deps, request, place, { ...params, threadId })
+      if (opened !== undefined) {
+        conversation.claim(opened)
+        return opened
+      }
+    }
   }
   // The user's own login has a home of its own, and a conversation that changes to it or back leaves its thread behind.
   if (threadId) history ??= await readFromOtherHome(deps.hosts, place.key, threadId)
@@ -185,16 +191,17 @@ async function findOrStart(deps: OpenThreadDeps, request: OpenThreadRequest, pla
   return thread.id
 }
 
-/** False when there is no record to go on with. */
+type ThreadParams = JsonRecord & { readonly threadId: string }
+
+/** The thread that goes on; nothing when there is no record to go on with. */
 async function resumeRecord(
   { readSaid }: OpenThreadDeps,
   { start, log }: OpenThreadRequest,
   place: Place,
-  params: JsonRecord & { readonly threadId: string },
-): Promise<boolean> {
+  params: ThreadParams,
+): Promise<string | undefined> {
   const { host } = place.lease
   const { threadId, developerInstructions } = params
-  const inject = (items: readonly JsonRecord[]) => host.request('thread/inject_items', { threadId, items })
   const instructions = textOf(developerInstructions)
   const { wasCutOff, isTold } = await findRecord(host, threadId)
     .then(async (record) => ({
@@ -205,14 +212,29 @@ async function resumeRecord(
       log.warn('the record of the conversation could not be looked at', { threadId, error: errorText(error) })
       return { wasCutOff: false, isTold: !instructions }
     })
-  if (!(await resume(place, params))) return false
+  const opened = await resumeOrCopy(place, params)
+  if (opened === undefined) return undefined
+  const inject = (items: readonly JsonRecord[]) => host.request('thread/inject_items', { threadId: opened, items })
   if (wasCutOff && readSaid) {
     const lost = await findLostPart(host, threadId, await readSaid(start.sessionId))
     log.warn('the record of the conversation was cut off', { threadId, lostMessages: lost.length })
     if (lost.length) await inject(toHistoryItems(lost))
   }
   if (!isTold && instructions) await inject([toldInstructions(instructions)])
-  return true
+  return opened
+}
+
+/** One that hangs stays locked as long as its process works for others: its copy goes on. */
+async function resumeOrCopy(place: Place, params: ThreadParams): Promise<string | undefined> {
+  const { lease } = place
+  const { threadId } = params
+  if (!lease.hangsElsewhere(threadId)) return (await resume(place, params)) ? threadId : undefined
+  const { thread } = await lease.host.request<{ thread: ThreadRecord }>(
+    'thread/fork',
+    { ...params, excludeTurns: true },
+    { timeoutMs: OPEN_LIMIT_MS },
+  )
+  return thread.id
 }
 
 class MissingThreadError extends Error {
@@ -223,14 +245,14 @@ class MissingThreadError extends Error {
 }
 
 /** False when Codex doesn't know the thread. */
-async function resume(place: Place, params: JsonRecord, startedAt = Date.now()): Promise<boolean> {
+async function resume(place: Place, params: ThreadParams, startedAt = Date.now()): Promise<boolean> {
   const { lease } = place
   try {
     await lease.host.request('thread/resume', { ...params, excludeTurns: true }, { timeoutMs: OPEN_LIMIT_MS })
     return true
   } catch (error) {
     // A thread that hangs in this process opens in the next one.
-    if (error instanceof AppServerRequestTimeoutError) lease.replace('it did not answer any more')
+    if (error instanceof AppServerRequestTimeoutError) lease.replace('it did not answer any more', params.threadId)
     if (!(error instanceof AppServerError)) throw error
     if (isHistoryLost(error)) return false
     const isLate = Date.now() > startedAt + HANDOVER_LIMIT_MS

@@ -1,4 +1,7 @@
+import { once } from 'node:events'
 import fs from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { expect, it } from 'vitest'
@@ -57,6 +60,40 @@ it.each([
     expect(lastRequest()).toContain(knows)
   },
 )
+
+it('a conversation that hangs in a process which others still need goes on in the next one', {
+  timeout: 60_000,
+}, async () => {
+  const { workingDir: cwd, hosts, converse, lastRequest } = await begin([])
+  const first = await converse()
+  await first.turn('the word is cherry')
+  const threadId = first.session.requestSessionId ?? ''
+  await first.session.close({ reason: 'test' })
+
+  const silent = http.createServer(() => {}).listen(0, '127.0.0.1')
+  await once(silent, 'listening')
+  closeAfterTest(async () => {
+    silent.closeAllConnections()
+    silent.close()
+  })
+  const url = `http://127.0.0.1:${(silent.address() as AddressInfo).port}`
+  // This one works there until the end.
+  await hosts.lease('models')
+  const hanging = await hosts.lease('models')
+  const config = {
+    model_providers: { marnu: { name: 'Scripted', base_url: url } },
+    mcp_servers: { silent: { url, required: true, startup_timeout_sec: 1000 } },
+  }
+  const resumed = hanging.host.request('thread/resume', { threadId, cwd, config }, { timeoutMs: 2000 })
+  await expect(resumed).rejects.toThrow('timed out')
+  hanging.replace('it does not answer', threadId)
+  hanging.release()
+
+  const second = await converse({ resumeSessionId: threadId })
+  expect((await second.turn('which word?')).at(-1)).toMatchObject({ type: 'done' })
+  expect(lastRequest()).toContain('cherry')
+  expect(second.session.requestSessionId).not.toBe(threadId)
+})
 
 it('a record of 200 MB that ends in the middle of a line opens, and keeps nobody waiting', {
   timeout: 120_000,

@@ -29,7 +29,7 @@ export async function listCodexSkills(
     const { skills = [] } = data.find(({ cwd }) => cwd === workingDir) ?? data[0] ?? {}
     return skills
       .filter((skill) => isPaletteVisibleCodexSkill(skill) && !skillsOff.includes(path.dirname(skill.path)))
-      .map(({ name, description, path, scope }) => ({ name, description, path, source: SOURCES[scope] ?? 'user' }))
+      .map(({ name, description, scope }) => ({ name, description, source: SOURCES[scope] ?? 'user' }))
       .sort((a, b) => a.name.localeCompare(b.name))
   } finally {
     release()

@@ -79,8 +79,6 @@ export function startTestCodex(
         : undefined,
     modelRoute: {
       prepareCodex: async ({ model, providerId }) => ({
-        env: {},
-        args: [],
         model,
         ...(providerId === 'chatgpt'
           ? { modelProvider: 'openai', config: {}, usesOwnLogin: true }
@@ -111,7 +109,7 @@ export function startTestCodex(
     onAccount,
     onRefused: () => {},
   })
-  return { adapter, login, usages, pids: processes.list }
+  return { adapter, hosts, login, usages, pids: processes.list }
 }
 
 export const codexTestStart = (workingDir: string): AgentStartOptions => ({
@@ -169,7 +167,7 @@ export async function begin(
   fs.mkdirSync(workingDir)
   const scripted = await modelServer(rules)
   const server = hasToolGroups ? await withToolGroups(scripted) : scripted
-  const { adapter, pids, login, usages } = startTestCodex(home, server, undefined, undefined, review)
+  const { adapter, hosts, pids, login, usages } = startTestCodex(home, server, undefined, undefined, review)
   closeAfterTest(async () => {
     await adapter.dispose?.()
     await server.close()
@@ -177,7 +175,7 @@ export async function begin(
   const converse = async (more: Partial<AgentStartOptions> = {}) =>
     new ReadConversation(await adapter.startSession({ ...codexTestStart(workingDir), ...more }))
   const lastRequest = () => JSON.stringify(server.requests.at(-1)?.body)
-  return { home, workingDir, server, adapter, login, usages, pids, converse, lastRequest }
+  return { home, workingDir, server, adapter, hosts, login, usages, pids, converse, lastRequest }
 }
 
 /** Answers everything in turn, and keeps what was asked. */

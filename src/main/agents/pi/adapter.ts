@@ -1,3 +1,4 @@
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { AgentStartupStoppedError } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
 import { createLogger, createMakerLogger } from '../../foundation/logger'
@@ -12,6 +13,9 @@ import { sessionsFolder, startPiProcess } from './startProcess'
 import { SubagentRecords } from './subagents/subagentRecords'
 import type { PiAdapter, PiAdapterOptions } from './types'
 
+/** The start of the app has better things to do. */
+const UPKEEP_DELAY_MS = 10 * 60_000
+
 /** The adapter that runs pi, one process for each conversation. */
 export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
   const sessions = new Set<PiSession>()
@@ -20,6 +24,22 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
   const log = createLogger('pi')
   scheduleStaleLocalConfigHomeSweep(deps.runtimeRoot, log)
   subagentRecords.removeOld().catch((error) => log.warn('old subagents were not removed', { error: errorText(error) }))
+  // Each look reads every database.
+  const inOrder = createWorkQueue()
+  /** Another owner may go on with the same conversation from the terminal. */
+  async function removeUnused(sessionId: string | null, sdkSessionId: string | null): Promise<void> {
+    const now = Date.now()
+    const { sessionIds, sdkSessionIds, isComplete } = await deps.usedConversations()
+    const used = new Set(sdkSessionIds)
+    if (sessionId && !sessionIds.includes(sessionId)) await subagentRecords.removeOf(sessionId)
+    if (sdkSessionId && !used.has(sdkSessionId)) await files.remove(sdkSessionId, now)
+    if (isComplete) await files.removeLeft(used, now)
+  }
+  const upkeep = setTimeout(() => {
+    inOrder(() => removeUnused(null, null)).catch((error) =>
+      log.warn('old records were not removed', { error: errorText(error) }),
+    )
+  }, UPKEEP_DELAY_MS).unref()
 
   return {
     kind: 'pi',
@@ -75,12 +95,10 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
       return { sdkSessionId: copy, discard: () => files.remove(copy) }
     },
 
-    /** Nobody else knows its record: it lies in the app's own folder. */
-    async forgetSession(sessionId, sdkSessionId) {
-      await Promise.all([subagentRecords.removeOf(sessionId), sdkSessionId && files.remove(sdkSessionId)])
-    },
+    forgetSession: (sessionId, sdkSessionId) => inOrder(() => removeUnused(sessionId, sdkSessionId)),
 
     async dispose() {
+      clearTimeout(upkeep)
       await Promise.all([...sessions].map((session) => session.close({ reason: 'dispose' })))
     },
   }

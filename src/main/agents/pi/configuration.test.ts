@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, describe, expect, it } from 'vitest'
 import { until } from '../../../../e2e/support/app'
 import { createFolderTrust } from '../shared/folderTrust'
@@ -12,6 +13,7 @@ import {
   scheduleStaleLocalConfigHomeSweep,
 } from './configHome'
 import { PiFolder } from './folder'
+import { readPiGlobalContext } from './globalContext'
 import { buildPiSettingsJsonContent, mergePiUserSettingsPassthrough } from './settingsFile'
 
 const root = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-pi-'))
@@ -50,6 +52,16 @@ describe('the settings of a run', () => {
     expect(JSON.parse(passed)).toEqual({ ...JSON.parse(ours), npmCommand: ['pnpm'], shellPath: '/bin/zsh' })
     expect(mergePiUserSettingsPassthrough(ours, '{"npmCommand":[]}')).toBe(ours)
   })
+})
+
+it("goes on without those of the user's instructions that can't be read", async () => {
+  const home = fs.mkdtempSync(path.join(root, 'user-'))
+  for (const name of ['AGENTS.md', 'SYSTEM.md']) fs.symlinkSync(name, path.join(home, name))
+  fs.writeFileSync(path.join(home, 'CLAUDE.md'), 'Be kind.')
+  const unread: unknown[] = []
+  const texts = await readPiGlobalContext(home, { warn: (_, details) => unread.push(details) })
+  expect(texts).toEqual({ 'CLAUDE.md': 'Be kind.' })
+  expect(unread).toHaveLength(2)
 })
 
 describe('the configuration home of a process', () => {
@@ -98,6 +110,8 @@ it('a project asks for its programs again when one of them has changed, however 
     ['../tools/index.js', '2'],
     ['npm/node_modules/pi-thing/index.js', '1'],
     ['npm/node_modules/pi-thing/index.js', '2'],
+    ['npm/node_modules/needed/lib/index.js', '1'],
+    ['npm/node_modules/needed/lib/index.js', '2'],
     ['settings.json', '{"extensions":[" file://FOLDER/late.js"],"packages":["git:host.org/me/tool"]}'],
     ['../late.js', '1'],
     ['git/host.org/me/tool/index.js', '1'],
@@ -108,6 +122,9 @@ it('a project asks for its programs again when one of them has changed, however 
   for (const [name, content] of changes) {
     const file = path.join(folder, '.pi', name)
     fs.mkdirSync(path.dirname(file), { recursive: true })
+    // As Git does it, and not in the same moment as the last change.
+    await wait(10)
+    fs.rmSync(file, { force: true })
     fs.writeFileSync(file, content.replace('FOLDER', folder))
     expect([name, project.mustAsk()]).toEqual([name, true])
     expect(await project.open(async () => ({ kind: 'folder_trust', behavior: 'allow' }))).toBe(true)

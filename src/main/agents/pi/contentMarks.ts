@@ -4,6 +4,8 @@ import path from 'node:path'
 
 const MAX_FILES = 2000
 const MAX_BYTES = 32 * 1024 * 1024
+/** Each takes some hundredths of a millisecond, before each message. */
+const MAX_TIMED_FOLDERS = 5000
 
 interface KnownFile {
   readonly state: string
@@ -57,6 +59,30 @@ export class ContentMarks {
     }
     this.#known = new Map([...this.#known, ...known])
     return hash.digest('hex').slice(0, 12)
+  }
+}
+
+/**
+ * A mark for a folder with too many files to look at: by the times of all folders in it. They change when something comes,
+ * goes or is replaced, as a pull and an installation do it. Nothing for one with too many folders.
+ */
+export function markOfTimes(place: string): string | undefined {
+  const hash = createHash('sha256')
+  let left = MAX_TIMED_FOLDERS
+  const look = (folder: string): boolean => {
+    if (left-- === 0) return false
+    const { ctimeNs } = fs.statSync(folder, { bigint: true })
+    hash.update(JSON.stringify([path.relative(place, folder), String(ctimeNs)]))
+    const folders = fs.readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isDirectory())
+    return folders
+      .map(({ name }) => name)
+      .sort()
+      .every((name) => look(path.join(folder, name)))
+  }
+  try {
+    return look(place) ? hash.digest('hex').slice(0, 12) : undefined
+  } catch {
+    return undefined // Nobody can tell what is there.
   }
 }
 

@@ -7,7 +7,7 @@ import type { FolderProgram, InteractionDecision, InteractionRequest } from '@ma
 import { isRecord, type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import { askForPrograms, type FolderJudgement, type FolderTrust } from '../shared/folderTrust'
 import { readRegularFile } from '../shared/readRegularFile'
-import { ContentMarks } from './contentMarks'
+import { ContentMarks, markOfTimes } from './contentMarks'
 
 interface FolderState extends Pick<FolderJudgement, 'verdict' | 'wasAllowedBefore'> {
   readonly programs: readonly FolderProgram[]
@@ -59,8 +59,8 @@ export class PiFolder {
 
   #judge(): FolderState {
     let hasUnread = false
-    const programs = readProjectPrograms(this.#workingDir, (file) => {
-      const mark = this.#marks.of(file)
+    const programs = readProjectPrograms(this.#workingDir, (file, isLarge) => {
+      const mark = isLarge ? markOfTimes(file) : this.#marks.of(file)
       hasUnread ||= mark === undefined
       return mark ?? 'too-large'
     })
@@ -74,6 +74,8 @@ export class PiFolder {
 }
 
 const PROJECT_FOLDER = '.pi'
+/** Where pi installs the packages of a project. */
+const NPM_FOLDER = 'npm/node_modules'
 const COMMAND_SETTINGS = ['npmCommand', 'shellPath', 'shellCommandPrefix']
 /** Only pi reads them, and by itself it wouldn't without being told to. What several agents read is nothing of its own. */
 const INSTRUCTIONS = ['skills', 'prompts', 'SYSTEM.md', 'APPEND_SYSTEM.md']
@@ -81,7 +83,7 @@ const INSTRUCTIONS = ['skills', 'prompts', 'SYSTEM.md', 'APPEND_SYSTEM.md']
 const FROM_GIT = /^\s*(?:git|https?|ssh):/i
 
 /** What tells one content of a file or a folder from another. */
-type MarkOf = (file: string) => string
+type MarkOf = (file: string, isLarge?: boolean) => string
 
 /** Extensions, packages and servers that pi would start, commands that it would use, and instructions for it. */
 export function readProjectPrograms(workingDir: string, markOf: MarkOf = () => ''): FolderProgram[] {
@@ -110,9 +112,15 @@ export function readProjectPrograms(workingDir: string, markOf: MarkOf = () => '
     ),
     ...entriesOf(settings.packages).map((entry) => {
       // One in the project can change like an extension.
-      const marks = packagePlaces(project, textFor(isRecord(entry) ? entry.source : entry)).map(markOf)
+      const marks = packagePlaces(project, textFor(isRecord(entry) ? entry.source : entry)).map((place) =>
+        markOf(place),
+      )
       return helper('package', [textFor(entry), ...marks.map((mark) => `#${mark}`)].join(' '))
     }),
+    // What the packages need lies beside them.
+    ...(entriesOf(settings.packages).length && fs.existsSync(path.join(project, NPM_FOLDER))
+      ? [helper('package', `${PROJECT_FOLDER}/${NPM_FOLDER} #${markOf(path.join(project, NPM_FOLDER), true)}`)]
+      : []),
     ...COMMAND_SETTINGS.flatMap((name) => (settings[name] === undefined ? [] : helper(name, textFor(settings[name])))),
     ...Object.entries(isRecord(mcpServers) ? mcpServers : {}).map(
       ([name, server]): FolderProgram => ({
@@ -152,7 +160,7 @@ function packagePlaces(project: string, source: string): readonly string[] {
   const [, name] = (source.startsWith('npm:') && /^(@?[^@]+)/.exec(source.slice(4).trim())) || []
   const places = [
     placeOf(project, source),
-    ...(name ? [path.join(project, 'npm/node_modules', name)] : []),
+    ...(name ? [path.join(project, NPM_FOLDER, name)] : []),
     ...(FROM_GIT.test(source) ? [path.join(project, 'git')] : []),
   ]
   // The project as a whole changes with all that is done in it.

@@ -33,6 +33,7 @@ export function createPiAgent(deps: AgentDeps): PiAgent {
       environment,
       text: deps.text,
       registerProcess: deps.registerProcess,
+      usedConversations: deps.usedConversations,
       folderTrust: deps.folderTrust,
       reviewPermission: deps.reviewPermission,
       noteReviewed: deps.noteReviewed,

@@ -1,22 +1,28 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
-import { open, readdir, rename, rm } from 'node:fs/promises'
+import { open, readdir, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import { errorCode } from '../../foundation/errorCode'
 import { findBranch, readLines } from './recordLines'
+
+/** A new record has its session by then, and who has gone back to an earlier one has taken it. */
+const LEFT_MS = 7 * 24 * 60 * 60_000
 
 /** pi's own records of its conversations: JSON lines, the first of which says where the conversation takes place. */
 export class PiSessionFiles {
   constructor(readonly folder: string) {}
 
   async find(sessionId: string): Promise<string | undefined> {
-    const names = await readdir(this.folder).catch((error) => {
+    const name = (await this.#list()).find((file) => file.endsWith(`_${sessionId}.jsonl`))
+    return name && path.join(this.folder, name)
+  }
+
+  #list(): Promise<readonly string[]> {
+    return readdir(this.folder).catch((error) => {
       if (errorCode(error) === 'ENOENT') return []
       throw error
     })
-    const name = names.find((file) => file.endsWith(`_${sessionId}.jsonl`))
-    return name && path.join(this.folder, name)
   }
 
   /** pi goes on where the record says, so that has to follow a conversation that has moved. */
@@ -39,9 +45,18 @@ export class PiSessionFiles {
     return id
   }
 
-  async remove(sessionId: string): Promise<void> {
+  /** Unless somebody has written to it since this time. */
+  async remove(sessionId: string, since = Number.POSITIVE_INFINITY): Promise<void> {
     const file = await this.find(sessionId)
-    if (file) await rm(file, { force: true })
+    if (file && Math.floor((await stat(file)).mtimeMs) <= since) await rm(file, { force: true })
+  }
+
+  /** Removes the records that no session goes on with any more. */
+  async removeLeft(used: ReadonlySet<string>, now: number): Promise<void> {
+    for (const name of await this.#list()) {
+      const [, id] = /_([^_]+)\.jsonl$/.exec(name) ?? []
+      if (id && !used.has(id)) await this.remove(id, now - LEFT_MS)
+    }
   }
 }
 

@@ -96,7 +96,7 @@ export async function startPiProcess(
     }
     const { pi: userHome } = findHomes(environment)
     const files = {
-      ...(await readPiGlobalContext(userHome)),
+      ...(await readPiGlobalContext(userHome, log)),
       'settings.json': leadCommandsTo(userHome, mergePiUserSettingsPassthrough(settings, readPiUserSettings(userHome))),
       'models.json': JSON.stringify(access.modelsFile),
       ...(!request.isReview && { 'mcp.json': describeToolServers(userHome, tools) }),

@@ -28,6 +28,7 @@ export function startTestPi(home: string, server: ModelServer, options: Partial<
     environment: async () => closedEnvironment(home),
     text: createHostTexts().t,
     registerProcess: processes.register,
+    usedConversations: async () => ({ sessionIds: [], sdkSessionIds: [], isComplete: true }),
     folderTrust: createFolderTrust(path.join(home, 'data')),
     findCustomizations: async (request) => scanCustomizations(request, findHomes(closedEnvironment(home))),
     modelRoute: { preparePi: async ({ model }) => accessTo(server, model) },

@@ -6,7 +6,7 @@ import type { FindSkills } from '../../skills/types'
 import type { ConnectTools } from '../../tools'
 import type { RegisterAgentProcess } from '../processes'
 import type { FolderTrust } from '../shared/folderTrust'
-import type { NoteReviewed, ReviewPermission } from '../types'
+import type { AgentDeps, NoteReviewed, ReviewPermission } from '../types'
 import type { FindCustomizations } from './offers'
 import type { ApprovedPackages } from './packages/approved'
 import type { PiProgram } from './rpc/localTransport'
@@ -22,6 +22,7 @@ export interface PiAdapterOptions {
   readonly environment: () => Promise<Readonly<Record<string, string>>>
   readonly text: HostText
   readonly registerProcess?: RegisterAgentProcess
+  readonly usedConversations: AgentDeps['usedConversations']
   readonly folderTrust: FolderTrust
   readonly connectTools?: ConnectTools
   /** Missing: there is no automatic mode. */

@@ -2,7 +2,6 @@ import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { type ActiveSession, conversationSearchChannels, sessionChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
-import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import type { Unsubscribe } from '../../../shell/types'
 import { requireBoolean, requireEnum, requireInteger, requireObject, requireString } from '../../foundation/arguments'
 import type { CaptureOwner } from '../../foundation/ownerWork'
@@ -21,7 +20,7 @@ import { dismissError, getMessages, listMessages } from './messageRequests'
 import { searchConversations } from './searchConversations'
 import { setExtraDirs, setWritableDirs } from './sessionDirectories'
 import { pinSession } from './sessionPins'
-import { changeSessionSettings, parseSettingsPatch } from './sessionSettings'
+import { type ChangeSettings, parseSettingsPatch } from './sessionSettings'
 import { changeSessionStatus, type LiveSide } from './sessionStatus'
 import { renameSession } from './sessionTitle'
 
@@ -33,6 +32,7 @@ export interface SessionRequestDeps extends CreateSessionDeps, LeftoverDeps {
   readonly delivery: EventDelivery
   /** Nothing until the session host is attached. */
   readonly live: () => LiveSide | undefined
+  readonly changeSettings: ChangeSettings
   readonly onStatusChanged: (session: SessionRow) => void
 }
 
@@ -42,8 +42,6 @@ const STATUSES = ['active', 'archived', 'deleted'] as const satisfies readonly S
 export function registerSessionRequests(deps: SessionRequestDeps): Unsubscribe {
   const { router, captureOwner, interactions, live } = deps
   const { maker, localDb } = sessionChannels
-  /** What the user chose last holds. */
-  const inOrder = createKeyedQueue()
   const requireHost = () => live()?.host ?? throwIpcError('PRECONDITION_FAILED', 'the agents are not ready yet')
   /** The others of this tree are served by whoever sends inputs and shows windows. */
   const liveChannels = {
@@ -83,16 +81,8 @@ export function registerSessionRequests(deps: SessionRequestDeps): Unsubscribe {
       listActive: () => listActiveSessions(deps),
       getCapabilities: (_, kind) => requireHost().getCapabilities(requireEnum(kind, AGENT_KINDS, 'agentKind')),
       listAvailableAgents: () => live()?.host.listAvailableAgents() ?? [],
-      setSessionSettings(_, id, value) {
-        const sessionId = requireString(id, 'sessionId')
-        const patch = parseSettingsPatch(value)
-        const owner = captureOwner()
-        return inOrder(sessionId, async () => {
-          const changed = await changeSessionSettings(owner, live()?.host, sessionId, patch)
-          if (patch.model ?? patch.providerId) live()?.coordinator.noteModelChosen(sessionId)
-          return changed
-        })
-      },
+      setSessionSettings: (_, id, value) =>
+        deps.changeSettings(requireString(id, 'sessionId'), parseSettingsPatch(value)),
       resolveInteraction: (_, id, requestId, decision) =>
         interactions.resolve(requireString(id, 'sessionId'), requireString(requestId, 'requestId'), decision),
       listPendingInteractions: (_, id) => interactions.list(requireString(id, 'sessionId')),

@@ -1,10 +1,12 @@
 import { type SessionSettingsPatch, sessionChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import type { LiveSession, SessionHost } from '../../engine'
 import { requireBoolean, requireObject, requireString } from '../../foundation/arguments'
-import type { OwnerWork } from '../../foundation/ownerWork'
+import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
 import { selectSession } from '../rows/sessionQueries'
+import type { LiveSide } from './sessionStatus'
 
 export function parseSettingsPatch(value: unknown): SessionSettingsPatch {
   const given = requireObject(value, 'patch')
@@ -21,8 +23,23 @@ export function parseSettingsPatch(value: unknown): SessionSettingsPatch {
   }
 }
 
-/** Changes a session's settings: in its live agent first, so that a refused change is not stored either. */
-export async function changeSessionSettings(
+export type ChangeSettings = (sessionId: string, patch: SessionSettingsPatch) => Promise<SessionRow>
+
+/** For everybody who changes settings: what was chosen last holds. */
+export function createSettingsChange(captureOwner: CaptureOwner, live: () => LiveSide | undefined): ChangeSettings {
+  const inOrder = createKeyedQueue()
+  return (sessionId, patch) => {
+    const owner = captureOwner()
+    return inOrder(sessionId, async () => {
+      const changed = await changeSessionSettings(owner, live()?.host, sessionId, patch)
+      if (patch.model ?? patch.providerId) live()?.coordinator.noteModelChosen(sessionId)
+      return changed
+    })
+  }
+}
+
+/** In the live agent first, so that a refused change is not stored either. */
+async function changeSessionSettings(
   owner: OwnerWork,
   host: SessionHost | undefined,
   sessionId: string,

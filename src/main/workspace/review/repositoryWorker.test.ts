@@ -4,9 +4,12 @@ import path from 'node:path'
 import type { ReviewScope, ReviewSnapshot } from '@marnu/maker-shared/channels'
 import { decodeMessage, encodeMessage } from '@marnu/maker-shared/wire'
 import { build } from 'esbuild'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { closeLogging, configureLogging } from '../../foundation/logger'
 import { makeTestDir } from '../../foundation/testProcesses'
+import { enqueueGitRepoWrite, repositoryTrust } from '../git'
 import { createRepositoryThread, type RepositoryWorker } from './repositoryWorker'
+import { createReviewWrites } from './reviewWrites'
 
 let folder: string
 let worker: RepositoryWorker
@@ -25,7 +28,10 @@ beforeAll(async () => {
   scope = makeRepository('work')
   worker = createRepositoryThread(folder)
 })
-afterEach(() => vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+})
 afterAll(() => {
   worker.dispose()
   fs.rmSync(folder, { recursive: true, force: true })
@@ -70,7 +76,7 @@ test('whoever waits for a thread that crashes hears that git may have finished',
   }
 })
 
-test('a repository that does not answer breaks off no work in another one', async () => {
+test('a repository that does not answer breaks off no work in another one, and nobody else writes there', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const isThere = (name: string) => vi.waitFor(() => expect(fs.existsSync(path.join(folder, name))).toBe(true), 10_000)
   const commitIn = async (name: string) => {
@@ -79,7 +85,12 @@ test('a repository that does not answer breaks off no work in another one', asyn
     fs.writeFileSync(path.join(folder, name, '.git/hooks/pre-commit'), `#!/bin/sh\n${hook}`, { mode: 0o755 })
     const seen = (await worker.ask('data', place, 's1', {})).status?.snapshot
     if (!seen) throw new Error('there is nothing to commit')
-    return worker.ask('commit', place, seen, { message: name, includeUnstaged: true })
+    const writes = createReviewWrites(
+      async () => place,
+      worker,
+      () => '',
+    )
+    return writes.commit('s1', seen, { message: name, includeUnstaged: true })
   }
   const stuck = expect(commitIn('stuck')).rejects.toThrow('does not answer')
   await isThere('stuck.begun')
@@ -88,6 +99,39 @@ test('a repository that does not answer breaks off no work in another one', asyn
   await isThere('slow.begun')
   vi.advanceTimersByTime(5 * 60_000)
   await stuck
+  const stuckRoot = path.join(folder, 'stuck')
+  const next = enqueueGitRepoWrite(stuckRoot, async () =>
+    execFileSync('git', ['log', '--format=%s'], { cwd: stuckRoot, encoding: 'utf8', stdio: 'pipe' }),
+  )
   for (const name of ['slow.go', 'stuck.go']) fs.writeFileSync(path.join(folder, name), '')
   expect(await slow).toMatchObject({ commitOid: expect.stringMatching(/^\w{40}$/) })
+  expect(await next).toBe('stuck\n')
+})
+
+test('the user may take his time to trust a repository, and the log tells when git still refuses it', async () => {
+  const place = makeRepository('foreign')
+  const logsDir = path.join(folder, 'logs')
+  configureLogging({ logsDir })
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1')
+  vi.stubEnv('GIT_CONFIG_GLOBAL', path.join(folder, 'missing/gitconfig'))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  let answer = (_isTrusted: boolean) => {}
+  const isAsked = new Promise<void>((asked) => {
+    const forget = repositoryTrust.set(() => {
+      asked()
+      return new Promise((resolve) => {
+        answer = resolve
+      })
+    })
+    onTestFinished(forget)
+  })
+  const refused = expect(worker.ask('data', place, 's1', {})).rejects.toThrow('dubious ownership')
+  await isAsked
+  vi.advanceTimersByTime(15 * 60_000)
+  answer(true)
+  await refused
+  vi.useRealTimers()
+  await closeLogging()
+  const [log = ''] = fs.readdirSync(logsDir).filter((name) => name.startsWith('main-'))
+  expect(fs.readFileSync(path.join(logsDir, log), 'utf8')).toContain('safe.directory add failed')
 })

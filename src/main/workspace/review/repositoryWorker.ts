@@ -1,7 +1,9 @@
 import path from 'node:path'
-import { type MessagePort, SHARE_ENV, Worker } from 'node:worker_threads'
+import type { MessagePort } from 'node:worker_threads'
 import { EncodedValue } from '@marnu/maker-shared/wire'
-import { errorCode } from '../../foundation/errorCode'
+import { steadyNow } from '../../foundation/clock'
+import { LastingThread, PortCalls } from '../../foundation/lastingThread'
+import { createLogger, type LogLine, passLogsOn } from '../../foundation/logger'
 import { repositoryTrust } from '../git'
 import type { RepositoryWork, WorkAnswer, WorkName } from './repositoryWork'
 
@@ -13,6 +15,21 @@ const LIMIT_MS = 10 * 60_000
 const CUT_OFF =
   'Work in the repository was cut off, but git may have finished it. Look at what has changed before you try again.'
 
+/** What would disturb others that write there before it is over. */
+const WRITES: ReadonlySet<WorkName> = new Set<WorkName>(['stageFiles', 'stageHunk', 'commit', 'push'])
+
+/** Nobody waits any longer, but the work may still go on. */
+export class UnansweredError extends Error {
+  readonly whenOver: Promise<unknown>
+
+  constructor(work: Promise<unknown>) {
+    super(
+      'The repository does not answer, and git may still be at work there. Look at what has changed before you try again.',
+    )
+    this.whenOver = work.catch(() => undefined)
+  }
+}
+
 export interface RepositoryWorker {
   ask<Name extends WorkName>(name: Name, ...args: Parameters<RepositoryWork[Name]>): Promise<WorkAnswer<Name>>
   /** For answers that only a page reads. However long they are, they don't hold the host up. */
@@ -23,139 +40,108 @@ export interface RepositoryWorker {
   dispose(): void
 }
 
-type Order =
-  | { readonly id: number; readonly name: WorkName; readonly args: readonly unknown[]; readonly isForPage: boolean }
-  | { readonly question: number; readonly isTrusted: boolean }
+interface Order {
+  readonly name: WorkName
+  readonly args: readonly unknown[]
+  readonly isForPage: boolean
+}
 
-type Reply =
-  | { readonly id: number; readonly answer: unknown }
-  | { readonly id: number; readonly json: Uint8Array }
-  | { readonly id: number; readonly failure: Error; readonly code: string | undefined }
-  /** Whether git may work in this repository. */
-  | { readonly question: number; readonly repository: string }
+type Answer = { readonly answer: unknown } | { readonly json: Uint8Array<ArrayBuffer> }
 
-interface Waiting {
-  readonly thread: Worker
-  readonly resolve: (answer: unknown) => void
-  readonly reject: (error: Error) => void
-  readonly limit: NodeJS.Timeout
+/** What the thread leaves to the host. */
+type Errand = { readonly log: LogLine } | { readonly untrusted: string }
+
+interface Place {
+  readonly thread: LastingThread
+  /** So many wait for it. */
+  awaited: number
+  /** So many questions are open, for which the user takes the time that he needs. */
+  questions: number
+  answeredAt: number
 }
 
 /** Works in repositories from a thread, which begins with the first request and ends when nobody asks any more. */
 export function createRepositoryThread(workersDir: string): RepositoryWorker {
-  const waiting = new Map<number, Waiting>()
-  let worker: Worker | undefined
+  const places = new Set<Place>()
+  /** Whoever asks gets this one. */
+  let current: Place | undefined
   let idle: NodeJS.Timeout | undefined
-  let lastId = 0
 
-  function open(): Worker {
-    const opened = new Worker(path.join(workersDir, 'repository.js'), { env: SHARE_ENV })
-    opened.on('message', (reply: Reply) => take(opened, reply))
-    opened.on('error', (cause) => end(opened, new Error(CUT_OFF, { cause })))
-    opened.on('exit', () => end(opened, new Error(CUT_OFF)))
-    opened.unref()
-    worker = opened
-    return opened
-  }
-
-  function end(thread: Worker, cause: Error): void {
-    leave(thread)
-    void thread.terminate()
-    for (const [id, request] of waiting) {
-      if (request.thread !== thread) continue
-      waiting.delete(id)
-      clearTimeout(request.limit)
-      request.reject(cause)
-    }
-  }
-
-  /** It ends what it has begun, and whoever asks from now on gets another one. */
-  function leave(thread: Worker): void {
-    if (worker !== thread) return
-    clearTimeout(idle)
-    worker = undefined
-  }
-
-  function settle(id: number): Waiting | undefined {
-    const request = waiting.get(id)
-    if (!request) return undefined
-    waiting.delete(id)
-    clearTimeout(request.limit)
-    const { thread } = request
-    if ([...waiting.values()].some((other) => other.thread === thread)) return request
-    if (worker === thread) idle = setTimeout(() => end(thread, new Error('nobody asks')), IDLE_MS).unref()
-    else void thread.terminate()
-    return request
-  }
-
-  async function take(from: Worker, reply: Reply): Promise<void> {
-    if ('question' in reply) {
-      const isTrusted = await repositoryTrust.call(reply.repository).catch(() => false)
-      return from.postMessage({ question: reply.question, isTrusted } satisfies Order)
-    }
-    const request = settle(reply.id)
-    if (!request) return
-    if ('failure' in reply) {
-      const { failure, code } = reply
-      // An error loses its code on the way between threads.
-      request.reject(Object.assign(failure, code !== undefined && { code }))
-    } else request.resolve('json' in reply ? new EncodedValue(reply.json) : reply.answer)
-  }
-
-  function send(name: WorkName, args: readonly unknown[], isForPage: boolean): Promise<unknown> {
-    clearTimeout(idle)
-    const id = ++lastId
-    const thread = worker ?? open()
-    return new Promise((resolve, reject) => {
-      const onLimit = () => {
-        // Others may be in the middle of a commit there, in another repository.
-        leave(thread)
-        settle(id)?.reject(new Error('the repository does not answer'))
+  function open(): Place {
+    const thread = new LastingThread(path.join(workersDir, 'repository.js'), CUT_OFF, async (errand: Errand) => {
+      if ('log' in errand) {
+        const { scope, level, message } = errand.log
+        return createLogger(scope)[level](message)
       }
-      waiting.set(id, { thread, resolve, reject, limit: setTimeout(onLimit, LIMIT_MS).unref() })
-      thread.postMessage({ id, name, args, isForPage } satisfies Order)
+      place.questions++
+      const isTrusted = await repositoryTrust.call(errand.untrusted).catch(() => false)
+      place.questions--
+      place.answeredAt = steadyNow()
+      return isTrusted
     })
+    const place: Place = { thread, awaited: 0, questions: 0, answeredAt: Number.NEGATIVE_INFINITY }
+    places.add(place)
+    return place
+  }
+
+  function end(place: Place, cause: Error): void {
+    places.delete(place)
+    place.thread.end(cause)
+  }
+
+  function letGo(place: Place): void {
+    place.awaited--
+    if (place.awaited > 0) return
+    if (place !== current || place.thread.isOver) end(place, new Error('nobody asks'))
+    else idle = setTimeout(() => end(place, new Error('nobody asks')), IDLE_MS).unref()
+  }
+
+  async function send(name: WorkName, args: readonly unknown[], isForPage: boolean): Promise<unknown> {
+    clearTimeout(idle)
+    if (!current || current.thread.isOver) current = open()
+    const place = current
+    place.awaited++
+    const work = place.thread.ask<Answer>({ name, args, isForPage } satisfies Order)
+    let limit: NodeJS.Timeout | undefined
+    const tooLong = new Promise<never>((_, reject) => {
+      limit = setTimeout(() => {
+        if (place.questions > 0 || steadyNow() < place.answeredAt + LIMIT_MS) return void limit?.refresh()
+        // Others may be in the middle of a commit there, in another repository.
+        if (current === place) current = undefined
+        reject(WRITES.has(name) ? new UnansweredError(work) : new Error('the repository does not answer'))
+      }, LIMIT_MS).unref()
+    })
+    const result = Promise.race([work, tooLong])
+    const over = WRITES.has(name) ? work : result
+    over.catch(() => undefined).then(() => letGo(place))
+    try {
+      const answer = await result
+      return 'json' in answer ? new EncodedValue(answer.json) : answer.answer
+    } finally {
+      clearTimeout(limit)
+    }
   }
 
   return {
     ask: (name, ...args) => send(name, args, false) as Promise<WorkAnswer<typeof name>>,
     askForPage: (name, ...args) => send(name, args, true) as Promise<EncodedValue<WorkAnswer<typeof name>>>,
     dispose() {
-      for (const thread of new Set([...waiting.values()].map((request) => request.thread).concat(worker ?? []))) {
-        end(thread, new Error('the review has ended'))
-      }
+      for (const place of places) end(place, new Error('the review has ended'))
     },
   }
 }
 
 /** The other side, in the thread. */
 export function serveRepositoryWork(port: MessagePort, work: RepositoryWork): void {
-  const questions = new Map<number, (isTrusted: boolean) => void>()
-  let lastQuestion = 0
-  const reply = (message: Reply, moved: ArrayBuffer[] = []) => port.postMessage(message, moved)
-
-  repositoryTrust.set(
-    (repository) =>
-      new Promise((resolve) => {
-        questions.set(++lastQuestion, resolve)
-        reply({ question: lastQuestion, repository })
-      }),
-  )
-
-  port.on('message', async (order: Order) => {
-    if ('question' in order) {
-      questions.get(order.question)?.(order.isTrusted)
-      return questions.delete(order.question)
-    }
-    const { id, name, args, isForPage } = order
-    try {
+  const host = new PortCalls(
+    port,
+    async ({ name, args, isForPage }: Order): Promise<Answer> => {
       const answer = await (work[name] as (...args: readonly unknown[]) => unknown)(...args)
-      if (!isForPage) return reply({ id, answer })
-      const json = new TextEncoder().encode(JSON.stringify(answer))
-      reply({ id, json }, [json.buffer])
-    } catch (error) {
-      const { message, stack } = error instanceof Error ? error : new Error(String(error))
-      reply({ id, failure: Object.assign(new Error(message), { stack }), code: errorCode(error) })
-    }
-  })
+      return isForPage ? { json: new TextEncoder().encode(JSON.stringify(answer)) } : { answer }
+    },
+    (answer: Answer) => ('json' in answer ? [answer.json.buffer] : []),
+  )
+  const ask = <Result>(errand: Errand) => host.ask<Result>(errand)
+  passLogsOn((log) => void ask({ log }))
+  repositoryTrust.set((untrusted) => ask({ untrusted }))
 }

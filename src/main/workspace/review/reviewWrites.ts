@@ -12,7 +12,7 @@ import type { EncodedValue } from '@marnu/maker-shared/wire'
 import type { HostText } from '../../foundation/types'
 import { enqueueGitRepoWrite } from '../git'
 import type { CommitChoice } from './commit'
-import type { RepositoryWorker } from './repositoryWorker'
+import { type RepositoryWorker, UnansweredError } from './repositoryWorker'
 import type { LeftAloneTexts } from './stageFiles'
 import type { HunkRequest } from './stageHunk'
 
@@ -55,7 +55,17 @@ export function createReviewWrites(
    * one by now: then nothing is written.
    */
   const write = <T>(sessionId: string, seen: ReviewSnapshot, work: (scope: ReviewScope) => Promise<T>): Promise<T> =>
-    enqueueGitRepoWrite(seen.repoRoot, async () => work(await resolve(sessionId)))
+    new Promise((tell, reject) => {
+      void enqueueGitRepoWrite(seen.repoRoot, async () => {
+        try {
+          tell(await work(await resolve(sessionId)))
+        } catch (error) {
+          reject(error)
+          // Two that write at once would spoil each other's work.
+          if (error instanceof UnansweredError) await error.whenOver
+        }
+      })
+    })
 
   /** What was done is done: the page asks once more, and tells why nobody can say what has become of the repository. */
   const unread = () => null

@@ -43,17 +43,18 @@ export function SessionModelControls({ sessionId, settings, onChange, onClosed }
 
 const settingsOf = ({ targetAgentKind: agent, ...settings }: AgentSwitchIntent) => ({ agent, ...settings })
 
-/** What was last said of who goes on. Only the newest choice holds. */
-let told: ReturnType<typeof notices.info> | undefined
+/** What was last said of who goes on with a session. Only its newest choice holds. */
+const told = new Map<string, ReturnType<typeof notices.info>>()
 
 async function plan(t: Translate, sessionId: string, intent: AgentSwitchIntent | null, isNews = false): Promise<void> {
   await tellFailure(async () => {
     await plannedSwitches.plan(sessionId, intent)
     if (intent && !isNews) return
-    told?.dismiss()
-    told = intent
-      ? notices.info(t('composer.agentSwitch.planned', { name: AGENT_NAMES[intent.targetAgentKind] }))
-      : undefined
+    told.get(sessionId)?.dismiss()
+    told.delete(sessionId)
+    if (!intent) return
+    const name = AGENT_NAMES[intent.targetAgentKind]
+    told.set(sessionId, notices.info(t('composer.agentSwitch.planned', { name })))
   })
 }
 

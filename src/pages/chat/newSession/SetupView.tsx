@@ -76,7 +76,7 @@ function LoginRow({ login, isFirst }: { readonly login: LocalLogin; readonly isF
     try {
       await hostBridge.maker.setProviderSuspended(providerId, false)
       await hostBridge.maker.refreshProviderModels(providerId)
-      await providerCatalog.refreshCatalogSnapshot()
+      await providerCatalog.catchUp()
       const { snapshot } = providerCatalog.getSnapshot()
       const isConnected = snapshot?.providers.some(({ id, connected }) => id === providerId && connected)
       // The settings say what to do about a login that doesn't hold.

@@ -1,5 +1,5 @@
 import type { PiExtension, PiInstructions, PiPackage } from '@marnu/maker-shared/channels'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { showInFolder } from '../../common/showInFolder'
 import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
@@ -29,6 +29,19 @@ export function PackageDialog({ found, onChanged, onClosed }: PackageDialogProps
   const name = visibleText(found.name)
   const isWaiting = approval === 'needed' || approval === 'changed'
 
+  const isOpen = useRef(false)
+  useEffect(() => {
+    isOpen.current = exit.open
+    return () => {
+      isOpen.current = false
+    }
+  }, [exit.open])
+  /** The scripts of a package can outlast the dialog. */
+  const tellProblem = (text: string) => {
+    if (isOpen.current) setError(text)
+    else notices.error(`${name}: ${text}`)
+  }
+
   const approve = async () => {
     setError(undefined)
     setIsBusy(true)
@@ -38,13 +51,13 @@ export function PackageDialog({ found, onChanged, onClosed }: PackageDialogProps
         notices.success(t('settings.piPackages.approved', { name }))
         exit.close(onClosed)
       } else {
-        setError(describePiPackageFailure(t, result))
+        tellProblem(describePiPackageFailure(t, result))
         // Somebody has written to it, or its own scripts have.
         const now = (await hostBridge.piPackages.list()).find((other) => other.id === id)
         if (now) onChanged(now)
       }
     } catch (failure) {
-      setError(describeFailure(failure))
+      tellProblem(describeFailure(failure))
     }
     setIsBusy(false)
   }

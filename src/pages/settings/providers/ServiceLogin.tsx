@@ -19,7 +19,7 @@ interface ServiceLoginProps extends ConnectProviderProps {
 export function ServiceLogin({ choice, name, addresses, onUseKey, onBack, onConnected }: ServiceLoginProps) {
   const t = useText()
   const login = useProgramLogin(choice, async () => {
-    await providerCatalog.refreshCatalogSnapshot()
+    await providerCatalog.catchUp()
     onConnected({ id: choice, name })
   })
   return (

@@ -8,7 +8,7 @@ export async function takeFoundLogin(providerId: string): Promise<boolean> {
     await hostBridge.maker.refreshProviderModels(providerId)
   } finally {
     // The login counts, also where nobody could say which models it has.
-    await providerCatalog.refreshCatalogSnapshot()
+    await providerCatalog.catchUp()
   }
   const { snapshot } = providerCatalog.getSnapshot()
   return snapshot?.providers.some(({ id, connected }) => id === providerId && connected) ?? false

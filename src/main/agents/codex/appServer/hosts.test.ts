@@ -67,7 +67,7 @@ it('a process that hangs for one conversation lets the others finish their work'
     'idle',
     handlers('idle', () => false),
   )
-  hanging.replace('it does not answer')
+  hanging.replace('it does not answer', 'hanging')
   hanging.release()
   const next = await hosts.lease('models')
   expect([next.host === busy.host, busy.isOutdated()]).toEqual([false, true])

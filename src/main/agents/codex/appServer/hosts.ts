@@ -33,8 +33,10 @@ export interface HostLease {
   /** OpenAI has refused the login. */
   noteLoginRefused(reason: string): void
   release(): void
-  /** This very process no longer answers as it should. It ends once the others have done their work there. */
-  replace(reason: string): void
+  /** This very process no longer answers about a thread. It ends once the others have done their work there. */
+  replace(reason: string, hangingThread: string): void
+  /** The thread hangs in a process that still works for others, and keeps its record locked. */
+  hangsElsewhere(threadId: string): boolean
 }
 
 export interface CodexHosts {
@@ -84,6 +86,7 @@ interface Entry {
   readonly key: HostKey
   readonly host: AppServerHost
   leases: number
+  readonly hangingThreads: Set<string>
   /** The folders of those that it was told of. */
   skills?: string
   /** Of the login that the process began with. */
@@ -153,7 +156,7 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
         if (current.get(key) === entry) current.delete(key)
       },
     })
-    const entry: Entry = { key, host, leases: 0 }
+    const entry: Entry = { key, host, leases: 0, hangingThreads: new Set() }
     running.add(entry)
     current.set(key, entry)
     return entry
@@ -225,7 +228,12 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
             if (current.get(key) === entry) replace(entry)
             if (isLastingRefusal(reason)) options.onAuthInvalidated?.(reason)
           },
-          replace: (reason) => void replaceWhenIdle(entry, reason),
+          replace(reason, hangingThread) {
+            entry.hangingThreads.add(hangingThread)
+            void replaceWhenIdle(entry, reason)
+          },
+          hangsElsewhere: (threadId) =>
+            [...running].some((other) => other !== entry && other.hangingThreads.has(threadId)),
         }
       } catch (error) {
         release()

@@ -1,3 +1,4 @@
+import { splitGitDiffs } from '@marnu/maker-shared/diffs/parseGitDiff'
 import { createCanonicalTurnDiffHunks, lacksLineEnd, parseTurnDiffHunk, type TurnDiffHunk } from './hunks'
 
 export interface ComposedTurnDiff {
@@ -9,11 +10,11 @@ export interface ComposedTurnDiff {
 /** One diff of several that were made one after the other, with each file once. */
 export function composeTurnDiff(diffs: readonly string[]): ComposedTurnDiff {
   const files = new Map<string, string[]>()
-  for (const block of diffs.flatMap((diff) => diff.split(/^(?=diff --git )/m))) {
+  for (const block of diffs.flatMap(splitGitDiffs)) {
     const [key = ''] = block.split('\n', 1)
     const known = files.get(key)
     if (known) known.push(block)
-    else if (block.trim()) files.set(key, [block])
+    else files.set(key, [block])
   }
   const composed = [...files.values()].map(composeTurnDiffBlocks)
   return { diff: composed.map(({ diff }) => diff).join(''), complete: composed.every(({ complete }) => complete) }
@@ -46,7 +47,7 @@ function joinBlocks(first: string, second: string): string | undefined {
 }
 
 function readBlock(text: string) {
-  const [head = '', ...pieces] = text.split(/^(?=@@ )/m)
+  const [head = '', ...pieces] = text.split(/\n(?=@@ )/)
   const header = head.trimEnd().split('\n')
   const hunks = pieces.flatMap((piece) => parseTurnDiffHunk(piece) ?? [])
   const isUsual = pieces.length > 0 && hunks.length === pieces.length && !header.some((line) => UNUSUAL.test(line))

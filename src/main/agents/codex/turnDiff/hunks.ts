@@ -21,6 +21,7 @@ const TURN_DIFF_COMPOSE_TIMEOUT_MS = 100
 const HEADER = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@(.*)$/
 const NO_LINE_END = '\\ No newline at end of file'
 
+/** Takes nothing for granted, unlike the reader of git's own diffs: hunks that are joined have to be whole. */
 export function parseTurnDiffHunk(text: string): TurnDiffHunk | undefined {
   const raw = text.replace(/\n+$/, '')
   const [header = '', ...lines] = raw.split('\n')

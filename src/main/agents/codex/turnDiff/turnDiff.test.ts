@@ -48,6 +48,8 @@ describe('the diff of a turn', () => {
     expect(composeTurnDiff([a + b, diffOf('a', 'two\n', 'one\n')])).toEqual({ diff: b, complete: true })
     expect(composeTurnDiff([b, diffOf('b', 'new\n', '')]).complete).toBe(false)
     expect(composeTurnDiff([b, diffOf('b', 'new\n', null)])).toEqual({ diff: '', complete: true })
+    const link = diffOf('a', 'one\n', null) + diffOf('a', null, 'b').replace('100644', '120000')
+    expect(composeTurnDiff([link])).toEqual({ diff: link, complete: true })
     const other = diffOf('a', 'three\n', 'four\n')
     expect(composeTurnDiff([a + b, other])).toEqual({ diff: other + b, complete: false })
   })
