@@ -1,3 +1,4 @@
+import fs from 'node:fs'
 import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { AgentStartupStoppedError } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
@@ -28,6 +29,8 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
   const inOrder = createWorkQueue()
   /** Another owner may go on with the same conversation from the terminal. */
   async function removeUnused(sessionId: string | null, sdkSessionId: string | null): Promise<void> {
+    // Most users have never talked to pi.
+    if (!fs.existsSync(files.folder)) return
     const now = Date.now()
     const { sessionIds, sdkSessionIds, isComplete } = await deps.usedConversations()
     const used = new Set(sdkSessionIds)

@@ -3,9 +3,9 @@ import { useNavigate } from 'react-router'
 import { LOCAL_LOGINS, type LocalLogin, useLocalLogins } from '../../common/localLogins'
 import { LanguageSelect, ThemeControl } from '../../common/preferenceControls'
 import { settingsPath } from '../../common/settingsPath'
+import { takeFoundLogin } from '../../common/takeFoundLogin'
 import { PaneMain } from '../../frame'
-import { hostBridge } from '../../host'
-import { providerCatalog, useProviderCatalog } from '../../stores/providerCatalog'
+import { useProviderCatalog } from '../../stores/providerCatalog'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { notices } from '../../ui/notices'
@@ -74,13 +74,8 @@ function LoginRow({ login, isFirst }: { readonly login: LocalLogin; readonly isF
   const use = async () => {
     setBusy(true)
     try {
-      await hostBridge.maker.setProviderSuspended(providerId, false)
-      await hostBridge.maker.refreshProviderModels(providerId)
-      await providerCatalog.catchUp()
-      const { snapshot } = providerCatalog.getSnapshot()
-      const isConnected = snapshot?.providers.some(({ id, connected }) => id === providerId && connected)
       // The settings say what to do about a login that doesn't hold.
-      if (!isConnected) void navigate(`${settingsPath('providers')}&connect=${providerId}`)
+      if (!(await takeFoundLogin(providerId))) void navigate(`${settingsPath('providers')}&connect=${providerId}`)
     } catch (failure) {
       notices.error(describeFailure(failure))
     } finally {

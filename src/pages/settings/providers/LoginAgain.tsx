@@ -1,12 +1,12 @@
 import { useState } from 'react'
 import { useLocalLogins } from '../../common/localLogins'
+import { takeFoundLogin } from '../../common/takeFoundLogin'
 import { tellFailure } from '../../common/tellFailure'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { notices } from '../../ui/notices'
 import { LoginActions } from './LoginActions'
 import styles from './providers.module.css'
-import { takeFoundLogin } from './takeFoundLogin'
 import { useProgramLogin } from './useProgramLogin'
 
 interface LoginAgainProps {

@@ -232,8 +232,9 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
             entry.hangingThreads.add(hangingThread)
             void replaceWhenIdle(entry, reason)
           },
+          // A process with another home has no record of the thread to copy.
           hangsElsewhere: (threadId) =>
-            [...running].some((other) => other !== entry && other.hangingThreads.has(threadId)),
+            [...running].some((other) => other !== entry && other.key === key && other.hangingThreads.has(threadId)),
         }
       } catch (error) {
         release()

@@ -1,5 +1,5 @@
-import { hostBridge } from '../../host'
-import { providerCatalog } from '../../stores/providerCatalog'
+import { hostBridge } from '../host'
+import { providerCatalog } from '../stores/providerCatalog'
 
 /** Works with the login that an agent's program has on this computer. False when it isn't this user's to take. */
 export async function takeFoundLogin(providerId: string): Promise<boolean> {
