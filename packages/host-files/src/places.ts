@@ -1,5 +1,5 @@
 import { existsSync as leadsSomewhere, lstatSync, realpathSync } from 'node:fs'
-import { lstat, realpath } from 'node:fs/promises'
+import { lstat, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { errorCode } from './errorCode'
 
@@ -10,6 +10,13 @@ export function isWithin(folder: string, place: string): boolean {
   const relative = path.relative(folder, place)
   return !path.isAbsolute(relative) && relative.split(path.sep)[0] !== '..'
 }
+
+/** Also for a link to one. */
+export const isFolder = (place: string): Promise<boolean> =>
+  stat(place).then(
+    (found) => found.isDirectory(),
+    () => false,
+  )
 
 /** With all links followed; the same place where nothing stands. */
 export function realPath(place: string): string {

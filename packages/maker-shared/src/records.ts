@@ -4,6 +4,9 @@ export function isRecord(value: unknown): value is JsonRecord {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
+/** Empty for what is no record. */
+export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
+
 /** Undefined for text that is not JSON. */
 export function parseJson(text: string): unknown {
   try {

@@ -29,12 +29,13 @@ export interface ModelListOptions {
   readonly includePaymentRequired?: boolean
 }
 
-/** Every model once, from the first provider that offers it, unless `dedupe` says "none". */
+/** Every model once, from the first provider that offers it. `firstProviderId` goes before all others. */
 export function listSelectableModels(
-  options: ModelListOptions & { readonly dedupe?: 'first-wins' | 'none' },
+  options: ModelListOptions & { readonly firstProviderId?: string | null },
 ): ListedModel[] {
-  const all = listSelectableModelGroups(options).flatMap(({ models }) => models)
-  if (options.dedupe === 'none') return all
+  const isFirst = ({ provider }: ListedModelGroup) => Number(provider.id === options.firstProviderId)
+  const groups = listSelectableModelGroups(options).toSorted((a, b) => isFirst(b) - isFirst(a))
+  const all = groups.flatMap(({ models }) => models)
   const byId = new Map<string, ListedModel>()
   for (const model of all) if (!byId.has(model.id) || isKept(options, model)) byId.set(model.id, model)
   return [...byId.values()]

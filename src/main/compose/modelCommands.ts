@@ -1,7 +1,6 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { desktopCommandChannels, type SessionSettingsPatch } from '@marnu/maker-shared/channels'
-import { resolveModelEffort } from '@marnu/maker-shared/modelEffort'
-import { effortsForAgent } from '@marnu/model-providers/agentEfforts'
+import { effortsForAgent, modelConfig } from '@marnu/model-providers/agentEfforts'
 import { isModelShown } from '@marnu/model-providers/modelVisibility'
 import { type ListedModel, listSelectableModels } from '@marnu/model-providers/selectableModels'
 import type { AgentSwitch } from '../sessions/agentSwitch'
@@ -55,10 +54,8 @@ export function modelCommands(
           const names = found.slice(0, MAX_NAMES).map(({ name }) => name)
           return tell(texts.t('commands.model.several', { names: names.join(', ') }))
         }
-        const efforts = effortsForAgent(session.agentKind, model.efforts)
-        const effort = resolveModelEffort({ requested: session.effort, model: { ...model, efforts } })
-        const fastMode = session.fastMode === true && model.supportsFastMode === true
-        await change({ model: model.id, providerId: model.sourceProviderId, effort, fastMode })
+        const config = modelConfig(session.agentKind, model, session.effort, session.fastMode === true)
+        await change({ model: model.id, providerId: model.sourceProviderId, ...config })
         tell(texts.t('commands.model.changed', { name: model.name }))
       },
     },
@@ -86,17 +83,14 @@ function offersFor(
   own: { readonly model: string; readonly providerId?: string | null },
   { providers, visibility }: ReturnType<Sessions['records']['modelsOnOffer']['call']>,
 ): readonly ListedModel[] {
-  const models = listSelectableModels({
+  return listSelectableModels({
     providers,
     agent,
-    dedupe: 'none',
+    firstProviderId: own.providerId ?? null,
     providerScope: 'connected',
     isVisible: (providerId, model) => isModelShown(visibility, providerId, agent, model),
     keepSelected: { providerId: own.providerId ?? '', modelId: own.model },
   })
-  const isOwn = ({ sourceProviderId }: ListedModel) => Number(sourceProviderId === own.providerId)
-  const inOrder = models.toSorted((a, b) => isOwn(b) - isOwn(a))
-  return inOrder.filter((model, index) => inOrder.findIndex(({ id }) => id === model.id) === index)
 }
 
 /** The one with this whole name, else all that have it as a part of theirs. */

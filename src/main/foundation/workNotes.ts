@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { replaceFileDurably, syncFolder } from '@marnu/host-files/durableFiles'
+import { isReachable } from '@marnu/host-files/isReachable'
 import { parseJson } from '@marnu/maker-shared/records'
 import type * as z from 'zod'
 import { createLogger } from './logger'
@@ -31,13 +32,13 @@ export function createWorkNotes<Work>(
       return () => fs.rm(note, { force: true })
     },
     async finishAll(finish) {
-      if (!(await exists(folder))) return
+      if (!(await isReachable(folder))) return
       for (const name of await fs.readdir(folder)) {
         const note = path.join(folder, name)
         try {
           const work = name.endsWith('.json') && schema.safeParse(parseJson(await fs.readFile(note, 'utf8'))).data
           // The place may lie on a disk that is not there just now.
-          if (work && !(await exists(placeOf(work)))) continue
+          if (work && !(await isReachable(placeOf(work)))) continue
           if (work) await finish(work)
           await fs.rm(note, { force: true })
         } catch (error) {
@@ -47,9 +48,3 @@ export function createWorkNotes<Work>(
     },
   }
 }
-
-const exists = (folder: string) =>
-  fs.access(folder).then(
-    () => true,
-    () => false,
-  )

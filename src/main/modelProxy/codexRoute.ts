@@ -8,7 +8,7 @@ export const CODEX_AUTO_REVIEW_MODEL = 'codex-auto-review'
 export const CODEX_MODEL_PROVIDER = 'marnu'
 
 /** Codex makes images only with OpenAI's own login, or where it is told a header like this. */
-export const CODEX_IMAGE_GENERATION_ACTOR_HEADER = 'x-openai-actor-authorization'
+const CODEX_IMAGE_GENERATION_ACTOR_HEADER = 'x-openai-actor-authorization'
 const CODEX_IMAGE_GENERATION_ACTOR_VALUE = 'marnu'
 
 export interface CodexRouteFacts {

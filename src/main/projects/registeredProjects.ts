@@ -1,5 +1,5 @@
-import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import { isFolder } from '@marnu/host-files/places'
 import { sidebarOrderChannels } from '@marnu/maker-shared/channels'
 import { normalizeProjectKey, projectIdentityOf, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
@@ -42,7 +42,7 @@ export function createRegisteredProjects({ captureOwner, settings, dialogueRoot 
         .filter((project) => includeHidden || !project.hidden)
       const page = all.slice(offset, offset + limit)
       const projects = await Promise.all(
-        page.map(async (project) => ({ ...project, exists: await isDirectory(project.workingDir) })),
+        page.map(async (project) => ({ ...project, exists: await isFolder(project.workingDir) })),
       )
       return { projects, total: all.length, nextOffset: offset + limit < all.length ? offset + limit : undefined }
     },
@@ -94,10 +94,4 @@ export type RegisteredProjects = ReturnType<typeof createRegisteredProjects>
 const readDirectories = ({ db }: OwnerWork) =>
   db.query<{ path: string; lastUsedAt: number }>(
     'SELECT path, last_used_at AS lastUsedAt FROM recent_workdirs ORDER BY last_used_at DESC, path',
-  )
-
-const isDirectory = (directory: string) =>
-  stat(directory).then(
-    (found) => found.isDirectory(),
-    () => false,
   )

@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { LocalCliRow, SubscriptionAccount } from '@marnu/maker-shared/channels/providers'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { HeaderMap } from '../accounts/types'
+import { claimsOf } from '../foundation/tokenClaims'
 
 // The subscription logins that the user made with the agents' own programs. They are only looked at here, never changed.
 
@@ -129,12 +130,3 @@ function expiryOf(token: string): number {
 }
 
 const factsOf = (token: unknown): Json => asRecord(claimsOf(token)['https://api.openai.com/auth'])
-
-/** What a token says of itself. Only its service can tell whether that is true. */
-function claimsOf(token: unknown): Json {
-  try {
-    return asRecord(JSON.parse(Buffer.from(String(token).split('.')[1] ?? '', 'base64url').toString('utf8')))
-  } catch {
-    return {}
-  }
-}

@@ -1,8 +1,7 @@
 import { type AgentKind, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { ProviderView } from '@marnu/maker-shared/channels'
 import type { SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
-import { resolveModelEffort } from '@marnu/maker-shared/modelEffort'
-import { effortsForAgent } from '@marnu/model-providers/agentEfforts'
+import { modelConfig } from '@marnu/model-providers/agentEfforts'
 import { isModelShown } from '@marnu/model-providers/modelVisibility'
 import { proposeModel } from '@marnu/model-providers/proposedModel'
 import { listSelectableModelGroups } from '@marnu/model-providers/selectableModels'
@@ -48,15 +47,9 @@ export async function newSessionDefaults(
   const found = kept ?? proposeModel(groups)
   if (!found) return null
   const { model, provider } = found
-  return {
-    model: model.id,
-    providerId: provider.id,
-    effort: resolveModelEffort({
-      requested: effort || (kept && last?.effort) || null,
-      model: { ...model, efforts: effortsForAgent(agent, model.efforts) },
-    }),
-    fastMode: kept !== undefined && model.supportsFastMode === true && last?.fastMode === 1,
-  }
+  const wanted = effort || (kept && last?.effort) || null
+  const config = modelConfig(agent, model, wanted, kept !== undefined && last?.fastMode === 1)
+  return { model: model.id, providerId: provider.id, ...config }
 }
 
 const readLastChoice = (db: DbClient, agent: AgentKind): Promise<LastChoice | undefined> =>

@@ -118,19 +118,20 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
     }
   }
 
-  function setReady(kind: AgentKind, binaryPath: string): void {
+  function setReady(kind: AgentKind, binaryPath: string | undefined): AgentBinaryStatus {
+    if (!binaryPath) {
+      ready.delete(kind)
+      return { binaryReady: false }
+    }
     ready.set(kind, binaryPath)
     wereReady.add(binaryPath)
+    return { binaryReady: true, binaryPath }
   }
 
   function getStatus(kind: AgentKind): AgentBinaryStatus {
     const known = ready.get(kind)
     if (known && isRunnable(known)) return { binaryReady: true, binaryPath: known }
-    ready.delete(kind)
-    const found = findOurs(kind)
-    if (!found) return { binaryReady: false }
-    setReady(kind, found.binaryPath)
-    return { binaryReady: true, binaryPath: found.binaryPath }
+    return setReady(kind, findOurs(kind)?.binaryPath)
   }
 
   function findOurs(kind: AgentKind): Installed | undefined {
@@ -143,13 +144,10 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
     const ours = findOurs(kind)
     // The user keeps it up to date, and knows it from the terminal.
     if (!usersOwn || (ours && byVersion(usersOwn.version ?? '', ours.version) <= 0)) {
-      // This can be one of the user's that has told only now that it doesn't fit.
-      ready.delete(kind)
-      return getStatus(kind)
+      return setReady(kind, ours?.binaryPath)
     }
     if (ready.get(kind) !== usersOwn.binaryPath) log.info('using the installed agent', { kind, ...usersOwn })
-    setReady(kind, usersOwn.binaryPath)
-    return { binaryReady: true, binaryPath: usersOwn.binaryPath }
+    return setReady(kind, usersOwn.binaryPath)
   }
 
   async function findOwn(kind: AgentKind): Promise<SystemInstallation | undefined> {
@@ -164,7 +162,10 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
 
   async function lookForOwn(kind: AgentKind) {
     const { signal } = disposal
-    return findSystemBinary(kind, pins[kind].version, { env: await environment(), signal, limitMs: versionLimitMs })
+    const probe = { env: await environment(), signal, limitMs: versionLimitMs }
+    const found = await findSystemBinary(kind, pins[kind].version, probe)
+    if (found?.version) versions.set(found.binaryPath, found.version)
+    return found
   }
 
   function installOnce(kind: AgentKind, findVersion: () => Promise<string>): Promise<string> {
@@ -212,6 +213,7 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
       signal,
     )
     setReady(kind, binaryPath)
+    versions.set(binaryPath, version)
     log.info('installed an agent', { kind, version })
     return binaryPath
   }

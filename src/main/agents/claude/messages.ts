@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { mergeUsage } from '@marnu/model-bridges/responsesToAnthropic/usage'
 import type { Emit } from '../shared/emit'
 import type { ProcessLink } from '../shared/processLink'
@@ -201,24 +202,27 @@ export class ClaudeMessages {
       return
     }
     this.#options.decoder.assistant(message)
-    this.#noteRequest(message)
+    const isNews = this.#noteRequest(message)
+    if (!isMain && isNews) this.#turns.tellUse()
     const { usage, model } = message.message ?? {}
-    if (!isMain && usage) this.#turns.tellUse()
     if (!turn || !usage) return
     turn.model = model
     this.#tellContextUse(contextTokens(usage))
     this.#turns.awaitModel()
   }
 
-  /** The result adds it all up, also what subagents have asked. */
+  /** The result adds it all up, also what subagents have asked. False for a part of an answer that only repeats it. */
   #noteRequest({
     message: request,
     parent_tool_use_id: subagentCall,
-  }: Pick<ClaudeMessage, 'message' | 'parent_tool_use_id'>): void {
-    if (!request?.id || !request.usage) return
+  }: Pick<ClaudeMessage, 'message' | 'parent_tool_use_id'>): boolean {
+    if (!request?.id || !request.usage) return false
     const used = { ...readRequestUsage(request), ...this.#ownLogin }
-    this.#turns.current?.unsettled.set(request.id, used)
+    const unsettled = this.#turns.current?.unsettled
+    const isNews = !isDeepStrictEqual(unsettled?.get(request.id), used)
+    unsettled?.set(request.id, used)
     if (subagentCall) this.#options.tasks.noteRequest(subagentCall, request.id, used)
+    return isNews
   }
 
   /** Nobody pays for single tokens of a subscription. */

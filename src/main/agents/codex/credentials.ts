@@ -4,6 +4,7 @@ import path from 'node:path'
 import { atomicWriteFileSync, readAtomicFileSync, removeAtomicMarker } from '@marnu/host-files/atomicFiles'
 import { isRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { errorCode } from '../../foundation/errorCode'
+import { claimsOf } from '../../foundation/tokenClaims'
 
 // A running Codex keeps the login that it began with. The user may log in or out in a terminal meanwhile.
 
@@ -18,12 +19,8 @@ export function markOfLogin(home: string): string | undefined {
   if (!stored) return undefined
   const { tokens, last_refresh, ...others } = stored
   const { account_id, id_token, access_token } = isRecord(tokens) ? tokens : {}
-  const subject = readClaims(textOf(id_token) ?? textOf(access_token))?.sub
+  const subject = claimsOf(textOf(id_token) ?? textOf(access_token)).sub
   return digest(JSON.stringify([others, account_id, subject]))
-}
-
-function readClaims(token: string | undefined) {
-  return parseJsonRecord(Buffer.from(token?.split('.')[1] ?? '', 'base64url').toString())
 }
 
 /** Undefined: there are none, or they lie in the system's keyring. */

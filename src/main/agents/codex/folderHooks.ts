@@ -4,7 +4,7 @@ import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { realPath } from '@marnu/host-files/places'
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
-import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
+import { type JsonRecord, recordOf } from '@marnu/maker-shared/records'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { AgentDeps } from '../types'
@@ -18,7 +18,7 @@ import { type CodexHomes, userCodexHome } from './homes'
 export interface FolderHooksOptions extends Pick<AgentDeps, 'environment' | 'registerProcess'> {
   readonly binary: () => Promise<string>
   readonly homes: Pick<CodexHomes, 'forModels'>
-  readonly log: Pick<Logger, 'info' | 'warn' | 'debug' | 'error' | 'fatal'>
+  readonly log: Logger
 }
 
 /** By the name that Codex gives a hook: the mark of the hook as the user has allowed it. */
@@ -100,10 +100,8 @@ export function createFolderHooks({ homes, log, ...options }: FolderHooksOptions
 
 /** The user's hooks with these marks. What they have switched off in a terminal stays so. */
 export function withMarks(hooks: unknown, marks: JsonRecord): JsonRecord {
-  const own = isRecord(hooks) ? hooks : {}
-  const state = isRecord(own.state) ? own.state : {}
+  const own = recordOf(hooks)
+  const state = recordOf(own.state)
   const marked = Object.entries(marks).map(([key, mark]) => [key, { ...recordOf(state[key]), ...recordOf(mark) }])
   return { ...own, state: { ...state, ...Object.fromEntries(marked) } }
 }
-
-const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
-import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
+import { isRecord, type JsonRecord, recordOf, textOf } from '@marnu/maker-shared/records'
 import { AgentNotAuthenticatedError, type AgentStartOptions } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
@@ -320,8 +320,8 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, pl
       ...(limit && { model_context_window: limit, model_auto_compact_token_limit: Math.floor(limit * 0.9) }),
       ...(catalog && { model_catalog_json: catalog }),
       // A table replaces the one before it.
-      tools: { ...tableOf(userSettings.tools), update_plan: { enabled: true } },
-      features: { ...tableOf(userSettings.features), ...FEATURES, ...(start.reviewMode && { hooks: false }) },
+      tools: { ...recordOf(userSettings.tools), update_plan: { enabled: true } },
+      features: { ...recordOf(userSettings.features), ...FEATURES, ...(start.reviewMode && { hooks: false }) },
       permissions: sandboxProfiles([start.workingDir, ...guardedDirs]),
       // Each turn states its own. But without a default, Codex refuses the profiles before it asks ChatGPT's models.
       default_permissions: ':read-only',
@@ -341,7 +341,7 @@ const readConfig = async ({ host }: HostLease, cwd: string): Promise<JsonRecord>
 /** Those in the user's own file come by themselves. */
 async function withoutUserServers({ workingDir }: AgentStartOptions, { lease, key }: Place): Promise<JsonRecord> {
   if (key !== 'own-login') return {}
-  const servers = Object.keys(tableOf((await readConfig(lease, workingDir)).mcp_servers))
+  const servers = Object.keys(recordOf((await readConfig(lease, workingDir)).mcp_servers))
   return { mcp_servers: Object.fromEntries(servers.map((name) => [name, { enabled: false }])) }
 }
 
@@ -370,9 +370,7 @@ function describeServers(tools: ToolConnection | undefined, userServers: unknown
 
 /** The rules in the user's own file hold beside these. */
 function withoutSkills(userSkills: unknown, folders: readonly string[]): JsonRecord {
-  const { config, ...more } = tableOf(userSkills)
+  const { config, ...more } = recordOf(userSkills)
   const off = folders.map((folder) => ({ path: path.join(folder, 'SKILL.md'), enabled: false }))
   return { ...more, config: [...(Array.isArray(config) ? config : []), ...off] }
 }
-
-const tableOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})

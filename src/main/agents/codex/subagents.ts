@@ -38,6 +38,14 @@ interface SpawnedTask {
   isShown: boolean
 }
 
+const newTask = (registration: SpawnRegistration, scopeToolUseId?: string, isShown = true): SpawnedTask => ({
+  registration,
+  scopeToolUseId,
+  createdAt: new Date().toISOString(),
+  toolUses: 0,
+  isShown,
+})
+
 interface Subagent {
   readonly task: SpawnedTask
   /** The turn that it works in. */
@@ -105,14 +113,7 @@ export class CodexSubagents {
     if (speaker?.answer !== undefined && item.text) speaker.answer = item.text
     const registration = readCodexSubagentSpawnRegistration(item)
     if (!registration) return void this.#adopt(item, threadId)
-    const createdAt = new Date().toISOString()
-    const task: SpawnedTask = {
-      registration,
-      scopeToolUseId: this.taskOf(threadId),
-      createdAt,
-      toolUses: 0,
-      isShown: true,
-    }
+    const task = newTask(registration, this.taskOf(threadId))
     for (const childId of registration.childThreadIds) {
       if (this.#agents.has(childId)) continue
       this.#add(childId, task, true)
@@ -136,9 +137,7 @@ export class CodexSubagents {
       if (!childId || this.#agents.has(childId)) continue
       const title = agentName(item)
       const registration = { taskId: `agent:${childId}`, childThreadIds: [childId], ...(title && { title }) }
-      const createdAt = new Date().toISOString()
-      const scopeToolUseId = this.taskOf(threadId)
-      this.#add(childId, { registration, scopeToolUseId, createdAt, toolUses: 0, isShown: false }, false)
+      this.#add(childId, newTask(registration, this.taskOf(threadId), false), false)
       this.#options.onChildThread(childId)
     }
   }
@@ -154,10 +153,7 @@ export class CodexSubagents {
   async resume(threadId: string, prompt: string, taskId: string): Promise<{ readonly taskId: string } | null> {
     const known = this.#agents.get(threadId)
     if (known?.isWorking) throw new Error('It works already.')
-    const registration = { taskId, childThreadIds: [threadId] }
-    const createdAt = new Date().toISOString()
-    const task = { registration, scopeToolUseId: undefined, createdAt, toolUses: 0, isShown: true }
-    const agent = known ?? this.#add(threadId, task, false)
+    const agent = known ?? this.#add(threadId, newTask({ taskId, childThreadIds: [threadId] }), false)
     agent.answer = ''
     this.#stopsNew = false
     let outcome: Awaited<ReturnType<SubagentsOptions['goOn']>> | undefined

@@ -25,23 +25,26 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
   const log = createLogger('pi')
   scheduleStaleLocalConfigHomeSweep(deps.runtimeRoot, log)
   subagentRecords.removeOld().catch((error) => log.warn('old subagents were not removed', { error: errorText(error) }))
-  // Each look reads every database.
+  // Each look reads every database, so that many deleted at once share one.
   const inOrder = createWorkQueue()
+  let forgotten: { readonly sessionId: string; readonly sdkSessionId: string | null }[] = []
   /** Another owner may go on with the same conversation from the terminal. */
-  async function removeUnused(sessionId: string | null, sdkSessionId: string | null): Promise<void> {
+  async function removeUnused(): Promise<void> {
+    const gone = forgotten
+    forgotten = []
     // Most users have never talked to pi.
     if (!fs.existsSync(files.folder)) return
     const now = Date.now()
     const { sessionIds, sdkSessionIds, isComplete } = await deps.usedConversations()
     const used = new Set(sdkSessionIds)
-    if (sessionId && !sessionIds.includes(sessionId)) await subagentRecords.removeOf(sessionId)
-    if (sdkSessionId && !used.has(sdkSessionId)) await files.remove(sdkSessionId, now)
+    for (const { sessionId, sdkSessionId } of gone) {
+      if (!sessionIds.includes(sessionId)) await subagentRecords.removeOf(sessionId)
+      if (sdkSessionId && !used.has(sdkSessionId)) await files.remove(sdkSessionId, now)
+    }
     if (isComplete) await files.removeLeft(used, now)
   }
   const upkeep = setTimeout(() => {
-    inOrder(() => removeUnused(null, null)).catch((error) =>
-      log.warn('old records were not removed', { error: errorText(error) }),
-    )
+    inOrder(removeUnused).catch((error) => log.warn('old records were not removed', { error: errorText(error) }))
   }, UPKEEP_DELAY_MS).unref()
 
   return {
@@ -98,7 +101,12 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
       return { sdkSessionId: copy, discard: () => files.remove(copy) }
     },
 
-    forgetSession: (sessionId, sdkSessionId) => inOrder(() => removeUnused(sessionId, sdkSessionId)),
+    forgetSession(sessionId, sdkSessionId) {
+      forgotten.push({ sessionId, sdkSessionId })
+      return inOrder(async () => {
+        if (forgotten.length) await removeUnused()
+      })
+    },
 
     async dispose() {
       clearTimeout(upkeep)

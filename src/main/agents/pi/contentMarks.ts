@@ -4,18 +4,26 @@ import path from 'node:path'
 
 const MAX_FILES = 2000
 const MAX_BYTES = 32 * 1024 * 1024
-/** Each takes some hundredths of a millisecond, before each message. */
+/** Each takes some thousandths of a millisecond, before each message. */
 const MAX_TIMED_FOLDERS = 5000
+/** Two changes that follow each other closely can leave the same time. */
+const SETTLED_MS = 2000
 
 interface KnownFile {
   readonly state: string
   readonly hash: string
 }
 
+interface KnownFolder {
+  readonly ctimeNs: bigint
+  readonly folders: readonly string[]
+}
+
 /** Tells by their content whether files have changed, wherever their links lead. */
 export class ContentMarks {
   /** The user is waited for in between: what nobody has written to is not read again. */
   #known = new Map<string, KnownFile>()
+  #knownFolders = new Map<string, KnownFolder>()
 
   /** A mark for a file or a folder with all that lies in it; nothing when that can't be looked at, or is too much. */
   of(place: string): string | undefined {
@@ -60,31 +68,39 @@ export class ContentMarks {
     this.#known = new Map([...this.#known, ...known])
     return hash.digest('hex').slice(0, 12)
   }
+
+  /**
+   * A mark for a folder with too many files to look at: by the times of all folders in it. They change when something
+   * comes, goes or is replaced, as a pull and an installation do it. Nothing for one with too many folders.
+   */
+  ofTimes(place: string): string | undefined {
+    const known = new Map<string, KnownFolder>()
+    const hash = createHash('sha256')
+    let left = MAX_TIMED_FOLDERS
+    const look = (folder: string): boolean => {
+      if (left-- === 0) return false
+      const { ctimeNs, ctimeMs } = fs.statSync(folder, { bigint: true })
+      hash.update(JSON.stringify([path.relative(place, folder), String(ctimeNs)]))
+      const before = this.#knownFolders.get(folder)
+      const read = before?.ctimeNs === ctimeNs ? before : { ctimeNs, folders: foldersIn(folder) }
+      if (Date.now() - Number(ctimeMs) > SETTLED_MS) known.set(folder, read)
+      return read.folders.every(look)
+    }
+    try {
+      return look(place) ? hash.digest('hex').slice(0, 12) : undefined
+    } catch {
+      return undefined // Nobody can tell what is there.
+    } finally {
+      this.#knownFolders = known
+    }
+  }
 }
 
-/**
- * A mark for a folder with too many files to look at: by the times of all folders in it. They change when something comes,
- * goes or is replaced, as a pull and an installation do it. Nothing for one with too many folders.
- */
-export function markOfTimes(place: string): string | undefined {
-  const hash = createHash('sha256')
-  let left = MAX_TIMED_FOLDERS
-  const look = (folder: string): boolean => {
-    if (left-- === 0) return false
-    const { ctimeNs } = fs.statSync(folder, { bigint: true })
-    hash.update(JSON.stringify([path.relative(place, folder), String(ctimeNs)]))
-    const folders = fs.readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isDirectory())
-    return folders
-      .map(({ name }) => name)
-      .sort()
-      .every((name) => look(path.join(folder, name)))
-  }
-  try {
-    return look(place) ? hash.digest('hex').slice(0, 12) : undefined
-  } catch {
-    return undefined // Nobody can tell what is there.
-  }
-}
+const foldersIn = (folder: string) =>
+  fs
+    .readdirSync(folder, { withFileTypes: true })
+    .flatMap((entry) => (entry.isDirectory() ? path.join(folder, entry.name) : []))
+    .sort()
 
 function hashOf(file: string): string {
   try {

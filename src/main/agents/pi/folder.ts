@@ -7,7 +7,7 @@ import type { FolderProgram, InteractionDecision, InteractionRequest } from '@ma
 import { isRecord, type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import { askForPrograms, type FolderJudgement, type FolderTrust } from '../shared/folderTrust'
 import { readRegularFile } from '../shared/readRegularFile'
-import { ContentMarks, markOfTimes } from './contentMarks'
+import { ContentMarks } from './contentMarks'
 
 interface FolderState extends Pick<FolderJudgement, 'verdict' | 'wasAllowedBefore'> {
   readonly programs: readonly FolderProgram[]
@@ -60,7 +60,7 @@ export class PiFolder {
   #judge(): FolderState {
     let hasUnread = false
     const programs = readProjectPrograms(this.#workingDir, (file, isLarge) => {
-      const mark = isLarge ? markOfTimes(file) : this.#marks.of(file)
+      const mark = isLarge ? this.#marks.ofTimes(file) : this.#marks.of(file)
       hasUnread ||= mark === undefined
       return mark ?? 'too-large'
     })

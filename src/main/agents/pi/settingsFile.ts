@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
+import { quoteForShell } from '@marnu/maker-shared/shellQuotes'
 
 const DEFAULT_CONTEXT_WINDOW = 128_000
 const DEFAULT_COMPACT_PCT = 90
@@ -66,7 +67,7 @@ function withoutKeysOf(content: string, passed: Readonly<Record<string, unknown>
 /** When the agent itself runs pi, to add a package or a server, it means the user's and not a folder that soon goes. */
 export function leadCommandsTo(userHome: string, content: string): string {
   const { shellCommandPrefix, ...settings } = parseJsonRecord(content) ?? {}
-  const places = `export PI_CODING_AGENT_DIR='${userHome.replaceAll("'", `'\\''`)}' PI_OFFLINE=`
+  const places = `export PI_CODING_AGENT_DIR=${quoteForShell(userHome, false)} PI_OFFLINE=`
   return toFile({ ...settings, shellCommandPrefix: [places, shellCommandPrefix].filter(Boolean).join('\n') })
 }
 

@@ -1,6 +1,7 @@
 import type { Dispatcher } from 'undici'
 import { errorCode, errorText } from '../errorCode'
 import { createLogger } from '../logger'
+import { untilAborted } from '../untilAborted'
 import { createTrust } from './certificates'
 import { type ClientEndpointOptions, type ClientEndpoints, createClientEndpoints } from './clientEndpoints'
 import type { DispatcherOptions } from './dispatchers'
@@ -63,7 +64,7 @@ export function createNetwork(options: NetworkOptions): Network {
   async function resolveProxy(url: URL, signal?: AbortSignal | null): Promise<string | null> {
     signal?.throwIfAborted()
     if (isLoopbackHostname(url.hostname)) return null
-    const decision = await abortable(decide(url), signal)
+    const decision = await untilAborted(decide(url), signal ?? undefined)
     paths.record(url.origin, decision)
     return decision.proxy
   }
@@ -119,15 +120,5 @@ function inTime<T>(work: Promise<T>, milliseconds: number): Promise<T> {
   return new Promise((resolve, reject) => {
     const late = setTimeout(() => reject(new Error('resolution-timed-out')), milliseconds).unref()
     work.then(resolve, reject).finally(() => clearTimeout(late))
-  })
-}
-
-/** Ends the wait as soon as the caller gives up; the work itself may go on. */
-function abortable<T>(work: Promise<T>, signal?: AbortSignal | null): Promise<T> {
-  if (!signal) return work
-  return new Promise((resolve, reject) => {
-    const abort = () => reject(signal.reason)
-    signal.addEventListener('abort', abort, { once: true })
-    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort))
   })
 }

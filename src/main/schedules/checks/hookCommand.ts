@@ -1,5 +1,5 @@
-import { access } from 'node:fs/promises'
 import path from 'node:path'
+import { isReachable } from '@marnu/host-files/isReachable'
 import type { ScheduleInput } from '@marnu/maker-shared/schedules'
 import { quoteForShell } from '@marnu/maker-shared/shellQuotes'
 
@@ -59,11 +59,7 @@ export async function stabilizeHookCommand(command: string, workingDir: string |
     )
   }
   const file = path.resolve(workingDir, scriptPath)
-  const isThere = await access(file).then(
-    () => true,
-    () => false,
-  )
-  if (!isThere) throw new Error(`invalid pre-run hook configuration: script not found: ${file}`)
+  if (!(await isReachable(file))) throw new Error(`invalid pre-run hook configuration: script not found: ${file}`)
   return toHookCommand(prefix, file)
 }
 

@@ -1,5 +1,6 @@
-import { access, mkdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { isReachable } from '@marnu/host-files/isReachable'
 import type { InstallCheck } from '@marnu/maker-shared/channels'
 import { toSlug } from '@marnu/maker-shared/slugs'
 import { parseSingleFileHookCommand, toHookCommand } from './hookCommand'
@@ -45,15 +46,9 @@ const checksFolder = (workingDir: string | null) =>
 
 async function findFreeFile(folder: string, slug: string): Promise<string> {
   let file = path.join(folder, `${slug}.mjs`)
-  for (let count = 2; await exists(file); count++) file = path.join(folder, `${slug}-${count}.mjs`)
+  for (let count = 2; await isReachable(file); count++) file = path.join(folder, `${slug}-${count}.mjs`)
   return file
 }
-
-const exists = (file: string) =>
-  access(file).then(
-    () => true,
-    () => false,
-  )
 
 /** With its schedule goes what only that needed. What lies in a project belongs to the project. */
 export async function removeCheck(

@@ -48,8 +48,8 @@ export class ProjectAutomationLoader {
   }
 
   /** Brings the schedules in step with the files of all known projects. */
-  refresh({ force = false } = {}): Promise<void> {
-    if (!force && Date.now() - this.#lastRead < CACHE_TTL_MS) return this.#reading ?? Promise.resolve()
+  refresh(): Promise<void> {
+    if (Date.now() - this.#lastRead < CACHE_TTL_MS) return this.#reading ?? Promise.resolve()
     this.#lastRead = Date.now()
     const reading = this.#reconcileAll()
       .catch((error) => this.#options.log.warn('the schedules of projects were not read', { error: errorText(error) }))

@@ -156,12 +156,12 @@ export class TurnCapture {
       for (const reason of native.reasons) this.reasons.add(reason)
       return native
     }
-    if (native) this.#addFilesOf(native)
+    if (native) await this.#addFilesOf(native)
     return { cwd: this.start.cwd, text: await this.#buildCapturedPatch() }
   }
 
   /** Some files only the agent's own diff names, such as those that its subagents have changed. */
-  #addFilesOf({ cwd, text, reasons }: NativeDiff): void {
+  async #addFilesOf({ cwd, text, reasons }: NativeDiff): Promise<void> {
     // Each file is compared with what it is now, so it doesn't matter whether the changes add up.
     for (const reason of reasons) if (reason !== 'provider-diff-conflict') this.reasons.add(reason)
     for (const { path: name, oldPath, status, hunks } of parseGitDiffs(text, { source: 'commit' })) {
@@ -179,6 +179,8 @@ export class TurnCapture {
         add(name, NO_FILE)
         continue
       }
+      // There may be hundreds, and others wait for the host.
+      await new Promise(setImmediate)
       const now = readTextFileForCapture(path.resolve(cwd, name), MAX_CAPTURE_FILE_BYTES)
       const before = 'text' in now ? applyHunks(now.text, hunks, true) : null
       if (before === null) this.reasons.add('refusal' in now ? now.refusal : 'read-failed')

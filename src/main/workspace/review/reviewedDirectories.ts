@@ -1,5 +1,6 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
+import { isFolder } from '@marnu/host-files/places'
 import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import { classifyToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
@@ -124,11 +125,4 @@ export async function resolveHeadLocation(dir: string) {
     folder = parent
   }
   return null
-}
-
-export async function isFolder(dir: string): Promise<boolean> {
-  return fs.stat(dir).then(
-    (stat) => stat.isDirectory(),
-    () => false,
-  )
 }

@@ -1,8 +1,9 @@
 import path from 'node:path'
+import { isFolder } from '@marnu/host-files/places'
 import type { ReviewDisabledReason, ReviewScope } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { CaptureOwner } from '../../foundation/ownerWork'
-import { isFolder, queryRecentToolUseContents, resolveSessionGitDir } from './reviewedDirectories'
+import { queryRecentToolUseContents, resolveSessionGitDir } from './reviewedDirectories'
 import { GitRunError, gitErrorText, isGitMissingError, runGit } from './runGit'
 
 /** Where a session's review looks. Without a repository the scope says why. */
@@ -51,7 +52,7 @@ export async function readRepoRoot(
   }
 }
 
-const NO_SCOPE: ReviewScope = {
+export const NO_SCOPE: ReviewScope = {
   repoRoot: null,
   disabledReason: null,
   disabledMessage: null,

@@ -10,12 +10,10 @@ import { GitSnapshotCoordinator, type GitSnapshotCoordinatorOptions } from './co
 import { normalizeGitSafetySettings } from './savepointSettings'
 
 export { detectSensitivePath } from '../../foundation/sensitivePaths'
-export { isolatedGitExec, SnapshotGitIsolationError } from './isolatedGit'
-export { type ListedSnapshot, listSavepointRefs, listShadowSavepoints } from './savepointRefs'
+export { listSavepointRefs, listShadowSavepoints } from './savepointRefs'
 export { createShadowSavepoint, listUnprotectedPaths } from './shadowSavepoints'
-export { buildMarnuCommitMessage, parseSnapshotCommit } from './trailers'
+export { parseSnapshotCommit } from './trailers'
 export { readTurnStartFiles } from './turnStartFiles'
-export { writeWorktreeTreeForPaths } from './worktreeTree'
 
 export interface SavepointsOptions
   extends Pick<GitSnapshotCoordinatorOptions, 'findWorkingDir' | 'askUtilityModel' | 'locale' | 'watchActions'> {

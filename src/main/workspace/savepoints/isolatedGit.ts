@@ -2,7 +2,7 @@ import { textOfBytes } from '@marnu/maker-shared/diffs/byteText'
 import { type GitOptions, gitExecBytes, QUIET_SETTINGS } from '../git'
 
 /** A savepoint was given up, since git could have run programs that the repository names. */
-export class SnapshotGitIsolationError extends Error {
+class SnapshotGitIsolationError extends Error {
   override readonly name = 'SnapshotGitIsolationError'
 }
 

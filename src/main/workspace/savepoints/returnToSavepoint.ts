@@ -22,10 +22,11 @@ const UNFINISHED = '.marnu-return'
 
 /** What it would do to the files to go back to before the turn that this message began. */
 export async function previewReturn(repoRoot: string, sessionId: string, anchor: string): Promise<SavepointPreview> {
-  const { entries } = await listShadowSavepoints(repoRoot, sessionId)
+  const git = await isolateGit(repoRoot)
+  const entries = await listShadowSavepoints(git, sessionId)
   const savepoint = entries.find((entry) => entry.kind === 'turn-start' && entry.anchor === anchor)
   if (!savepoint) return { kind: 'none', reason: 'missing' }
-  const planned = await planReturn(await isolateGit(repoRoot), savepoint.commit)
+  const planned = await planReturn(git, savepoint.commit)
   if (!planned) return { kind: 'none', reason: 'too-large' }
   return { kind: 'found', turns: labelsOf(entries.slice(0, entries.indexOf(savepoint))), ...planned }
 }
@@ -55,9 +56,9 @@ export async function returnToSavepoint(
   { commit, seen }: Pick<SavepointReturn, 'commit' | 'seen'>,
   note: (begun: BegunReturn) => Promise<void> = async () => {},
 ): Promise<SavepointReturnResult> {
-  const { entries } = await listShadowSavepoints(repoRoot, sessionId)
-  if (!entries.some((entry) => entry.commit === commit)) return { kind: 'refused', reason: 'stale' }
   const git = await isolateGit(repoRoot)
+  const entries = await listShadowSavepoints(git, sessionId)
+  if (!entries.some((entry) => entry.commit === commit)) return { kind: 'refused', reason: 'stale' }
   const plan = await planReturn(git, commit)
   if (plan?.seen !== seen) return { kind: 'refused', reason: plan ? 'stale' : 'too-large' }
   const meta = { kind: 'rollback-undo', rollbackTarget: commit } as const

@@ -36,24 +36,22 @@ export async function listSavepointRefs(
 }
 
 /** The savepoints of a session, newest first. */
-export async function listShadowSavepoints(repoRoot: string, sessionId: string) {
+export async function listShadowSavepoints(git: IsolatedGit, sessionId: string): Promise<readonly ListedSnapshot[]> {
   const format = `--format=%H${FIELD}%P${FIELD}%cI${FIELD}%B${RECORD}`
-  const args = ['log', '--first-parent', `--max-count=${MAX_SNAPSHOTS + 1}`, format, refOf(sessionId), '--']
+  const args = ['log', '--first-parent', `--max-count=${MAX_SNAPSHOTS}`, format, refOf(sessionId), '--']
   let log: string
   try {
-    log = await isolatedGitExec(args, repoRoot)
+    log = await git.run(args)
   } catch (error) {
-    if (isMissingRevision(error)) return { entries: [], truncated: false }
+    if (isMissingRevision(error)) return []
     throw error
   }
-  const commits = log.split(RECORD).filter((record) => record.trim())
-  const entries = commits.slice(0, MAX_SNAPSHOTS).flatMap((record): ListedSnapshot[] => {
+  return log.split(RECORD).flatMap((record): ListedSnapshot[] => {
     const [commit = '', parents = '', time = '', ...body] = record.trimStart().split(FIELD)
     const parsed = parseSnapshotCommit(body.join(FIELD))
     if (!commit || !time || !parsed) return []
     return [{ ...parsed, commit, time, parentCount: parents.split(' ').filter(Boolean).length }]
   })
-  return { entries, truncated: commits.length > MAX_SNAPSHOTS }
 }
 
 /** There is no commit yet, or no such ref. */

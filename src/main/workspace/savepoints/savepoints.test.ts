@@ -16,6 +16,7 @@ import {
 import { sanitizeLabel } from './changeLabels'
 import { GitSnapshotCoordinator } from './coordinator'
 import { parseStatusPorcelainZ } from './filePlan'
+import { isolateGit } from './isolatedGit'
 import { normalizeGitSafetySettings } from './savepointSettings'
 
 const session = 'session-1'
@@ -58,12 +59,13 @@ function createCoordinator(more: Partial<ConstructorParameters<typeof GitSnapsho
   })
 }
 const warnings: unknown[] = []
+const listSavepoints = async () => listShadowSavepoints(await isolateGit(root), session)
 
 async function takeTurn(work: () => void, coordinator = createCoordinator(), clientId = 'message') {
   await coordinator.onTurnStart(session, { clientId, text: 'Please' })
   work()
   await coordinator.onTurnEnd(session)
-  return (await listShadowSavepoints(root, session)).entries
+  return listSavepoints()
 }
 
 test('a turn stands between two savepoints, and nothing of the user changes', async () => {
@@ -180,7 +182,7 @@ test.each([
   await coordinator.onTurnEnd(session)
   expect(warnings).toEqual([])
   if (!isKept) return expect(fs.existsSync(path.join(root, '.git')) && git('for-each-ref', 'refs/marnu')).toBeFalsy()
-  const [after, baseline] = (await listShadowSavepoints(root, session)).entries
+  const [after, baseline] = await listSavepoints()
   const others = baseline?.baseHead ? tree('HEAD') : []
   expect(tree(baseline?.commit ?? '')).toEqual([...names, ...others].sort())
   expect(git('cat-file', 'blob', `${baseline?.commit}:-rf`)).toBe('-rf')
@@ -232,7 +234,7 @@ test('a message waits only a moment, and what comes later is no baseline', async
   const ended = coordinator.onTurnEnd(session)
   finish()
   await Promise.all([busy, ended])
-  const { entries } = await listShadowSavepoints(root, session)
+  const entries = await listSavepoints()
   expect(entries).toMatchObject([{ kind: 'turn-end', anchor: 'message' }])
   expect(entries[0]?.baselineCommit).toBeUndefined()
 })
@@ -257,7 +259,7 @@ test.each([
   finish()
   await busy
   await vi.waitFor(() => expect(said).toHaveBeenCalled(), 20_000)
-  const { entries } = await listShadowSavepoints(root, session)
+  const entries = await listSavepoints()
   expect(entries.map(({ kind }) => kind)).toEqual(isStill ? ['turn-start'] : [])
 })
 
@@ -274,7 +276,7 @@ test('turns end in the order in which they were begun; those that never ran are 
     write('a.txt', text)
     await coordinator.onTurnEnd(session)
   }
-  const { entries } = await listShadowSavepoints(root, session)
+  const entries = await listSavepoints()
   expect(entries.map(({ kind, anchor }) => `${kind} ${anchor}`)).toEqual([
     'turn-end second',
     'turn-end first',

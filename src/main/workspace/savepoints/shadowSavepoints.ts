@@ -60,7 +60,7 @@ export async function relabelSavepoint(
   { sessionId, commit, label }: { readonly sessionId: string; readonly commit: string; readonly label: string },
 ): Promise<void> {
   const git = await isolateGit(repoRoot)
-  const { entries } = await listShadowSavepoints(repoRoot, sessionId)
+  const entries = await listShadowSavepoints(git, sessionId)
   const place = entries.findIndex((entry) => entry.commit === commit)
   const [newest, above] = [entries[0], entries.slice(0, Math.max(0, place))]
   if (place < 0 || !newest || above.some(({ kind }) => kind !== 'turn-start')) return

@@ -30,10 +30,10 @@ export async function readTurnStartFiles(
   const then = new Map<string, FileThen | null>()
   const repoRoot = files.length ? await resolveSavepointRepoRoot(folder) : undefined
   if (repoRoot === undefined) return then
-  const { entries } = await listShadowSavepoints(repoRoot, sessionId)
+  const git = await isolateGit(repoRoot)
+  const entries = await listShadowSavepoints(git, sessionId)
   const commit = entries.find((entry) => entry.kind === 'turn-start' && entry.anchor === anchor)?.commit
   if (!commit) return then
-  const git = await isolateGit(repoRoot)
   const root = (await resolveWriteTarget(repoRoot, repoRoot)) ?? repoRoot
   const left = new Map<string, string>()
   for (const file of files) {

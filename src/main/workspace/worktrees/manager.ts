@@ -384,6 +384,7 @@ export class WorktreeManager {
 
   async #forgetOld(records: readonly RecycleRecord[]): Promise<void> {
     const { journal, archives, sessions } = this.#deps
+    if (!records.length) return
     const deleted = new Set((await sessions.listAll()).flatMap(({ id, status }) => (status === 'deleted' ? id : [])))
     for (const record of records) {
       const age = this.#now() - Date.parse(record.phaseAt)

@@ -1,7 +1,6 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { type CatalogModel, REASONING_EFFORTS } from '@marnu/maker-shared/modelCatalog'
-import { resolveModelEffort } from '@marnu/maker-shared/modelEffort'
-import { effortsForAgent } from '@marnu/model-providers/agentEfforts'
+import { modelConfig } from '@marnu/model-providers/agentEfforts'
 import { modelMemory, rememberedFor } from '../../stores/modelMemory'
 import type { Translate } from '../../texts'
 
@@ -9,15 +8,6 @@ import type { Translate } from '../../texts'
 export function modelDefaults(agent: AgentKind, providerId: string | null, model: CatalogModel | undefined) {
   const { effort, fast } = model ? rememberedFor(modelMemory().getSnapshot(), agent, providerId, model.id) : {}
   return modelConfig(agent, model, effort ?? null, fast === true)
-}
-
-/** What the model takes of a wish. */
-export function modelConfig(agent: AgentKind, model: CatalogModel | undefined, effort: string | null, fast: boolean) {
-  const efforts = effortsForAgent(agent, model?.efforts ?? [])
-  return {
-    effort: resolveModelEffort({ requested: effort, model: model && { ...model, efforts } }),
-    fastMode: model?.supportsFastMode === true && fast,
-  }
 }
 
 export function effortName(t: Translate, model: CatalogModel | undefined, effort: string): string {

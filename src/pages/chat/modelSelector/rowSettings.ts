@@ -1,6 +1,6 @@
 import { type AgentKind, fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
-import { effortsForAgent } from '@marnu/model-providers/agentEfforts'
-import { modelConfig, modelDefaults } from './modelDefaults'
+import { effortsForAgent, modelConfig } from '@marnu/model-providers/agentEfforts'
+import { modelDefaults } from './modelDefaults'
 import { choiceOf, type ModelListItem, type ModelPick, type ModelRow, rowKey } from './modelRows'
 
 /** A line of the list that stands for a model. */

@@ -38,9 +38,7 @@ export function ScheduleRow({ schedule, onEdit, onDuplicate, onDeleted }: Schedu
   const isRunning = runs?.[0]?.status === 'running'
   const hasFailed = runs?.[0]?.status === 'failed'
 
-  const attempt = async (work: Promise<unknown>) => {
-    await tellFailure(() => work)
-  }
+  const attempt = (work: Promise<unknown>) => tellFailure(() => work)
   const remove = async () => {
     const isConfirmed = await confirm({
       title: t('schedules.deleteQuestion', { name }),

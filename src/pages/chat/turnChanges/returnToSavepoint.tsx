@@ -1,14 +1,14 @@
 import type { SavepointPreview, SavepointReturn } from '@marnu/maker-shared/channels'
-import { showFailure } from '../../common/tellFailure'
+import { showFailure, tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
-import { describeFailure, translate, useText } from '../../texts'
+import { translate, useText } from '../../texts'
 import { confirm } from '../../ui/confirm'
 import { notices } from '../../ui/notices'
 import styles from './savepoints.module.css'
 
 /** Gives the files back what they held before the turn that this message began, once the user has seen which. */
 export async function returnToSavepoint(sessionId: string, clientId: string): Promise<void> {
-  try {
+  await tellFailure(async () => {
     const found = await hostBridge.savepoints.preview({ sessionId, clientId })
     if (found.kind === 'none') return void notices.warning(translate(`savepoint.problem.${found.reason}`))
     if (isSame(found)) return void notices.info(translate('savepoint.same'))
@@ -18,9 +18,7 @@ export async function returnToSavepoint(sessionId: string, clientId: string): Pr
       confirmText: translate('savepoint.confirm'),
     })
     if (isSure) await order(sessionId, found, translate('savepoint.done'), true)
-  } catch (failure) {
-    notices.error(describeFailure(failure))
-  }
+  })
 }
 
 async function order(

@@ -2,6 +2,7 @@ import { Box } from 'lucide-react'
 import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
 import { useText } from '../../texts'
 import styles from './ModelView.module.css'
+import { openModel } from './modelThread'
 
 interface ModelViewProps {
   /** On the page's own origin. */
@@ -33,10 +34,7 @@ export function ModelView({ src, name }: ModelViewProps) {
     const observer = new ResizeObserver(() => draw.current())
     let close = () => {}
     const show = async () => {
-      const [{ openModel }, answer] = await Promise.all([
-        import('./modelThread'),
-        fetch(src, { signal: stopped.signal }),
-      ])
+      const answer = await fetch(src, { signal: stopped.signal })
       if (!answer.ok) throw new Error(`the model is not there: ${answer.status}`)
       const file = await answer.arrayBuffer()
       if (stopped.signal.aborted) return

@@ -33,12 +33,9 @@ export function PackageRow({ found, onShow, onFetched, onRemoved }: PackageRowPr
   // One in a folder of the user's own is what it is.
   const isFetched = /^(?:npm|git):/.test(found.source)
 
-  const attempt = async (work: () => Promise<unknown>) => {
-    await tellFailure(work)
-  }
   const update = async () => {
     setIsUpdating(true)
-    await attempt(async () => {
+    await tellFailure(async () => {
       const result = await hostBridge.piPackages.update(id)
       if (!result.ok) return notices.error(describePiPackageFailure(t, result))
       const isNew = result.package.fingerprint !== found.fingerprint
@@ -54,7 +51,7 @@ export function PackageRow({ found, onShow, onFetched, onRemoved }: PackageRowPr
       destructive: true,
     })
     if (!isConfirmed) return
-    await attempt(async () => {
+    await tellFailure(async () => {
       await hostBridge.piPackages.remove(id)
       onRemoved()
     })
@@ -91,7 +88,7 @@ export function PackageRow({ found, onShow, onFetched, onRemoved }: PackageRowPr
             <Switch
               aria-labelledby={label}
               checked={isEnabled}
-              onCheckedChange={(on) => void attempt(() => hostBridge.piPackages.setEnabled(id, on))}
+              onCheckedChange={(on) => void tellFailure(() => hostBridge.piPackages.setEnabled(id, on))}
             />
           )}
           <Menu entries={entries} align="end">

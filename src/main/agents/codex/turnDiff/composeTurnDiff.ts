@@ -43,7 +43,7 @@ function joinBlocks(first: string, second: string): string | undefined {
   const hunks = joinHunks(earlier.hunks, later.hunks)
   // An empty file that has come or gone has no hunk to tell of it.
   if (!hunks?.length) return header.length > UNCHANGED_LINES ? undefined : hunks && ''
-  return [...header, ...hunks.map(({ raw }) => raw), ''].join('\n')
+  return [...header, ...hunks, ''].join('\n')
 }
 
 function readBlock(text: string) {
@@ -76,13 +76,13 @@ interface Change {
   readonly others: readonly string[]
 }
 
-function joinHunks(first: readonly TurnDiffHunk[], second: readonly TurnDiffHunk[]): TurnDiffHunk[] | undefined {
+function joinHunks(first: readonly TurnDiffHunk[], second: readonly TurnDiffHunk[]): string[] | undefined {
   if ([...first, ...second].some(lacksLineEnd)) return undefined
   const changes = [
     ...first.map((hunk) => changeOf(true, hunk.newStart, hunk.newLines, hunk.oldLines)),
     ...second.map((hunk) => changeOf(false, hunk.oldStart, hunk.oldLines, hunk.newLines)),
   ].toSorted((a, b) => a.from - b.from || Number(b.isEarlier) - Number(a.isEarlier))
-  const hunks: TurnDiffHunk[] = []
+  const hunks: string[] = []
   /** How far the lines behind have moved on each side. */
   const shift = { old: 0, new: 0 }
   while (changes.length) {

@@ -63,10 +63,10 @@ describe('the diff of a turn', () => {
     { hunk: 'no hunk', counts: undefined },
   ])('reads only whole hunks: $hunk', ({ hunk, counts }) => {
     const read = parseTurnDiffHunk(hunk)
-    expect(read && [read.oldCount, read.newCount]).toEqual(counts)
+    expect(read && [read.oldLines.length, read.newLines.length]).toEqual(counts)
   })
 
   it('counts a side without lines from the line before', () => {
-    expect(createCanonicalTurnDiffHunks([], ['a'], 5, 7)?.map(({ raw }) => raw)).toEqual(['@@ -4,0 +7,1 @@\n+a'])
+    expect(createCanonicalTurnDiffHunks([], ['a'], 5, 7)).toEqual(['@@ -4,0 +7,1 @@\n+a'])
   })
 })

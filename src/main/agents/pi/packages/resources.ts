@@ -1,6 +1,6 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
-import { isWithin } from '@marnu/host-files/places'
+import { isFolder, isWithin } from '@marnu/host-files/places'
 import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { isEndless, namedResources, RESOURCE_KINDS, type ResourceKind, readManifest } from './packageManifest'
 import type { PackageSource } from './packageSources'
@@ -145,12 +145,6 @@ const unique = (files: readonly string[]) => [...new Set(files)]
 
 const collect = async <From, To>(from: readonly From[], find: (one: From) => Promise<readonly To[]>) =>
   (await Promise.all(from.map(find))).flat()
-
-const isFolder = (place: string) =>
-  fs.stat(place).then(
-    (stat) => stat.isDirectory(),
-    () => false,
-  )
 
 const existing = (places: readonly string[]) =>
   collect(places, (place) =>

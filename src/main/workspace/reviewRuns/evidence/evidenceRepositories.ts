@@ -4,7 +4,7 @@ import type { ReviewBranchDiff, ReviewData, ReviewScope } from '@marnu/maker-sha
 import { errorText } from '../../../foundation/errorCode'
 import { openRepository } from '../../review/repository'
 import type { RepositoryWorker } from '../../review/repositoryWorker'
-import { readRepoRoot } from '../../review/scope'
+import { NO_SCOPE, readRepoRoot } from '../../review/scope'
 import { CLOCK_SKEW_MS, MAX_ADDITIONAL_REPOSITORIES, MAX_MTIME_PROBES, MAX_SNAPSHOT_READS } from '../limits'
 import { ReviewFailedError } from '../runReviewer'
 
@@ -83,9 +83,8 @@ export async function readAdditionalRepositories(
   const found: RepositoryEvidence[] = []
   for (const repoRoot of roots) {
     if (found.length === MAX_ADDITIONAL_REPOSITORIES) break
-    const aheadBehind = { ahead: 0, behind: 0, upstream: null }
-    const scope = { repoRoot, disabledReason: null, disabledMessage: null, source: 'workingDir', branch: null } as const
-    const evidence = await readRepositoryEvidence(sessionId, { ...scope, aheadBehind }, worker)
+    const scope: ReviewScope = { ...NO_SCOPE, repoRoot, source: 'workingDir' }
+    const evidence = await readRepositoryEvidence(sessionId, scope, worker)
     if (evidence && hasChanges(evidence) && (await reviewRepositoryChangedSince(evidence, since))) found.push(evidence)
   }
   return found

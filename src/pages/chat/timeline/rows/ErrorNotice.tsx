@@ -2,10 +2,10 @@ import { CircleAlert, FoldVertical, RotateCw } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { settingsPath } from '../../../common/settingsPath'
+import { showFailure } from '../../../common/tellFailure'
 import { useNow } from '../../../common/useNow'
-import { currentLocale, describeFailure, useText } from '../../../texts'
+import { currentLocale, useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
-import { notices } from '../../../ui/notices'
 import { useMarkdownPlace } from '../../markdown'
 import { formatElapsed } from '../model/durations'
 import { type Advice, adviceFor, type Failure } from '../model/turnFailures'
@@ -25,10 +25,9 @@ export function ErrorNotice({ failure, providerId, onRetry, onDismiss }: ErrorNo
   const navigate = useNavigate()
   const [isBusy, setBusy] = useState(false)
   const advice = adviceFor(failure)
-  const tell = (reason: unknown) => void notices.error(describeFailure(reason))
   const run = async (action: () => Promise<void>) => {
     setBusy(true)
-    await action().catch(tell)
+    await action().catch(showFailure)
     setBusy(false)
   }
   return (
@@ -52,7 +51,7 @@ export function ErrorNotice({ failure, providerId, onRetry, onDismiss }: ErrorNo
               {t(PLACES[advice.place])}
             </Button>
           )}
-          <Button size="small" variant="quiet" onClick={() => void onDismiss().catch(tell)}>
+          <Button size="small" variant="quiet" onClick={() => void onDismiss().catch(showFailure)}>
             {t('chat.error.dismiss')}
           </Button>
         </div>

@@ -45,15 +45,11 @@ export function FileBody({ workdir, relPath, visit, onClose, onAttach, onOpened 
   const body = useRef<HTMLElement>(null)
   useEffect(() => onOpened(file), [file, onOpened])
   const canDraw = status === 'text' && !truncated && isDiagram(relPath)
-  const [drawn, setDrawn] = useState<{
-    readonly relPath: string
-    readonly visit: FileVisit | null
-    readonly isDrawn: boolean
-  }>()
+  const [drawn, setDrawn] = useState<{ readonly visit: FileVisit | null; readonly isDrawn: boolean }>()
   // Who comes for a line wants to read it.
   const isForLine = Boolean(visit?.line) && drawn?.visit !== visit
-  const isDrawn = canDraw && !isForLine && (drawn?.relPath !== relPath || drawn.isDrawn)
-  const switchView = () => setDrawn({ relPath, visit, isDrawn: !isDrawn })
+  const isDrawn = canDraw && !isForLine && (drawn?.isDrawn ?? true)
+  const switchView = () => setDrawn({ visit, isDrawn: !isDrawn })
   const hasNoText = isDrawn || (status !== 'loading' && status !== 'text')
   useEffect(() => {
     if (visit?.takesFocus && hasNoText) body.current?.focus()
