@@ -19,6 +19,8 @@ describe('redactSensitiveText', () => {
     ['an upper-case word elsewhere', 'part SK-ABCDEFGH12 is missing', 'part SK-ABCDEFGH12 is missing'],
     ['a loose key', `invalid ${key}.`, 'invalid [REDACTED_KEY].'],
     ['a loose token of a code host', `refused ghp_${'a1'.repeat(15)} for ann`, 'refused [REDACTED] for ann'],
+    ['a loose token of another one', `refused glpat-${'a1'.repeat(10)} for ann`, 'refused [REDACTED] for ann'],
+    ['a loose key of a cloud', `refused AKIA${'A1'.repeat(8)} for ann`, 'refused [REDACTED] for ann'],
     [
       'a bearer token in a header and outside',
       'Authorization: Bearer a.b-c\nsent Bearer x/y+z=',

@@ -32,7 +32,7 @@ const BEARER = new RegExp(String.raw`\b(Bearer\s+)${bearerToken}`, 'gi')
 const LOOSE_KEY = new RegExp(String.raw`\b${keyShaped}`, 'g')
 const QUERY_SECRET = /([?&](?:api[-_]?key|access[-_]?token|refresh[-_]?token|token)=)[^&#\s]+/gi
 const VENDOR_KEY =
-  /(?<![A-Za-z0-9])(?:gh[pousr]_[A-Za-z0-9]{20,}|github_pat_\w{20,}|AIza[\w-]{20,}|hf_[A-Za-z0-9]{20,})/g
+  /(?<![A-Za-z0-9])(?:gh[pousr]_[A-Za-z0-9]{20,}|github_pat_\w{20,}|glpat-[\w-]{20,}|npm_[A-Za-z0-9]{36}|AIza[\w-]{20,}|AKIA[0-9A-Z]{16}|hf_[A-Za-z0-9]{20,}|xox[a-z]-(?=[\w-]{0,20}\d)[\w-]{20,})/g
 const GATEWAY_KEY = /\bpelim:(?!\[REDACTED\])[^\s"'`,;)\]}]+/gi
 
 export function redactSensitiveText(text: string): string {

@@ -10,7 +10,7 @@ const LOOP_GUARD_EXEMPT_TOOL_NAMES = new Set([
   'wait_agent',
   'write_stdin',
 ])
-const SHELL_TOOLS = new Set(['exec', 'Bash', 'bash', 'powershell'])
+const SHELL_TOOLS = new Set(['exec', 'Bash', 'bash', 'powershell', 'command_execution'])
 
 const LOG_PATH = String.raw`(?:[\w./:@%+=,-]+\.log|'[\w ./:@%+=,-]+\.log'|"[\w ./:@%+=,-]+\.log")`
 const TAIL = new RegExp(String.raw`^(?:/usr/bin/|/bin/)?tail(?:\s+-\d+|\s+-n\s+\d+)?(?:\s+${LOG_PATH})+$`)
