@@ -1,10 +1,11 @@
 import type { AlwaysAskedAbout } from '@marnu/maker-shared/permissionReview'
+import { runsLater } from '../../../foundation/runsLater'
 import { braceExpansionCouldMatch } from '../credentials/braces'
 import { isSensitiveCredentialPath } from '../credentials/credentialPaths'
 import type { ShellWord } from '../reading/types'
 import type { Scene } from '../types'
 import { asWritten, isInside, locate, nameFromWorkspace, realPlaceWithin, writableRoots } from './commandPlaces'
-import { isProtectedSystemPath, isSafeDevice, runsLater } from './protectedPlaces'
+import { isProtectedSystemPath, isSafeDevice } from './protectedPlaces'
 
 /** Whether the user has to agree before something is written to this path. */
 export function writeTargetNeedsConsent(target: string, scene: Scene): boolean {
