@@ -2,7 +2,9 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { findForbiddenImports, findLookalikes } from './lib/boundaries.mjs'
+import { installPatternCheck } from './lib/prepare.mjs'
 import { root, run, tool } from './lib/run.mjs'
+import { findSlowPatterns } from './slowPatterns/find.mjs'
 
 const asked = process.argv.slice(2).map((name) => path.relative(root, path.resolve(name)).replace(/\/$/, ''))
 const all = asked.includes('')
@@ -56,6 +58,21 @@ async function lint() {
   if (lookalikes.length) failures.push(`Names that differ only in capitals:\n${lookalikes.join('\n')}`)
 }
 
+/** Of the files that changed: a look at all of them takes minutes. */
+async function slowPatterns() {
+  const sources = files.filter(
+    (name) =>
+      changedFiles.includes(name) && /^(src|packages)\/.*\.tsx?$/.test(name) && !/\.test(ing)?\.tsx?$/.test(name),
+  )
+  if (!sources.length) return
+  await installPatternCheck()
+  const found = findSlowPatterns(sources)
+  if (!found.length) return
+  failures.push(
+    `Regular expressions whose time grows faster than their text (rewrite them, cut the text before, or write above them "// Short text: …" and why it always is):\n${found.join('\n')}`,
+  )
+}
+
 async function unitTests() {
   const tests = files.filter((name) => /\.test\.tsx?$/.test(name))
   const sources = files.filter((name) => /\.tsx?$/.test(name))
@@ -74,6 +91,7 @@ async function unitTests() {
 }
 
 await lint()
+await slowPatterns()
 await Promise.all([types(), process.env.MARNU_CHECK_WITHOUT_TESTS ? undefined : unitTests()])
 const seconds = Math.round((Date.now() - started) / 1000)
 if (failures.length) {

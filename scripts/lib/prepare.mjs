@@ -43,13 +43,13 @@ export function installPackages() {
 }
 
 /** Codex and pi, as a user may have them. Only tests and the list of models need them. */
-export function installTestAgents() {
-  const folder = 'e2e/agents'
-  return install('Installing the agents for the tests', folder, [
-    `${folder}/package.json`,
-    `${folder}/package-lock.json`,
-  ])
-}
+export const installTestAgents = () => installFolder('Installing the agents for the tests', 'e2e/agents')
+
+/** What `npm run check` judges regular expressions with. */
+export const installPatternCheck = () =>
+  installFolder('Installing the check of regular expressions', 'scripts/slowPatterns')
+
+const installFolder = (what, folder) => install(what, folder, [`${folder}/package.json`, `${folder}/package-lock.json`])
 
 async function install(what, folder, manifests) {
   const stamp = path.join(folder, 'node_modules/.installed')
