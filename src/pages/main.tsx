@@ -1,3 +1,4 @@
+import { START_PATH } from './common/places'
 import './styles/base.css'
 import { followAppearancePreference } from './common/theme/appearance'
 import { followThemePreference } from './common/theme/themePreference'
@@ -8,7 +9,7 @@ import { initTexts } from './texts'
 
 logUncaughtErrors()
 // The router would redirect, but only after its first render, and undo where somebody has gone by then.
-if (!location.hash) history.replaceState(null, '', '#/cc-agent')
+if (!location.hash) history.replaceState(null, '', `#${START_PATH}`)
 document.documentElement.dataset.platform = hostBridge.platform
 followThemePreference()
 followAppearancePreference()

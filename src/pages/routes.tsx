@@ -1,5 +1,7 @@
-import { createHashRouter, Navigate, useNavigate, useParams, useRouteError } from 'react-router'
+import type { ComponentType } from 'react'
+import { createHashRouter, Navigate, type RouteObject, useNavigate, useParams, useRouteError } from 'react-router'
 import { CrashView } from './common/CrashView'
+import { BOOT_PATH, NEW_SESSION_PATH, SCREENS, type ScreenId, SESSION_ROUTE, START_PATH } from './common/places'
 import { settingsPath } from './common/settingsPath'
 import { AppRoot } from './frame/AppRoot'
 import { BootSessionRoute } from './frame/boot/BootSessionRoute'
@@ -22,11 +24,11 @@ export function createAppRouter() {
             {
               element: <Frame />,
               children: [
-                { path: '/cc-agent', element: <ChatView name="NewSessionView" /> },
-                { path: '/cc-agent/new', element: <ChatView name="NewSessionView" /> },
-                { path: '/cc-agent/boot', element: <BootSessionRoute /> },
-                { path: '/cc-agent/scheduled', element: <ChatView name="SchedulesView" /> },
-                { path: '/cc-agent/:sessionId', element: <ChatView name="SessionView" /> },
+                { path: START_PATH, element: <ChatView name="NewSessionView" /> },
+                { path: NEW_SESSION_PATH, element: <ChatView name="NewSessionView" /> },
+                { path: BOOT_PATH, element: <BootSessionRoute /> },
+                ...screenRoutes(),
+                { path: SESSION_ROUTE, element: <ChatView name="SessionView" /> },
               ],
             },
             {
@@ -34,11 +36,23 @@ export function createAppRouter() {
               lazy: async () => ({ Component: (await import('./settings/SettingsScreen')).SettingsScreen }),
             },
             { path: '/settings/:section', element: <SettingsSection /> },
-            { path: '*', element: <Navigate to="/cc-agent" replace /> },
+            { path: '*', element: <Navigate to={START_PATH} replace /> },
           ],
         },
       ],
     },
+  ])
+}
+
+const SCREEN_VIEWS: Record<ScreenId, () => Promise<ComponentType>> = {
+  schedules: async () => (await import('./chat/schedules')).SchedulesView,
+}
+
+/** Each loads when it is first opened. */
+function screenRoutes(): RouteObject[] {
+  return Object.entries(SCREENS).flatMap(([id, { path, formerPaths }]) => [
+    { path, lazy: async () => ({ Component: await SCREEN_VIEWS[id as ScreenId]() }) },
+    ...formerPaths.map((former) => ({ path: former, element: <Navigate to={path} replace /> })),
   ])
 }
 
@@ -50,5 +64,5 @@ function SettingsSection() {
 
 function ScreenCrash() {
   const navigate = useNavigate()
-  return <CrashView failure={useRouteError()} onLeave={() => void navigate('/cc-agent/new')} />
+  return <CrashView failure={useRouteError()} onLeave={() => void navigate(NEW_SESSION_PATH)} />
 }

@@ -1,3 +1,2 @@
 export { NewSessionView } from './newSession'
 export { SessionView } from './SessionView'
-export { SchedulesView } from './schedules'

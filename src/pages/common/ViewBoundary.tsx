@@ -4,6 +4,7 @@ import { useText } from '../texts'
 import { Button } from '../ui/Button'
 import { EmptyState } from '../ui/EmptyState'
 import { CrashView } from './CrashView'
+import { NEW_SESSION_PATH } from './places'
 
 interface ViewBoundaryProps {
   /** For a part beside the main view: it offers no way out, only another try. */
@@ -23,7 +24,7 @@ export function ViewBoundary({ compact = false, children }: ViewBoundaryProps) {
         compact ? (
           <EmptyState compact title={t('crash.title')} actions={<Button onClick={retry}>{t('crash.retry')}</Button>} />
         ) : (
-          <CrashView failure={failure} onLeave={() => void navigate('/cc-agent/new')} />
+          <CrashView failure={failure} onLeave={() => void navigate(NEW_SESSION_PATH)} />
         )
       }
     >

@@ -1,6 +1,7 @@
 import { useCallback, useEffect } from 'react'
 import { Outlet, useNavigate } from 'react-router'
 import { swallowsActivationClick } from '../common/activationClick'
+import { SCREENS, sessionPath } from '../common/places'
 import { useAppShortcut } from '../common/shortcuts'
 import { hostBridge } from '../host'
 import { debugLog } from '../stores/debugLog'
@@ -10,7 +11,6 @@ import { installActivationClickSwallowing } from './activationClick'
 import { CloseQuestion } from './CloseQuestion'
 import { type Commands, useCommands } from './frameCommands'
 import { MaintenanceRun } from './MaintenanceRun'
-import { sessionPath } from './sidebar/useSessionActions'
 import { useAttentionCount } from './useAttentionCount'
 import { useDeepLinks } from './useDeepLinks'
 import { useHiddenWindowMarker } from './useHiddenWindowMarker'
@@ -51,7 +51,7 @@ export function AppRoot() {
     () => hostBridge.turnNotifications.onClicked(({ sessionId }) => void navigate(sessionPath(sessionId))),
     [navigate],
   )
-  const openSchedules = useCallback(() => void navigate('/cc-agent/scheduled'), [navigate])
+  const openSchedules = useCallback(() => void navigate(SCREENS.schedules.path), [navigate])
   useHostNotices(commands['open-about'], openSchedules)
   useDeepLinks()
   const isDebugLogOn = useStore(debugLog)

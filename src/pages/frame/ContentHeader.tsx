@@ -2,6 +2,7 @@ import { PanelLeft, PanelRight, Shrink, SquarePen } from 'lucide-react'
 import { createContext, type ReactNode, type Ref, useContext } from 'react'
 import { createPortal } from 'react-dom'
 import { useNavigate } from 'react-router'
+import { NEW_SESSION_PATH } from '../common/places'
 import { useShortcutLabel } from '../common/shortcutLabels'
 import { hostBridge } from '../host'
 import { useText } from '../texts'
@@ -42,7 +43,7 @@ export function ContentHeader({ sessionId, slotRef, rightSidebar }: ContentHeade
           label={t('sidebar.newSession')}
           shortcut={newSessionKeys}
           icon={<SquarePen size={16} />}
-          onClick={() => void navigate('/cc-agent/new')}
+          onClick={() => void navigate(NEW_SESSION_PATH)}
         />
       )}
       <section ref={slotRef} className={styles.slot} />

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { Outlet, useLocation } from 'react-router'
+import { screenAt } from '../common/places'
 import { chatSection, useRememberedSection } from '../common/RouteHistory'
 import { useAppShortcut } from '../common/shortcuts'
 import { RightSidebar } from '../panels/sidebar'
@@ -37,7 +38,7 @@ export function Frame() {
     return true
   })
   const { key, pathname } = useLocation()
-  const isScreen = pathname === '/cc-agent/scheduled'
+  const isScreen = screenAt(pathname) !== undefined
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever leaves this place has found what they came for.
   useEffect(() => frameState.hideSidebarOver, [key])
 

@@ -1,6 +1,7 @@
-import { CalendarClock, Settings, SquarePen } from 'lucide-react'
+import { Settings, SquarePen } from 'lucide-react'
 import { type KeyboardEvent, memo, type ReactNode, useLayoutEffect, useRef } from 'react'
 import { NavLink } from 'react-router'
+import { NEW_SESSION_PATH, SCREENS } from '../common/places'
 import { settingsPath } from '../common/settingsPath'
 import { useShortcutLabel } from '../common/shortcutLabels'
 import { ViewBoundary } from '../common/ViewBoundary'
@@ -46,12 +47,14 @@ export const LeftSidebar = memo(function LeftSidebar({ isOver }: LeftSidebarProp
         <div className={styles.column} style={{ width: isOver ? width : `min(${width}px, ${MOST_WIDTH})` }}>
           <div className={styles.top}>
             <SidebarLink
-              to="/cc-agent/new"
+              to={NEW_SESSION_PATH}
               icon={<SquarePen size={16} />}
               label={t('sidebar.newSession')}
               shortcut={useShortcutLabel('new-maker')}
             />
-            <SidebarLink to="/cc-agent/scheduled" icon={<CalendarClock size={16} />} label={t('schedules.title')} />
+            {Object.values(SCREENS).map(({ path, title, icon: Icon }) => (
+              <SidebarLink key={path} to={path} icon={<Icon size={16} />} label={t(title)} />
+            ))}
           </div>
           <section className={styles.sessions} aria-labelledby="sidebar-sessions">
             <h2 id="sidebar-sessions" className={unseen.unseen}>

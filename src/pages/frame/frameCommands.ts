@@ -1,6 +1,7 @@
 import type { MenuAction } from '@marnu/maker-shared/menuActions'
 import { useMemo } from 'react'
 import { useNavigate } from 'react-router'
+import { NEW_SESSION_PATH } from '../common/places'
 import { settingsPath } from '../common/settingsPath'
 import { frameState } from './frameState'
 
@@ -11,7 +12,7 @@ export function useCommands() {
   const navigate = useNavigate()
   return useMemo(() => {
     // The next letter is already meant for the new session.
-    const startSession = () => void navigate('/cc-agent/new', { flushSync: true })
+    const startSession = () => void navigate(NEW_SESSION_PATH, { flushSync: true })
     return {
       'new-maker': startSession,
       'new-maker-shortcut': startSession,

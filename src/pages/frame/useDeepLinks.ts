@@ -2,6 +2,7 @@ import type { DeepLinkAction } from '@marnu/maker-shared/channels'
 import { baseName } from '@marnu/maker-shared/paths'
 import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
+import { NEW_SESSION_PATH } from '../common/places'
 import { settingsPath } from '../common/settingsPath'
 import { hostBridge } from '../host'
 import { createPageLogger } from '../log'
@@ -23,7 +24,7 @@ export function useDeepLinks(): void {
       switch (action.type) {
         case 'new-session':
           changeNewSessionDraft({ workingDir: action.workingDir })
-          return void navigate('/cc-agent/new')
+          return void navigate(NEW_SESSION_PATH)
         case 'session':
           return openSessionLink(action.href)
         case 'settings': {

@@ -9,7 +9,7 @@ class ChatSelectionStore extends Store<ChatSelection | undefined> {
 
 export const chatSelection = new ChatSelectionStore(undefined)
 
-/** Segments of the chat section's addresses that are never the id of a session. */
+/** Segments of the chat section's addresses, former ones too, that are never the id of a session. */
 const reservedSegments = ['new', 'scheduled', 'files', 'boot', 'orca']
 
 /** The selection that an address stands for, or undefined when it leaves the selection as it is. */

@@ -1,4 +1,5 @@
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { sessionPath } from '../../common/places'
 import { hostBridge } from '../../host'
 import { extractIpcError } from '../../ipcError'
 import { createPageLogger } from '../../log'
@@ -18,7 +19,7 @@ export async function forkAtMessage(
   try {
     const fork = await hostBridge.history.fork({ sessionId, clientId })
     if (fork.messages.length) composerDrafts.setComposerDraft(fork.sessionId, await draftFrom(fork.messages))
-    navigate(`/cc-agent/${encodeURIComponent(fork.sessionId)}`)
+    navigate(sessionPath(fork.sessionId))
     notices.success(translate('chat.fork.done'))
   } catch (failure) {
     log.warn('fork failed', failure)

@@ -3,6 +3,7 @@ import { ChevronRight } from 'lucide-react'
 import { useCallback, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { formatCost, formatTokens, type SpendingTotal, totalOf } from '../../common/money'
+import { sessionPath } from '../../common/places'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { useNow } from '../../common/useNow'
 import { hostBridge } from '../../host'
@@ -106,7 +107,7 @@ function OpenSession({ sessionId }: { readonly sessionId: string }) {
   const t = useText()
   const navigate = useNavigate()
   return (
-    <Button variant="quiet" onClick={() => void navigate(`/cc-agent/${sessionId}`)}>
+    <Button variant="quiet" onClick={() => void navigate(sessionPath(sessionId))}>
       {t('schedules.openSession')}
     </Button>
   )

@@ -3,6 +3,7 @@ import { Ellipsis } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { AGENT_NAMES } from '../../common/agentNames'
 import { formatCost } from '../../common/money'
+import { sessionPath } from '../../common/places'
 import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { useSessionSpending } from '../../stores/sessionSpending'
@@ -21,7 +22,7 @@ export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
   const { id, leadSessionId, sessionId, label, role, status, focused, idleSince, worktreeBranch, session } = worker
   const phase = useStore(sessionActivity, (phases) => phases[sessionId])
   const { charged, covered } = useSessionSpending(sessionId)
-  const open = () => void navigate(`/cc-agent/${sessionId}`)
+  const open = () => void navigate(sessionPath(sessionId))
   const archive = async () => {
     const isConfirmed = await confirm({
       title: t('teams.archiveQuestion', { name: label }),

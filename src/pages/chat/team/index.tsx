@@ -2,6 +2,7 @@ import type { OrcaWorkerRecord } from '@marnu/maker-shared/teams'
 import { Users, X } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
+import { sessionPath } from '../../common/places'
 import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { useText } from '../../texts'
@@ -50,7 +51,7 @@ export default function TeamPanel({ sessionId }: { readonly sessionId: string })
   const { led, joined, workers } = team
   if (joined) {
     const open = (
-      <Button size="small" onClick={() => void navigate(`/cc-agent/${joined.leadSessionId}`)}>
+      <Button size="small" onClick={() => void navigate(sessionPath(joined.leadSessionId))}>
         {t('teams.openLead')}
       </Button>
     )

@@ -1,5 +1,6 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
 import { CrashView } from '../../common/CrashView'
+import { NEW_SESSION_PATH } from '../../common/places'
 import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
 import { resolveWindowEntry } from './windowEntry'
@@ -34,6 +35,6 @@ export class TopLevelErrorBoundary extends Component<{ readonly children: ReactN
 
 /** The address that was open may be what fails. */
 function startAnew(): void {
-  window.location.hash = '#/cc-agent/new'
+  window.location.hash = `#${NEW_SESSION_PATH}`
   window.location.reload()
 }

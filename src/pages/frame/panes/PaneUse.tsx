@@ -1,6 +1,6 @@
 import { type ComponentProps, createContext, useContext } from 'react'
 import { type NavigateFunction, useNavigate } from 'react-router'
-import { sessionPath } from '../sidebar/useSessionActions'
+import { sessionPath } from '../../common/places'
 import { sessionPanes } from './SessionPaneStore'
 
 /** The key of the pane around a view, or null where nothing stands side by side. */

@@ -1,5 +1,6 @@
 import { useContext, useRef, useState } from 'react'
 import { Outlet, Route, Routes, useLocation, useNavigate } from 'react-router'
+import { SESSION_ROUTE, sessionPath } from '../../common/places'
 import { ViewBoundary } from '../../common/ViewBoundary'
 import { useSession } from '../../stores/sessions'
 import { useText } from '../../texts'
@@ -7,7 +8,6 @@ import { ChatView } from '../ChatView'
 import { HeaderSlotContext } from '../ContentHeader'
 import type { Rect } from '../paneDrop'
 import { RouteFade } from '../RouteFade'
-import { sessionPath } from '../sidebar/useSessionActions'
 import { type PaneActions, PaneHeader } from './PaneHeader'
 import { PaneKeyContext, WindowNavigateContext } from './PaneUse'
 import { NEW_SESSION } from './paneTree'
@@ -79,7 +79,7 @@ export function SessionPaneView({ paneKey, sessionId, isInUse, beside, onUse }: 
                   // Each pane has an address of its own, whichever of them the window's address names.
                   <Routes location={{ pathname: path, key: ownVisit.current }}>
                     <Route path={sessionPath(NEW_SESSION)} element={<ChatView name="NewSessionView" />} />
-                    <Route path="/cc-agent/:sessionId" element={<ChatView name="SessionView" />} />
+                    <Route path={SESSION_ROUTE} element={<ChatView name="SessionView" />} />
                   </Routes>
                 ) : (
                   <Outlet />

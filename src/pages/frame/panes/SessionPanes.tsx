@@ -1,11 +1,11 @@
 import { useCallback, useLayoutEffect, useRef } from 'react'
 import { Navigate, useLocation, useNavigate } from 'react-router'
+import { START_PATH, sessionPath } from '../../common/places'
 import { selectionForPath } from '../../stores/chatSelection'
 import { useStore } from '../../ui/useStore'
 import { HeaderContent } from '../ContentHeader'
 import type { Rect } from '../paneDrop'
 import { fitsInto, type LaidOutBranch, type LaidOutPane, layoutSessionSplit } from '../sessionSplitGeometry'
-import { sessionPath } from '../sidebar/useSessionActions'
 import { focusPane } from './focusPane'
 import { HiddenPanes } from './HiddenPanes'
 import { PaneDivider, useDividerDrag } from './PaneDivider'
@@ -89,7 +89,7 @@ export function SessionPanes() {
   })
 
   // The start of the app names no session, but the panes are those of last time.
-  const isStart = pathname === '/cc-agent' && root?.type === 'split'
+  const isStart = pathname === START_PATH && root?.type === 'split'
   return (
     <div ref={area} role={isSplit ? 'main' : undefined} className={styles.area} {...drop.areaProps}>
       {isStart && inUse && <Navigate to={sessionPath(inUse.sessionId)} replace />}
@@ -148,7 +148,7 @@ export function SessionPanes() {
 function openIn(pathname: string, root: PaneTree | null): string | null {
   const selection = selectionForPath(pathname)
   if (selection?.kind === 'session') return selection.sessionId
-  const isStart = pathname === '/cc-agent' && root?.type !== 'split'
+  const isStart = pathname === START_PATH && root?.type !== 'split'
   return selection || isStart ? NEW_SESSION : null
 }
 

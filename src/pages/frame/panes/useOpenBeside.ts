@@ -1,10 +1,10 @@
 import { useCallback } from 'react'
 import { useNavigate } from 'react-router'
+import { sessionPath } from '../../common/places'
 import { noteViewOpening } from '../../common/viewOpening'
 import { chatSelection } from '../../stores/chatSelection'
 import { translate } from '../../texts'
 import { notices } from '../../ui/notices'
-import { sessionPath } from '../sidebar/useSessionActions'
 import { NEW_SESSION, type PaneSide } from './paneTree'
 import { sessionPanes } from './SessionPaneStore'
 

@@ -1,6 +1,7 @@
-import { CalendarClock, Search, Settings, SquarePen } from 'lucide-react'
+import { Search, Settings, SquarePen } from 'lucide-react'
 import { memo } from 'react'
 import { useLocation, useNavigate } from 'react-router'
+import { NEW_SESSION_PATH, SCREENS } from '../../common/places'
 import { settingsPath } from '../../common/settingsPath'
 import { useShortcutLabel } from '../../common/shortcutLabels'
 import { useText } from '../../texts'
@@ -25,7 +26,7 @@ export const SidebarRail = memo(function SidebarRail() {
         icon={<SquarePen size={18} />}
         label={t('sidebar.newSession')}
         shortcut={useShortcutLabel('new-maker')}
-        {...linkTo('/cc-agent/new')}
+        {...linkTo(NEW_SESSION_PATH)}
       />
       <NavRailButton
         icon={<Search size={18} />}
@@ -33,11 +34,9 @@ export const SidebarRail = memo(function SidebarRail() {
         shortcut={useShortcutLabel('search-conversations')}
         onClick={openSearchField}
       />
-      <NavRailButton
-        icon={<CalendarClock size={18} />}
-        label={t('schedules.title')}
-        {...linkTo('/cc-agent/scheduled')}
-      />
+      {Object.values(SCREENS).map(({ path, title, icon: Icon }) => (
+        <NavRailButton key={path} icon={<Icon size={18} />} label={t(title)} {...linkTo(path)} />
+      ))}
       <RailSessions />
       <span className={styles.space} />
       <NavRailButton

@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef } from 'react'
 import { useNavigate } from 'react-router'
 import { CursorList } from '../../common/list/CursorList'
 import { usesMouse } from '../../common/mouseUse'
+import { NEW_SESSION_PATH, sessionPath } from '../../common/places'
 import { chatSelection } from '../../stores/chatSelection'
 import { archivedSessions } from '../../stores/sessions/sessionList'
 import { useText } from '../../texts'
@@ -16,7 +17,7 @@ import { type RowAction, SessionItem } from './SessionItem'
 import styles from './SessionList.module.css'
 import { useChosenSessions } from './useChosenSessions'
 import { useOpenSessionId } from './useOpenSessionId'
-import { deleteSession, restoreSession, sessionPath } from './useSessionActions'
+import { deleteSession, restoreSession } from './useSessionActions'
 import { useSessionAge } from './useSessionAge'
 import { usualAgent } from './usualAgent'
 
@@ -59,7 +60,7 @@ function Rows({ onClose }: { readonly onClose: () => void }) {
     const remove = async (row: (typeof rows)[number]) => {
       if (!(await deleteSession(row))) return
       const selection = chatSelection.getSnapshot()
-      if (selection?.kind === 'session' && selection.sessionId === row.id) void navigate('/cc-agent/new')
+      if (selection?.kind === 'session' && selection.sessionId === row.id) void navigate(NEW_SESSION_PATH)
     }
     return [
       { label: t('sessionList.restore'), icon: <ArchiveRestore size={14} />, shortcut: 'R', run: restoreSession },

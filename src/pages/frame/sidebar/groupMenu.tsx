@@ -1,6 +1,7 @@
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
 import { Archive, EyeOff, PencilLine, Pin, PinOff, SquarePen } from 'lucide-react'
 import type { NavigateFunction } from 'react-router'
+import { NEW_SESSION_PATH } from '../../common/places'
 import { showFailure } from '../../common/tellFailure'
 import { changeNewSessionDraft } from '../../stores/newSessionDraft'
 import { translate } from '../../texts'
@@ -33,7 +34,7 @@ export function projectMenu(group: SessionGroup, context: GroupMenuContext): rea
       onSelect() {
         const [newest] = group.sessions
         if (newest) changeNewSessionDraft({ workingDir: projectFolderOf(newest.workingDir) })
-        void navigate('/cc-agent/new')
+        void navigate(NEW_SESSION_PATH)
       },
     },
     {

@@ -1,6 +1,7 @@
 import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import type { NavigateFunction } from 'react-router'
+import { NEW_SESSION_PATH, sessionPath } from '../../common/places'
 import { chatSelection, sessionAfterDeletion } from '../../stores/chatSelection'
 import type { SessionListStore } from '../../stores/sessions/SessionListStore'
 import { archivedSessions, sessionList } from '../../stores/sessions/sessionList'
@@ -8,7 +9,7 @@ import { translate } from '../../texts'
 import { confirm } from '../../ui/confirm'
 import { notices } from '../../ui/notices'
 import { sessionPanes } from '../panes/SessionPaneStore'
-import { isAtWork, sessionPath } from './useSessionActions'
+import { isAtWork } from './useSessionActions'
 
 /** So many titles are named; of the others the number. */
 const NAMED = 3
@@ -98,7 +99,7 @@ function leave(rows: Rows, { order, navigate }: ListPlace): () => void {
   const neighbours = rows.map(({ id }) => sessionPanes().close(id))
   if (openId === null) return () => {}
   const next = neighbours.findLast((id) => id && !ids.has(id)) ?? sessionAfterDeletion(order, openId, ids)
-  void navigate(next ? sessionPath(next) : '/cc-agent/new')
+  void navigate(next ? sessionPath(next) : NEW_SESSION_PATH)
   return () => void navigate(sessionPath(openId))
 }
 

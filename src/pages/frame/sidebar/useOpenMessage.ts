@@ -1,10 +1,10 @@
 import { useCallback } from 'react'
 import { useNavigate } from 'react-router'
+import { sessionPath } from '../../common/places'
 import { showMessage } from '../../stores/sessions/messagePlaces'
 import { translate } from '../../texts'
 import { notices } from '../../ui/notices'
 import { showFoundWords } from '../findInPage/foundWords'
-import { sessionPath } from './useSessionActions'
 
 /** Opens a session, at one of its messages when that is given, and there at the words that were searched for. */
 export function useOpenMessage(): (sessionId: string, clientId?: string, query?: string) => void {

@@ -1,10 +1,11 @@
-import { useMatch } from 'react-router'
+import { useLocation } from 'react-router'
+import { screenAt } from '../../common/places'
 import { chatSelection } from '../../stores/chatSelection'
 import { useStore } from '../../ui/useStore'
 
 /** The session that the chat section shows, or null while it shows none. */
 export function useOpenSessionId(): string | null {
-  const isElsewhere = useMatch('/cc-agent/scheduled') !== null
+  const isElsewhere = screenAt(useLocation().pathname) !== undefined
   const sessionId = useStore(chatSelection, (selection) => (selection?.kind === 'session' ? selection.sessionId : null))
   return isElsewhere ? null : sessionId
 }

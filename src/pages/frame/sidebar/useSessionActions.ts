@@ -2,6 +2,7 @@ import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { useCallback } from 'react'
 import { useNavigate } from 'react-router'
+import { NEW_SESSION_PATH, sessionPath } from '../../common/places'
 import { showFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { chatSelection, sessionAfterDeletion } from '../../stores/chatSelection'
@@ -13,10 +14,6 @@ import { notices } from '../../ui/notices'
 import { sessionPanes } from '../panes/SessionPaneStore'
 import { arrangement } from './arrangement'
 import { pinOfSession } from './groupSessions'
-
-export function sessionPath(sessionId: string): string {
-  return `/cc-agent/${encodeURIComponent(sessionId)}`
-}
 
 export interface SessionActions {
   open(sessionId: string): void
@@ -53,7 +50,7 @@ export function useSessionActions(): SessionActions {
       // Beside others, the session leaves its room to them.
       const neighbour = sessionPanes().close(row.id)
       const next = neighbour ?? sessionAfterDeletion(order, row.id, new Set([row.id]))
-      if (isOpen) void navigate(next ? sessionPath(next) : '/cc-agent/new')
+      if (isOpen) void navigate(next ? sessionPath(next) : NEW_SESSION_PATH)
       try {
         await sessionList.setStatus(row, 'archived')
       } catch (failure) {

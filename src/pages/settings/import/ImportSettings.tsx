@@ -2,6 +2,7 @@ import { MessagesSquare, SearchX } from 'lucide-react'
 import { useDeferredValue, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { CursorListHandle } from '../../common/list/CursorList'
+import { sessionPath } from '../../common/places'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
@@ -106,7 +107,7 @@ function Choice({
           groups={groups}
           chosen={new Set(keys)}
           onChoose={choose}
-          onOpen={(sessionId) => void navigate(`/cc-agent/${encodeURIComponent(sessionId)}`)}
+          onOpen={(sessionId) => void navigate(sessionPath(sessionId))}
         />
       ) : (
         <EmptyState

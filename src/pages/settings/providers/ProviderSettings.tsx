@@ -1,5 +1,6 @@
 import { lazy, Suspense, useCallback, useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
+import { NEW_SESSION_PATH } from '../../common/places'
 import { providerCatalog, useProviderCatalog } from '../../stores/providerCatalog'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -40,7 +41,7 @@ export function ProviderSettings() {
     const provider = providers.find(({ id }) => id === place.id)
     if (provider) return <ProviderDetail key={place.id} provider={provider} searched={place.model} onBack={toList} />
   }
-  const startSession = () => void navigate('/cc-agent/new')
+  const startSession = () => void navigate(NEW_SESSION_PATH)
   /** Whoever connects the first provider wants to get to work; a later one is looked at. */
   const welcome = ({ id, name }: { readonly id: string; readonly name: string }) => {
     const text = t('settings.providers.connect.connected', { name })

@@ -5,6 +5,7 @@ import { useMemo, useState } from 'react'
 import { Link } from 'react-router'
 import { AGENT_NAMES } from '../../common/agentNames'
 import { formatEstimates, formatTokens, totalOf } from '../../common/money'
+import { sessionPath } from '../../common/places'
 import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { useProviderCatalog } from '../../stores/providerCatalog'
@@ -169,7 +170,7 @@ function Dashboard({ history: { today, days, sessions }, dayCount }: ShownHistor
 function SessionName({ sessionId, title }: { readonly sessionId: string; readonly title: string | null }) {
   const t = useText()
   if (title === null) return t('spending.deletedSession')
-  return <Link to={`/cc-agent/${encodeURIComponent(sessionId)}`}>{title || t('sessionList.untitled')}</Link>
+  return <Link to={sessionPath(sessionId)}>{title || t('sessionList.untitled')}</Link>
 }
 
 function Tile({

@@ -1,6 +1,7 @@
 import { CircleAlert, FoldVertical, RotateCw } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
+import { NEW_SESSION_PATH } from '../../../common/places'
 import { settingsPath } from '../../../common/settingsPath'
 import { showFailure } from '../../../common/tellFailure'
 import { useNow } from '../../../common/useNow'
@@ -111,7 +112,7 @@ const PLACES = {
 } as const
 
 function pathTo(place: Advice['place'], providerId: string | null): string {
-  if (place === 'newSession') return '/cc-agent/new'
+  if (place === 'newSession') return NEW_SESSION_PATH
   if (place === 'agents') return settingsPath('agents')
   if (place === 'piPackages') return settingsPath('pi-packages')
   return settingsPath('providers') + (providerId ? `&provider=${encodeURIComponent(providerId)}` : '')

@@ -2,6 +2,7 @@ import { messageSourceSenderFromMeta, scheduleFromMeta } from '@marnu/maker-shar
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { CalendarClock } from 'lucide-react'
 import { useNavigate } from 'react-router'
+import { SCREENS } from '../../../common/places'
 import { useText } from '../../../texts'
 import chips from '../../inlineChip.module.css'
 import styles from './message.module.css'
@@ -51,7 +52,7 @@ function Chip({ sender }: { readonly sender: Sender }) {
   }
   const { name = t('schedules.title') } = sender
   return (
-    <button type="button" className={chips.mention} title={name} onClick={() => void navigate('/cc-agent/scheduled')}>
+    <button type="button" className={chips.mention} title={name} onClick={() => void navigate(SCREENS.schedules.path)}>
       <CalendarClock size={12} />
       <span>{name}</span>
     </button>

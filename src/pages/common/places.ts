@@ -1,0 +1,39 @@
+import type { TextKey } from '@marnu/maker-shared/texts'
+import { CalendarClock, type LucideIcon } from 'lucide-react'
+
+/** Where the window begins: the panes of last time, or a new session. */
+export const START_PATH = '/cc-agent'
+export const NEW_SESSION_PATH = '/cc-agent/new'
+/** Where a window begins that was opened for one session. */
+export const BOOT_PATH = '/cc-agent/boot'
+/** The address of every session, as the router knows it. */
+export const SESSION_ROUTE = '/cc-agent/:sessionId'
+
+export const sessionPath = (sessionId: string): string => `/cc-agent/${encodeURIComponent(sessionId)}`
+
+export interface Screen {
+  /** A first segment of its own, so that no word is lost to the sessions. */
+  readonly path: `/${string}`
+  readonly title: TextKey
+  readonly icon: LucideIcon
+  /** Where it was before: links and windows of last time still lead there. */
+  readonly formerPaths?: readonly string[]
+}
+
+/** What stands in place of the conversations, in the order of the sidebar. Its view is a line in `routes.tsx`. */
+export const SCREENS = {
+  schedules: {
+    path: '/schedules',
+    title: 'schedules.title',
+    icon: CalendarClock,
+    formerPaths: ['/cc-agent/scheduled'],
+  },
+} as const satisfies Record<string, Screen>
+
+export type ScreenId = keyof typeof SCREENS
+
+const screens: readonly Screen[] = Object.values(SCREENS)
+
+/** The screen that an address shows; undefined for the conversations. */
+export const screenAt = (pathname: string): Screen | undefined =>
+  screens.find(({ path }) => pathname === path || pathname.startsWith(`${path}/`))
