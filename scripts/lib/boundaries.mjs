@@ -14,7 +14,7 @@ const rooms = {
 }
 
 /** Below the screens of the pages lies what they share; a screen sees of another one only its index. */
-const layers = ['ui', 'common', 'stores']
+const layers = ['ui', 'common', 'stores', 'markdown']
 function crossesScreens(file, target) {
   const room = (name) => name.match(/^src\/pages\/([^/]+)\//)?.[1]
   const from = room(file)

@@ -1,16 +1,19 @@
 import type { ComponentType } from 'react'
 import { createHashRouter, Navigate, type RouteObject, useNavigate, useParams, useRouteError } from 'react-router'
 import { CrashView } from './common/CrashView'
+import { filePanel } from './common/fileOpening'
 import { BOOT_PATH, NEW_SESSION_PATH, SCREENS, type ScreenId, SESSION_ROUTE, START_PATH } from './common/places'
 import { settingsPath } from './common/settingsPath'
 import { AppRoot } from './frame/AppRoot'
 import { BootSessionRoute } from './frame/boot/BootSessionRoute'
 import { ChatView } from './frame/ChatView'
 import { Frame } from './frame/Frame'
+import { showInFilePanel } from './panels/files/requestedFile'
 import { windowRoutes } from './windows'
 
 /** Every screen of the main window. Screens that are not the first to be seen load on demand with `lazy`. */
 export function createAppRouter() {
+  filePanel.set(showInFilePanel)
   return createHashRouter([
     ...windowRoutes,
     {

@@ -1,3 +1,4 @@
+import { createHook } from '@marnu/maker-shared/hook'
 import { LocalPreference } from '../stores/LocalPreference'
 
 export const FILE_OPENINGS = ['app', 'system'] as const
@@ -13,3 +14,6 @@ const DOCUMENT =
 
 /** What some system would start instead of showing it stays here: an agent can name anything. */
 export const isOnlyShown = (path: string): boolean => DOCUMENT.test(path)
+
+/** The panel that shows files beside the chat. It answers false for what it doesn't have. */
+export const filePanel = createHook(async (_path: string, _line?: number): Promise<boolean> => false)

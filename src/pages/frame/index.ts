@@ -5,7 +5,5 @@ export { HeaderContent } from './ContentHeader'
 export { FindInConversation } from './findInPage'
 /** What a view needs to know when others stand beside it. */
 export { PaneMain, useOpenHere, usePaneInUse } from './panes/PaneUse'
-/** The way to a session, or to one of its messages. */
-export { useOpenSessionLink } from './sidebar/useOpenSessionLink'
 /** For windows that show one thing alone. */
 export { WindowRoot } from './WindowRoot'

@@ -4,13 +4,13 @@ import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
 import { NEW_SESSION_PATH } from '../common/places'
 import { settingsPath } from '../common/settingsPath'
+import { useOpenSessionLink } from '../common/useOpenSessionLink'
 import { hostBridge } from '../host'
 import { createPageLogger } from '../log'
 import { changeNewSessionDraft } from '../stores/newSessionDraft'
 import { translate } from '../texts'
 import { notices } from '../ui/notices'
 import { isMainWindow } from './boot/isMainWindow'
-import { useOpenSessionLink } from './sidebar/useOpenSessionLink'
 
 const log = createPageLogger('deep-links')
 

@@ -1,7 +1,7 @@
 import { ChevronDown } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { CodeLines } from '../../markdown'
 import { useText } from '../../texts'
-import { CodeLines } from '../markdown'
 import { shownParts } from './exactText'
 import styles from './interactions.module.css'
 

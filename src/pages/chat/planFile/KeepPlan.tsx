@@ -1,12 +1,12 @@
 import { type FormEvent, useState } from 'react'
 import { hostBridge } from '../../host'
+import { useMarkdownPlace } from '../../markdown'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { Dialog } from '../../ui/Dialog'
 import { TextField } from '../../ui/Field'
 import { notices } from '../../ui/notices'
 import { useDialogExit } from '../../ui/useDialogExit'
-import { useMarkdownPlace } from '../markdown'
 import styles from './planFile.module.css'
 import { suggestPlanFile } from './suggestPlanFile'
 

@@ -1,6 +1,6 @@
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { Markdown } from '../../markdown'
 import { useText } from '../../texts'
-import { Markdown } from '../markdown'
 import styles from './taskFocus.module.css'
 
 /** What a subagent was told by the agent that began it. */

@@ -2,10 +2,12 @@ import { Archive } from 'lucide-react'
 import { type RefObject, useEffect, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import type { CursorListHandle } from '../../common/list/CursorList'
+import { useOpenMessage } from '../../common/useOpenMessage'
 import { type SearchScope, WHOLE_SCOPE } from '../../stores/sessions/ConversationSearch'
 import { archivedSessions, sessionList } from '../../stores/sessions/sessionList'
 import { useText } from '../../texts'
 import { useStore } from '../../ui/useStore'
+import { showFoundWords } from '../findInPage/foundWords'
 import { ArchivedSessions } from './ArchivedSessions'
 import { arrangement } from './arrangement'
 import { ListNotice, NotLoaded } from './ListNotice'
@@ -18,7 +20,6 @@ import { conversationSearch as search, shownList } from './shownList'
 import { TagEditor } from './TagEditor'
 import { TagFilterBar } from './TagFilterBar'
 import { useMatchesByMeaning } from './useMatchesByMeaning'
-import { useOpenMessage } from './useOpenMessage'
 import { useOpenSessionId } from './useOpenSessionId'
 import { ViewMenu } from './ViewMenu'
 
@@ -29,7 +30,9 @@ export function SessionList() {
   const found = useMatchesByMeaning(useStore(search), scope)
   const list = useRef<CursorListHandle>(null)
   const archiveButton = useRef<HTMLButtonElement>(null)
-  const openMessage = useOpenMessage()
+  const open = useOpenMessage()
+  const openMessage = (sessionId: string, clientId?: string, query?: string) =>
+    open(sessionId, clientId, query ? (...place) => showFoundWords(...place, query) : undefined)
   const openId = useOpenSessionId()
   // Whoever goes on to another session wants to see it in the list.
   useEffect(() => {

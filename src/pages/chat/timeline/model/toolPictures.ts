@@ -3,7 +3,7 @@ import { baseName } from '@marnu/maker-shared/paths'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { mediaKindOf, type PlayedMedia } from '../../../common/pictures/mediaKinds'
-import { markdownPictures, pictureAt, type ShownPicture } from '../../markdown'
+import { markdownPictures, pictureAt, type ShownPicture } from '../../../markdown'
 
 /** Every picture of the conversation once, in the order of the messages. */
 export function collectTimelineGalleryImages(

@@ -1,8 +1,8 @@
 import { sessionHref } from '@marnu/maker-shared/references/hrefs'
+import { nameSession } from '../../../common/nameSession'
+import { SessionLink } from '../../../markdown'
 import { useSession } from '../../../stores/sessions'
 import { useText } from '../../../texts'
-import { nameSession } from '../../composer/mentions/openMention'
-import { SessionLink } from '../../markdown'
 import styles from './message.module.css'
 
 /** Where this session has left another one, and the way back to it. */

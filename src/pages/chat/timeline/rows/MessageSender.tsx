@@ -4,7 +4,7 @@ import { CalendarClock } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { SCREENS } from '../../../common/places'
 import { useText } from '../../../texts'
-import chips from '../../inlineChip.module.css'
+import chips from '../../../ui/inlineChip.module.css'
 import styles from './message.module.css'
 import { ReferenceChip } from './ReferenceChip'
 

@@ -2,8 +2,8 @@ import { describeAgentInputReference } from '@marnu/maker-shared/references/agen
 import { sessionHref } from '@marnu/maker-shared/references/hrefs'
 import type { AgentInputReference } from '@marnu/maker-shared/userContent'
 import { MessageSquareText, MessagesSquare } from 'lucide-react'
+import chips from '../../../ui/inlineChip.module.css'
 import { useOpenMention } from '../../composer/mentions/openMention'
-import chips from '../../inlineChip.module.css'
 
 /** A session, or one of its messages, that the user has named. */
 export function ReferenceChip({ reference }: { readonly reference: AgentInputReference }) {

@@ -2,8 +2,6 @@ import { extractPlanTodos } from '@marnu/maker-shared/plans'
 import type { ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { type ReactNode, useState } from 'react'
 import { visibleText } from '../../../common/visibleText'
-import { useText } from '../../../texts'
-import { Button } from '../../../ui/Button'
 import {
   absolutePath,
   CodeLines,
@@ -13,7 +11,9 @@ import {
   Picture,
   pictureFile,
   useMarkdownPlace,
-} from '../../markdown'
+} from '../../../markdown'
+import { useText } from '../../../texts'
+import { Button } from '../../../ui/Button'
 import { withoutTerminalCodes } from '../../taskFocus/terminalText'
 import { documentPath, documentToolFailureHint } from '../model/documentTools'
 import { toolCallDiffs } from '../model/fileDiffs'

@@ -3,8 +3,8 @@ import { type UserTextPart, userTextParts } from '@marnu/maker-shared/userTextPa
 import { Quote, TextSelect } from 'lucide-react'
 import { Popover } from 'radix-ui'
 import { Fragment } from 'react'
-import chips from '../../inlineChip.module.css'
-import { PlainText } from '../../markdown'
+import { PlainText } from '../../../markdown'
+import chips from '../../../ui/inlineChip.module.css'
 import { ReferenceChip } from './ReferenceChip'
 import styles from './userText.module.css'
 

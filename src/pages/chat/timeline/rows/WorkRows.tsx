@@ -14,9 +14,9 @@ import {
   Wrench,
 } from 'lucide-react'
 import { memo, type ReactNode, useMemo } from 'react'
+import { Markdown } from '../../../markdown'
 import { useText } from '../../../texts'
 import { classNames } from '../../../ui/classNames'
-import { Markdown } from '../../markdown'
 import { activitiesOf, type ToolActivity, toolCallActivities } from '../model/activities'
 import { formatElapsed } from '../model/durations'
 import { categoryOf, describeActivity, mainCategory, summarizeWork } from '../model/phrases'

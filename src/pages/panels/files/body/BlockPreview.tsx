@@ -1,6 +1,6 @@
 import { memo, useEffect, useState } from 'react'
-import { absolutePath, Markdown, MarkdownPlaceProvider } from '../../../chat/markdown'
 import { hostBridge } from '../../../host'
+import { absolutePath, Markdown, MarkdownPlaceProvider } from '../../../markdown'
 import { imageSourceOf } from '../editor/markdown/imageSource'
 import type { PreviewBlock } from '../editor/markdown/markdownBlocks'
 import { absolutePathOf, folderOf } from '../filePaths'

@@ -1,6 +1,6 @@
 import { Columns3, Rows3, Trash2 } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react'
-import { Markdown } from '../../../chat/markdown'
+import { Markdown } from '../../../markdown'
 import { useText } from '../../../texts'
 import { ContextMenu, type MenuEntry } from '../../../ui/Menu'
 import {

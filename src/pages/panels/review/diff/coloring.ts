@@ -1,1 +1,1 @@
-export { type HighlightedLine, highlight, Line } from '../../../chat/markdown'
+export { type HighlightedLine, highlight, Line } from '../../../markdown'

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { useOpenSessionLink } from '../../frame'
+import { useOpenSessionLink } from '../common/useOpenSessionLink'
 
 /** Leads to another session, or to one of its messages. */
 export function SessionLink({ href, children }: { readonly href: string; readonly children: ReactNode }) {

@@ -2,7 +2,7 @@ import { fileAddress, pathOfFileAddress } from '@marnu/maker-shared/fileAddress'
 import { shownAddressOf, storedAddressOf } from '@marnu/maker-shared/mediaAddress'
 import { baseName } from '@marnu/maker-shared/paths'
 import type { Root, RootContent } from 'hast'
-import { mediaKindOf } from '../../common/pictures/mediaKinds'
+import { mediaKindOf } from '../common/pictures/mediaKinds'
 import { classifyLinkTarget, resolveLocalPath } from './markdownLinks'
 import { parseMarkdown } from './parseMarkdown'
 

@@ -1,6 +1,6 @@
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { PathResolution } from '@marnu/maker-shared/channels'
-import { hostBridge } from '../../host'
+import { hostBridge } from '../host'
 
 const MAX_KNOWN = 2000
 const MAX_AT_ONCE = 500

@@ -1,7 +1,7 @@
 import { baseName } from '@marnu/maker-shared/paths'
-import { hostBridge } from '../../host'
-import { translate } from '../../texts'
-import { notices } from '../../ui/notices'
+import { hostBridge } from '../host'
+import { translate } from '../texts'
+import { notices } from '../ui/notices'
 
 export type LinkTargetClass = 'external' | 'directory' | 'image-local' | 'model-local' | 'text-local'
 

@@ -1,9 +1,9 @@
 import { parseSessionHref } from '@marnu/maker-shared/references/hrefs'
 import { useCallback } from 'react'
-import { showFailure } from '../../common/tellFailure'
-import { hostBridge } from '../../host'
-import { translate } from '../../texts'
-import { notices } from '../../ui/notices'
+import { hostBridge } from '../host'
+import { translate } from '../texts'
+import { notices } from '../ui/notices'
+import { showFailure } from './tellFailure'
 import { useOpenMessage } from './useOpenMessage'
 
 /** Follows a link to a session or to one of its messages. */

@@ -1,4 +1,4 @@
-import { LocalPreference } from '../../stores/LocalPreference'
+import { LocalPreference } from '../stores/LocalPreference'
 
 const MAX_KEPT = 100
 

@@ -1,6 +1,6 @@
 import { splitSessionLinks } from '@marnu/maker-shared/references/sessionLinks'
 import { Fragment, type ReactNode } from 'react'
-import { nameSession } from '../composer/mentions/openMention'
+import { nameSession } from '../common/nameSession'
 import { autolinkText } from './autolink'
 import { NamedFile } from './FileReference'
 import { openLink } from './markdownLinks'

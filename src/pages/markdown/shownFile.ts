@@ -1,11 +1,9 @@
-import { createHook } from '@marnu/maker-shared/hook'
-import { fileOpening, isOnlyShown } from '../../common/fileOpening'
-import { showInFolder } from '../../common/showInFolder'
-import { hostBridge } from '../../host'
-import { showInFilePanel } from '../../panels/files/requestedFile'
-import { translate } from '../../texts'
-import { notices } from '../../ui/notices'
-import { Store } from '../../ui/Store'
+import { fileOpening, filePanel, isOnlyShown } from '../common/fileOpening'
+import { showInFolder } from '../common/showInFolder'
+import { hostBridge } from '../host'
+import { translate } from '../texts'
+import { notices } from '../ui/notices'
+import { Store } from '../ui/Store'
 import type { PathLocation } from './markdownLinks'
 import { pictureFile, type ShownPicture } from './markdownPictures'
 
@@ -36,17 +34,14 @@ export function openPicture(picture: ShownPicture, others: readonly ShownPicture
   fileViewer.show({ kind: 'pictures', pictures: index < 0 ? [picture] : others, index: Math.max(index, 0) })
 }
 
-/** Where files open. A panel that shows files beside the chat takes its place here. */
-const openFileHook = createHook(async (path: string, { line, heading }: PathLocation): Promise<void> => {
-  if (!heading && (await showInFilePanel(path, line))) return
+export async function showFile(path: string, { line, heading }: PathLocation): Promise<void> {
+  if (!heading && (await filePanel.call(path, line))) return
   const picture = pictureFile(path)
   if (line || heading) await openAsText(path, line, heading)
   else if (picture) openPicture(picture)
   else if (isPage(path)) await openInBrowser(path)
   else await openAsText(path)
-})
-
-export const showFile = openFileHook.call
+}
 
 /** Opens a file where the user wants files to open. */
 export async function openFile(path: string, location: PathLocation): Promise<void> {

@@ -1,4 +1,4 @@
-import { classNames } from '../../ui/classNames'
+import { classNames } from '../ui/classNames'
 import styles from './code.module.css'
 
 export interface DiffLine {
