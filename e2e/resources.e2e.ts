@@ -11,7 +11,8 @@ test('an agent that keeps the processor busy is seen, with its session, and can 
   await say(page, 'Count forever')
   await page.getByRole('button', { name: 'Allow', exact: true }).click()
   await page.keyboard.press('Control+Shift+Backslash')
-  await page.getByRole('tab', { name: 'Resources' }).click()
+  await page.getByRole('button', { name: 'New tab' }).click()
+  await page.getByRole('menuitem', { name: 'Resources' }).click()
   const agent = page.getByRole('row', { name: /Claude Code Count forever/ })
   // Nothing else does as much as the endless loop.
   await agent.getByText(/^([3-9]|1\d)\d%$/).waitFor()

@@ -1,4 +1,9 @@
-import { type SidebarTab, type SidebarTabKind, selectedFileOf } from '@marnu/maker-shared/sidebarTabs'
+import {
+  SIDEBAR_TAB_KINDS,
+  type SidebarTab,
+  type SidebarTabKind,
+  selectedFileOf,
+} from '@marnu/maker-shared/sidebarTabs'
 import type { TextKey } from '@marnu/maker-shared/texts'
 import { Files, Gauge, GitCompare, type LucideIcon, Users } from 'lucide-react'
 import type { ComponentType } from 'react'
@@ -29,11 +34,10 @@ export interface RightPanel {
   }
 }
 
-/** What the tabs of the right sidebar can show, in the order of a new session. Without any there is no such sidebar. */
-export const RIGHT_PANELS: readonly RightPanel[] = [
-  { id: 'review', title: 'rightSidebar.review.title', icon: GitCompare, load: () => import('./panels/review') },
-  {
-    id: 'file-browser',
+/** What the tabs of the right sidebar can show. */
+const PANELS: Readonly<Record<SidebarTabKind, Omit<RightPanel, 'id'>>> = {
+  review: { title: 'rightSidebar.review.title', icon: GitCompare, load: () => import('./panels/review') },
+  'file-browser': {
     title: 'rightSidebar.files',
     icon: Files,
     load: () => import('./panels/files'),
@@ -42,11 +46,12 @@ export const RIGHT_PANELS: readonly RightPanel[] = [
       unsavedIn: async (sessionId, state) => (await import('./panels/files/unsaved')).unsavedIn(sessionId, state),
     },
   },
-  {
-    id: 'resource-usage',
+  'resource-usage': {
     title: 'rightSidebar.resourceUsage.title',
     icon: Gauge,
     load: () => import('./panels/resources'),
   },
-  { id: 'team', title: 'teams.title', icon: Users, load: () => import('./chat/team') },
-]
+  team: { title: 'teams.title', icon: Users, load: () => import('./chat/team') },
+}
+
+export const RIGHT_PANELS: readonly RightPanel[] = SIDEBAR_TAB_KINDS.map((id) => ({ id, ...PANELS[id] }))

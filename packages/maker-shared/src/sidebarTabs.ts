@@ -1,7 +1,7 @@
 import { throwIpcError } from './ipcErrors'
 import { isRecord } from './records'
 
-/** What a tab of the right sidebar can show. */
+/** What a tab of the right sidebar can show, in the order in which they are offered. */
 export const SIDEBAR_TAB_KINDS = ['review', 'file-browser', 'resource-usage', 'team'] as const
 export type SidebarTabKind = (typeof SIDEBAR_TAB_KINDS)[number]
 
@@ -18,10 +18,11 @@ export interface SidebarTabs {
   readonly activeTabId: string | null
 }
 
+const IN_EVERY_SESSION: readonly SidebarTabKind[] = ['review', 'file-browser']
+
 /** What a session has until somebody changes it. The ids are the same everywhere, so that all windows mean the same tab. */
 export const DEFAULT_SIDEBAR_TABS: SidebarTabs = {
-  // Few sessions have a team.
-  tabs: SIDEBAR_TAB_KINDS.filter((kind) => kind !== 'team').map((kind) => ({ id: kind, kind, state: {} })),
+  tabs: IN_EVERY_SESSION.map((kind) => ({ id: kind, kind, state: {} })),
   activeTabId: null,
 }
 

@@ -83,8 +83,14 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
   })
 
   const anySession = (test: (session: LiveSession) => boolean) => () => sessionHost.listActiveSessions().some(test)
-  quit.activity.anySessionInTurn.set(anySession((session) => session.isTurnRunning()))
-  quit.activity.anyBackgroundBashRunning.set(anySession((session) => session.hasBackgroundTask()))
+  quit.addActivity(
+    'turns',
+    anySession((session) => session.isTurnRunning()),
+  )
+  quit.addActivity(
+    'background tasks',
+    anySession((session) => session.hasBackgroundTask()),
+  )
   quit.onQuit('sessions', async () => {
     records.freezeTurnMarkers()
     // First, so that the end of a turn starts no other one.

@@ -28,7 +28,8 @@ async function start() {
 
 test('a session has its tabs again with the next start', async () => {
   const first = await start()
-  expect(await first.ids()).toEqual(['review', 'file-browser', 'resource-usage'])
+  expect(await first.ids()).toEqual(['review', 'file-browser'])
+  await first.ask('create', { id: 'resource-usage', kind: 'resource-usage', state: {} })
   await first.ask('create', { id: 'a', kind: 'file-browser', state: { selectedFilePath: 'a.ts' } })
   await first.ask('set-active', { id: 'a' })
   await first.ask('reorder', { orderedIds: ['a', 'resource-usage', 'file-browser', 'review'] })
@@ -59,8 +60,8 @@ test('what can’t be read any more costs only itself', async () => {
   const file = path.join(folder, fs.readdirSync(folder)[0] ?? '')
   const { key, text, savedAt } = JSON.parse(fs.readFileSync(file, 'utf8'))
   for (const [damaged, count] of [
-    [text.replace('"kind":"review"', '"kind":"later"'), 2],
-    [text.slice(0, 20), 3],
+    [text.replace('"kind":"review"', '"kind":"later"'), 1],
+    [text.slice(0, 20), 2],
   ] as const) {
     fs.writeFileSync(file, JSON.stringify({ key, text: damaged, savedAt }))
     const next = await start()

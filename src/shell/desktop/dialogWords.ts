@@ -1,3 +1,6 @@
+import { matchSystemLocale } from '@marnu/maker-shared/locales'
+import { DEFAULT_LOCALE, type Locale } from '@marnu/maker-shared/texts/languages'
+
 /** The words of the file dialog's own controls. */
 export interface DialogWords {
   readonly open: string
@@ -113,11 +116,8 @@ const WORDS: InLanguages<DialogWords> = {
 
 export const dialogWords = (locale: string): DialogWords => inLanguageOf(locale, WORDS)
 
-export type InLanguages<T> = { readonly en: T } & Readonly<Record<string, T>>
+export type InLanguages<T> = Readonly<Record<Locale, T>>
 
 /** The texts for a locale, or the English ones. */
-export function inLanguageOf<T>(locale: string, texts: InLanguages<T>): T {
-  const { language, script, region } = new Intl.Locale(locale.replace('_', '-')).maximize()
-  const tag = language === 'zh' ? (script === 'Hant' || region === 'TW' ? 'zh-TW' : 'zh-CN') : language
-  return texts[tag] ?? texts.en
-}
+export const inLanguageOf = <T>(locale: string, texts: InLanguages<T>): T =>
+  texts[matchSystemLocale(locale) ?? DEFAULT_LOCALE]

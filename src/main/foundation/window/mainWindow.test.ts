@@ -68,7 +68,7 @@ test('a close that quits asks while an agent works, and the window comes back wh
   const { settings, quit } = await start()
   settings.writePatch({ linuxCloseBehavior: 'quit' })
   let isWorking = true
-  quit.activity.anySessionInTurn.set(() => isWorking)
+  quit.addActivity('turns', () => isWorking)
   onlyWindow().end(true)
   await settle()
   desktop.boxes[0]?.answer(0)

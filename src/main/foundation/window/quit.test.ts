@@ -38,7 +38,7 @@ test('a hanging and a failing step hold up neither the quit nor the steps that c
 test('the tray asks before it quits only while an agent works', async () => {
   const quit = createQuit({ shell: desktop.shell, t: desktop.texts.t, log })
   let isWorking = true
-  quit.activity.anySessionInTurn.set(() => isWorking)
+  quit.addActivity('turns', () => isWorking)
   const declined = quit.quitFromTray()
   expect(desktop.boxes).toHaveLength(1)
   desktop.boxes[0]?.answer(0)

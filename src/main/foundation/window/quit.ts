@@ -1,4 +1,3 @@
-import { createHook } from '@marnu/maker-shared/hook'
 import type { Shell, Unsubscribe } from '../../../shell/types'
 import { errorText } from '../errorCode'
 import { createLogger } from '../logger'
@@ -34,7 +33,7 @@ export function createQuit({ shell, t, log = createLogger('quit') }: QuitOptions
   const steps = createQuitSteps(log)
   const watchdog = createQuitWatchdog({ platform: shell.facts.platform, tempDir: shell.paths.temp, log })
   const watchers = new Set<ShutdownWatcher>()
-  const activity = createActivityProbes()
+  const activities = new Map<string, () => boolean>()
   let shutdown: Promise<void> | undefined
   let question: Promise<boolean> | undefined
 
@@ -63,6 +62,8 @@ export function createQuit({ shell, t, log = createLogger('quit') }: QuitOptions
     return shutdown
   }
 
+  const busyActivities = () => [...activities].flatMap(([name, isBusy]) => (isBusy() ? [name] : []))
+
   const stopListening = lifecycle.onBeforeQuit(() =>
     beginShutdown(QUIT_BUDGET_MS, process.exitCode ? 'uncaught-exception' : 'app-quit'),
   )
@@ -76,12 +77,16 @@ export function createQuit({ shell, t, log = createLogger('quit') }: QuitOptions
       watchers.add(watcher)
       return () => watchers.delete(watcher)
     },
-    /** Whether work is running that a quit or a relaunch would cut off. Its owners supply the answers. */
-    activity,
-    /** Quits, and asks first while an agent is at work. False when the user wants it to stay. */
+    /** A reason not to end or relaunch the app without a question: work that it would cut off. */
+    addActivity(name: string, isBusy: () => boolean): Unsubscribe {
+      if (activities.has(name)) throw new Error(`two activities with the name ${name}`)
+      activities.set(name, isBusy)
+      return () => activities.delete(name)
+    },
+    busyActivities,
+    /** Quits, and asks first while something is at work. False when the user wants it to stay. */
     async quitFromTray(): Promise<boolean> {
-      const isBusy = activity.anySessionInTurn.call() || activity.anyBackgroundBashRunning.call()
-      if (isBusy) {
+      if (busyActivities().length > 0) {
         question ??= confirmQuit(shell, t).finally(() => {
           question = undefined
         })
@@ -141,20 +146,6 @@ function createQuitSteps(log: Logger) {
       await runTogether(false, timeoutMs * (1 - LAST_STEPS_SHARE))
       await runTogether(true, Math.max(end - Date.now(), 0))
     },
-  }
-}
-
-/** Each probe says no until the subsystem that knows has supplied its own. */
-function createActivityProbes() {
-  const probe = () => createHook<() => boolean>(() => false)
-  return {
-    anySessionInTurn: probe(),
-    listClaudeBackgroundSessions: createHook<() => readonly string[]>(() => []),
-    anyGhostSessionBusy: probe(),
-    anyBackgroundBashRunning: probe(),
-    anyMarnuSlotJobRunning: probe(),
-    anyPiSubagentRunning: probe(),
-    anySchedulerRunRunning: probe(),
   }
 }
 

@@ -1,6 +1,13 @@
 import type { StoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { Asterisk, Hexagon } from 'lucide-react'
+import type { ReactNode } from 'react'
 import styles from './AgentStatusIcon.module.css'
+
+const SIGNS: Readonly<Record<StoredAgentKind, (size: number) => ReactNode>> = {
+  cc: (size) => <Asterisk size={size} />,
+  codex: (size) => <Hexagon size={size - 1} />,
+  pi: () => 'π',
+}
 
 interface AgentStatusIconProps {
   readonly vendor: StoredAgentKind
@@ -15,7 +22,7 @@ export function AgentStatusIcon({ vendor, size = 14 }: AgentStatusIconProps) {
       className={styles.icon}
       style={{ width: size, height: size, fontSize: size, lineHeight: `${size}px` }}
     >
-      {vendor === 'pi' ? 'π' : vendor === 'codex' ? <Hexagon size={size - 1} /> : <Asterisk size={size} />}
+      {SIGNS[vendor](size)}
     </span>
   )
 }

@@ -4,7 +4,7 @@ import { useText } from '../../texts'
 import type { SessionGroup } from './groupSessions'
 import { PhaseMark } from './PhaseMark'
 import styles from './SessionList.module.css'
-import { BY_URGENCY } from './sortSessions'
+import { mostUrgent } from './sortSessions'
 
 const HEADINGS = {
   pinned: 'sessionList.pinned',
@@ -41,5 +41,5 @@ export function GroupHeading({ group, phase }: GroupHeadingProps) {
 
 /** What most wants to be seen in a folded group. */
 export function phaseOfGroup({ sessions }: SessionGroup, phases: SessionPhases): SessionPhase | undefined {
-  return BY_URGENCY.find((phase) => sessions.some(({ id }) => phases[id] === phase))
+  return mostUrgent(sessions.flatMap(({ id }) => phases[id] ?? []))
 }

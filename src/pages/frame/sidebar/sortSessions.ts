@@ -2,8 +2,18 @@ import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { SessionPhase, SessionPhases } from '../../stores/sessions/sessionActivity'
 import type { SortMode } from './sidebarView'
 
-/** What most wants to be seen comes first. */
-export const BY_URGENCY: readonly SessionPhase[] = ['needs-interaction', 'error', 'running', 'completed', 'background']
+const URGENCY: Readonly<Record<SessionPhase, number>> = {
+  'needs-interaction': 0,
+  error: 1,
+  running: 2,
+  completed: 3,
+  background: 4,
+}
+const LEAST_URGENT = Number.POSITIVE_INFINITY
+
+/** What most wants to be seen. */
+export const mostUrgent = (phases: readonly SessionPhase[]): SessionPhase | undefined =>
+  phases.toSorted((a, b) => URGENCY[a] - URGENCY[b])[0]
 
 /** Of rows that come by their activity, the newest first. */
 export function sortSidebarSessions(
@@ -15,7 +25,7 @@ export function sortSidebarSessions(
   if (sortBy === 'activity') return rows
   const rankOf = ({ id }: SessionRow) => {
     const phase = phases[id]
-    return phase ? BY_URGENCY.indexOf(phase) : BY_URGENCY.length
+    return phase ? URGENCY[phase] : LEAST_URGENT
   }
-  return rows.toSorted((a, b) => rankOf(a) - rankOf(b))
+  return rows.toSorted((a, b) => (rankOf(a) === rankOf(b) ? 0 : rankOf(a) - rankOf(b)))
 }

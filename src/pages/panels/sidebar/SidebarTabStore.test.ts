@@ -1,7 +1,9 @@
 import type { HostBridge } from '@marnu/maker-shared/channels'
-import { DEFAULT_SIDEBAR_TABS, MAX_TAB_STATE_BYTES, type SidebarTabs } from '@marnu/maker-shared/sidebarTabs'
+import { MAX_TAB_STATE_BYTES, type SidebarTabs } from '@marnu/maker-shared/sidebarTabs'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { SidebarTabStore } from './SidebarTabStore'
+
+const KINDS = ['review', 'file-browser', 'resource-usage'] as const
 
 type Bridge = HostBridge['rightSidebarTabs']
 
@@ -33,7 +35,7 @@ const bridge: Bridge = {
 }
 
 beforeEach(() => {
-  stored = DEFAULT_SIDEBAR_TABS
+  stored = { tabs: KINDS.map((kind) => ({ id: kind, kind, state: {} })), activeTabId: null }
   listeners = []
   isRefusing = false
 })
@@ -83,7 +85,7 @@ test('without a host that keeps them, the tabs work as long as the window', asyn
   const { store, ids, active } = await openWindow({ ...bridge, list: () => Promise.reject(new Error('none')) })
   store.createTab('s', 'file-browser')
   await settled()
-  expect(ids()).toHaveLength(4)
+  expect(ids()).toHaveLength(3)
   expect(active()).toBe(ids()?.at(-1))
 })
 
