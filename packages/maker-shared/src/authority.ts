@@ -1,0 +1,77 @@
+import { PERMISSION_MODES, type PermissionMode } from './permissionModes'
+import { isRecord } from './records'
+
+// Who wrote what an agent reads, and how far a turn may go because of it. Web pages, files, tools' answers and quotations
+// have no speaker: they inform an agent and never order anything.
+
+/** Whose turn it is: somebody else's, the user's from elsewhere, the user's at the app. From the least to the most. */
+const TRUSTS = ['others', 'away', 'own'] as const
+/** How far it goes unasked. "words": without any tools. */
+const REACHES = ['words', ...PERMISSION_MODES] as const
+
+export interface TurnRights {
+  readonly trust: (typeof TRUSTS)[number]
+  readonly reach: 'words' | PermissionMode
+}
+
+/** The most that each speaker can bring about. */
+const RIGHTS = {
+  /** In a window of the app. */
+  user: { trust: 'own', reach: 'bypassPermissions' },
+  /** Another session's agent: never more than the turn in which it wrote. */
+  agent: { trust: 'own', reach: 'bypassPermissions' },
+  /** The app that goes on by itself, for a schedule, a goal or a turn that broke off: never more than what it continues. */
+  app: { trust: 'own', reach: 'bypassPermissions' },
+  /** Anybody whom the app doesn't know. */
+  visitor: { trust: 'others', reach: 'words' },
+} as const satisfies Readonly<Record<string, TurnRights>>
+
+export type Speaker = keyof typeof RIGHTS
+type PassingOn = 'agent' | 'app'
+
+export interface Authority extends TurnRights {
+  /** Who wrote the words, by the way on which they came; what a message claims about itself doesn't count. */
+  readonly speaker: Speaker
+}
+
+const lesser = <T>(order: readonly T[], one: T, other: T): T =>
+  order.indexOf(one) < order.indexOf(other) ? one : other
+
+/** The least of each. */
+export const narrowest = (first: TurnRights, ...others: readonly TurnRights[]): TurnRights =>
+  others.reduce(
+    (least, { trust, reach }) => ({
+      trust: lesser(TRUSTS, least.trust, trust),
+      reach: lesser(REACHES, least.reach, reach),
+    }),
+    { trust: first.trust, reach: first.reach },
+  )
+
+export const authorityOf = (speaker: Exclude<Speaker, PassingOn>): Authority => ({ speaker, ...RIGHTS[speaker] })
+
+/** For what a turn brings about: a message to another session, a worker, its own continuation. */
+export const passOn = (speaker: PassingOn, cause: TurnRights): Authority => ({
+  speaker,
+  ...narrowest(RIGHTS[speaker], cause),
+})
+
+/** What an agent's message may do whose turn nobody knows any more. */
+const UNKNOWN_TURN: TurnRights = { trust: 'own', reach: 'ask' }
+
+/** Of a stored input, or of a message's metadata. Those of earlier versions say only where they came from. */
+export function readAuthority(stored: unknown): Authority {
+  const { authority, origin, autoResume, originalSyntheticTrigger } = isRecord(stored) ? stored : {}
+  if (authority !== undefined) return parseAuthority(authority) ?? authorityOf('visitor')
+  const kind = isRecord(origin) ? origin.kind : 'desktop'
+  if (kind === 'session' || kind === 'orca' || kind === 'bot') return passOn('agent', UNKNOWN_TURN)
+  if (kind === 'scheduler' || autoResume || originalSyntheticTrigger) return passOn('app', RIGHTS.app)
+  return authorityOf(kind === 'desktop' ? 'user' : 'visitor')
+}
+
+function parseAuthority(value: unknown): Authority | undefined {
+  if (!isRecord(value)) return undefined
+  const speaker = (Object.keys(RIGHTS) as readonly Speaker[]).find((name) => name === value.speaker)
+  const trust = TRUSTS.find((name) => name === value.trust)
+  const reach = REACHES.find((name) => name === value.reach)
+  return speaker && trust && reach && { speaker, trust, reach }
+}
