@@ -14,7 +14,8 @@ function program(home: string, name: string, script: string): void {
 
 async function openSettings(page: Page): Promise<void> {
   await page.getByRole('link', { name: 'Settings' }).click()
-  await page.getByRole('tab', { name: 'GitHub' }).click()
+  await page.getByRole('tab', { name: 'Projects' }).click()
+  await page.getByRole('button', { name: 'GitHub', exact: true }).click()
 }
 
 test('the user connects GitHub and sees how the pull requests of a session stand', async () => {

@@ -70,7 +70,7 @@ test('a schedule fires by itself: once, late, for what came while the app was cl
   expect(model.requests.filter(({ userText }) => userText.includes('look at the logs'))).toHaveLength(2)
 
   // Runs of one session stand together, and the user closes what is of no interest.
-  await page.getByRole('link', { name: 'Scheduled tasks' }).click()
+  await page.getByRole('link', { name: 'Schedules' }).click()
   const logs = page.getByRole('region', { name: 'Logs' })
   await logs.getByText(/Every day at 08:00 \(Europe\/Berlin\) · Next:/).waitFor()
   await logs.getByRole('button', { name: /^Runs of/ }).click()

@@ -8,6 +8,7 @@ import { until } from './support/app'
 import { openConversation, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 import { ownFolder, sharedApp } from './support/sharedApp'
+import { openMore } from './support/window'
 
 const SHOTS = process.env.SHOTS
 const shoot = async (page: Page, name: string) => {
@@ -39,7 +40,7 @@ test('a schedule made by hand runs when it is told to, and one that an agent mak
   const { page } = app
   await openSession(app, model)
   const session = await page.evaluate(() => location.hash)
-  await page.getByRole('link', { name: 'Scheduled tasks' }).click()
+  await openMore(page, 'Schedules')
   await page.getByText('Nothing is scheduled').waitFor()
   await page.getByRole('button', { name: 'New schedule' }).click()
   const dialog = page.getByRole('dialog')
@@ -68,7 +69,7 @@ test('a schedule made by hand runs when it is told to, and one that an agent mak
     .first()
     .click()
   await page.getByText('It is planned.').waitFor()
-  await page.getByRole('link', { name: 'Scheduled tasks' }).click()
+  await openMore(page, 'Schedules')
   await page
     .getByRole('region', { name: 'Reminder' })
     .getByText(/Every weekday at 08:00/)
@@ -168,7 +169,7 @@ test('runs work in a worktree or in a chosen session, and one that can not run s
   await openSession(app, model, project)
   await say(page, 'keep an eye on the garden')
   await page.getByRole('log').getByText('Understood.').waitFor()
-  await page.getByRole('link', { name: 'Scheduled tasks' }).click()
+  await openMore(page, 'Schedules')
   const dialog = page.getByRole('dialog')
   const save = async () => {
     await dialog.getByRole('button', { name: 'Save' }).click()
@@ -209,7 +210,7 @@ test('runs work in a worktree or in a chosen session, and one that can not run s
   await again.getByRole('button', { name: 'Open session' }).click()
   await page.getByRole('log').getByText('Understood.').waitFor()
 
-  await page.getByRole('link', { name: 'Scheduled tasks' }).click()
+  await openMore(page, 'Schedules')
   await page.getByRole('button', { name: 'New schedule' }).click()
   await dialog.getByLabel('Name').fill('Backup')
   await dialog.getByRole('radio', { name: 'A script' }).click()

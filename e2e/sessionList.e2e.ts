@@ -7,6 +7,7 @@ import { freshHome, type RunningApp, startApp, until } from './support/app'
 import { holdRequests, idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 import { likeNew, ownFolder, sharedApp } from './support/sharedApp'
+import { openMore } from './support/window'
 
 // The list of sessions as somebody uses it who has many of them.
 
@@ -71,7 +72,7 @@ test('a session is pinned, archived, found again by what was said in it, restore
   await page.getByRole('log').getByText('The fern on the balcony').waitFor()
   await page.getByRole('searchbox').press('Escape')
 
-  await page.getByRole('button', { name: 'Archived' }).click()
+  await openMore(page, 'Archived')
   const archived = page.getByRole('option', { name: 'water the plants' })
   await archived.click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Restore' }).click()
@@ -80,7 +81,7 @@ test('a session is pinned, archived, found again by what was said in it, restore
   await session(page, 'water the plants').click()
   await list.press('ArrowRight')
   await list.press('Delete')
-  await page.getByRole('button', { name: 'Archived' }).click()
+  await openMore(page, 'Archived')
   await archived.waitFor()
   await page.getByRole('listbox', { name: 'Archived' }).press('Home')
   await page.getByRole('listbox', { name: 'Archived' }).press('Delete')

@@ -9,6 +9,7 @@ import { addProviderForAll, installPi } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
 import { idle, openConversation, openSession, say } from './support/conversation'
 import { type Answer, modelServer } from './support/modelServer'
+import { showInRows } from './support/window'
 
 const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
 
@@ -140,8 +141,7 @@ test('a turn shows what it cost, the settings add it up, and a new price leaves 
   await page.getByRole('button', { name: /≈ \$0\.70$/ }).click()
   await details.getByRole('region', { name: 'This session' }).getByText('≈ $0.70').waitFor()
   await page.keyboard.press('Escape')
-  await page.getByRole('button', { name: 'Arrange the list' }).click()
-  await page.getByRole('menuitemcheckbox', { name: 'Cost' }).click()
+  await showInRows(page, 'Cost')
   await page.getByRole('treeitem').getByText('≈ $0.70').waitFor()
   await app.quit()
 

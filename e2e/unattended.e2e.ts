@@ -8,6 +8,7 @@ import { freshHome, startApp, until } from './support/app'
 import { idle, openConversation, openSession, say, transcript } from './support/conversation'
 import { type Answer, modelServer } from './support/modelServer'
 import { ownFolder, sharedApp } from './support/sharedApp'
+import { showInRows } from './support/window'
 
 // What goes on while nobody looks, and what the user finds of it.
 
@@ -134,8 +135,7 @@ test('pinned sessions say where they stand', async () => {
   const session = page.getByRole('treeitem', { name: 'Login' })
   await session.click({ button: 'right' })
   await page.getByRole('menuitem', { name: /^Pin/ }).click()
-  await page.getByRole('button', { name: 'Arrange the list' }).click()
-  await page.getByRole('menuitemcheckbox', { name: 'Summary, of pinned sessions' }).click()
+  await showInRows(page, 'Summary, of pinned sessions')
   await page.keyboard.press('Escape')
   await session.getByText('The login works; its tests wait.').waitFor()
   await shoot(page, 'summary')

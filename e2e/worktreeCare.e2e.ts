@@ -21,7 +21,8 @@ test('worktrees are put away, brought back and deleted in the settings', async (
   fs.writeFileSync(path.join(worktree, 'roses.txt'), 'red')
 
   await page.getByRole('link', { name: 'Settings' }).click()
-  await page.getByRole('tab', { name: 'Worktrees' }).click()
+  await page.getByRole('tab', { name: 'Projects' }).click()
+  await page.getByRole('button', { name: 'Worktrees', exact: true }).click()
   const group = page.getByRole('region', { name: 'garden' })
   await group.getByText(/^plant roses · In use · .*[MG]B$/).waitFor()
   await group.getByRole('button', { name: 'Put away' }).click()

@@ -7,6 +7,7 @@ import { expect, test } from 'vitest'
 import { freshHome, startApp, until } from './support/app'
 import { idle, openConversation, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
+import { openMore } from './support/window'
 import { git, makeRepository, openInWorktree } from './support/worktrees'
 
 // A session works on a branch of its own beside the project's folder, is put away, comes back and moves over.
@@ -58,7 +59,7 @@ test('a session in a fresh worktree is put away with all it holds, comes back an
   fs.mkdirSync(worktree)
   fs.writeFileSync(path.join(worktree, 'plants.txt'), 'fern and moss')
 
-  await page.getByRole('button', { name: 'Archived' }).click()
+  await openMore(page, 'Archived')
   await page.getByRole('option', { name: 'list the plants' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Restore' }).click()
   await page.getByText('Nothing archived').waitFor()

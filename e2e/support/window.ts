@@ -22,3 +22,16 @@ export async function showRightSidebar(page: Page): Promise<void> {
   const button = page.getByRole('button', { name: /^(Show|Hide) right sidebar$/ })
   if ((await button.getAttribute('aria-label')) === 'Show right sidebar') await button.click()
 }
+
+/** Goes to what the sidebar has no place for yet. */
+export async function openMore(page: Page, name: string): Promise<void> {
+  await page.getByRole('button', { name: 'More', exact: true }).click()
+  await page.getByRole('menuitem', { name: new RegExp(`^${name}`) }).click()
+}
+
+/** Switches something that the rows of the session list can tell. */
+export async function showInRows(page: Page, field: string): Promise<void> {
+  await page.getByRole('button', { name: 'Arrange the list' }).click()
+  await page.getByRole('menuitem', { name: 'Show in each row' }).click()
+  await page.getByRole('menuitemcheckbox', { name: field }).click()
+}

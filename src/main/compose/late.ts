@@ -17,6 +17,7 @@ import type { Core } from './core'
 import { serveCustomizations } from './customizations'
 import type { Data } from './data'
 import { connectGithub } from './github'
+import { serveInUse } from './inUse'
 import { serveLocalModels } from './localModels'
 import { serveMedia } from './media'
 import type { Models } from './models'
@@ -71,7 +72,8 @@ export function serveOnDemand(
   serveSavepointReturn(core, data, sessions)
   connectSubagentRuns(core, data, sessions)
   connectGithub(core, data, sessions)
-  connectSchedules(core, data, sessions, requestText)
+  const lookWhatIsInUse = serveInUse(core, data)
+  connectSchedules(core, data, sessions, requestText, lookWhatIsInUse)
   connectTeams(core, data, sessions)
   serveArrangement(core, data, sessions)
   connectHelperTools(data, sessions)

@@ -17,11 +17,13 @@ export function connectSchedules(
   { captureOwner }: Data,
   { agents, records, coordinator, sessionHost, tools }: Sessions,
   requestText: RequestText,
+  onMadeOrGone: () => void,
 ): void {
   const { router, readySteps, userDataDir, log } = core
   const schedules = createOnDemand(core)('schedules', scheduleChannels, async () => {
     const { createSchedules } = await import('../schedules')
     return createSchedules({
+      onMadeOrGone,
       router,
       captureOwner,
       coordinator,

@@ -22,6 +22,8 @@ export interface SchedulesOptions extends Omit<RunScheduleDeps, 'store' | 'recor
   readonly captureOwner: CaptureOwner
   readonly records: RunScheduleDeps['records'] & OperationsDeps['records']
   readonly requestText: RequestText
+  /** There may be a first one now, or none any more. */
+  readonly onMadeOrGone: () => void
 }
 
 export interface Schedules extends Pick<Operations, 'create' | 'update' | 'remove' | 'installCheck'> {
@@ -38,7 +40,7 @@ export interface Schedules extends Pick<Operations, 'create' | 'update' | 'remov
 
 /** Work that starts by itself. */
 export async function createSchedules(options: SchedulesOptions): Promise<Schedules> {
-  const { router, captureOwner, ...deps } = options
+  const { router, captureOwner, onMadeOrGone, ...deps } = options
   const store = new ScheduleStore(captureOwner)
   const tell = ({ id: scheduleId, name }: ScheduleRecord, kind: ScheduleNews['kind'], sessionId: string | null) =>
     captureOwner().push(scheduleChannels.schedules.onNews, { scheduleId, name, kind, sessionId })
@@ -59,7 +61,10 @@ export async function createSchedules(options: SchedulesOptions): Promise<Schedu
       } else if (status === 'success' && sessionId && !schedule.silentWhenIdle && !isSilenced)
         tell(schedule, 'done', sessionId)
     },
-    onChanged: (scheduleId) => captureOwner().push(scheduleChannels.schedules.onChanged, { scheduleId }),
+    onChanged(scheduleId) {
+      captureOwner().push(scheduleChannels.schedules.onChanged, { scheduleId })
+      onMadeOrGone()
+    },
   })
   const projects = new ProjectAutomationLoader({ captureOwner, store, scheduler, log: createLogger('schedules') })
   // A start that fails leaves nothing behind: the next request tries again.

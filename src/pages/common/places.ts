@@ -1,3 +1,4 @@
+import type { Area } from '@marnu/maker-shared/inUse'
 import type { TextKey } from '@marnu/maker-shared/texts'
 import { CalendarClock, type LucideIcon } from 'lucide-react'
 
@@ -16,6 +17,10 @@ export interface Screen {
   readonly path: `/${string}`
   readonly title: TextKey
   readonly icon: LucideIcon
+  /** What it is good for, for whoever hasn't used it yet. */
+  readonly hint: TextKey
+  /** It stands in the sidebar once this is in use; before that, "More" leads to it. */
+  readonly area: Area
   /** Where it was before: links and windows of last time still lead there. */
   readonly formerPaths?: readonly string[]
 }
@@ -26,6 +31,8 @@ export const SCREENS = {
     path: '/schedules',
     title: 'schedules.title',
     icon: CalendarClock,
+    hint: 'schedules.hint',
+    area: 'schedules',
     formerPaths: ['/cc-agent/scheduled'],
   },
 } as const satisfies Record<string, Screen>

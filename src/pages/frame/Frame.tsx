@@ -4,6 +4,7 @@ import { screenAt } from '../common/places'
 import { chatSection, useRememberedSection } from '../common/RouteHistory'
 import { useAppShortcut } from '../common/shortcuts'
 import { RightSidebar } from '../panels/sidebar'
+import { followInUse } from '../stores/inUse'
 import { useStore } from '../ui/useStore'
 import { ContentHeader, HeaderSlotContext } from './ContentHeader'
 import styles from './Frame.module.css'
@@ -33,6 +34,7 @@ export function Frame() {
   useRouteSelectionSync()
   useSearchShortcut()
   useEffect(() => arrangement.start(), [])
+  useEffect(followInUse, [])
   useAppShortcut('toggle-sidebar', () => {
     frameState.toggleSidebar()
     return true

@@ -1,7 +1,7 @@
-import { Settings, SquarePen } from 'lucide-react'
+import { Ellipsis, Settings, SquarePen } from 'lucide-react'
 import { type KeyboardEvent, memo, type ReactNode, useLayoutEffect, useRef } from 'react'
 import { NavLink } from 'react-router'
-import { NEW_SESSION_PATH, SCREENS } from '../common/places'
+import { NEW_SESSION_PATH } from '../common/places'
 import { settingsPath } from '../common/settingsPath'
 import { useShortcutLabel } from '../common/shortcutLabels'
 import { ViewBoundary } from '../common/ViewBoundary'
@@ -14,6 +14,7 @@ import { AppMenu } from './AppMenu'
 import { isMainWindow } from './boot/isMainWindow'
 import { frameState, SIDEBAR_WIDTH } from './frameState'
 import styles from './LeftSidebar.module.css'
+import { MoreMenu, useScreens } from './MoreMenu'
 import { SidebarWidthButton } from './SidebarWidthButton'
 import { SESSION_PANE_MIN } from './sessionSplitGeometry'
 import { SessionList } from './sidebar/SessionList'
@@ -30,6 +31,7 @@ interface LeftSidebarProps {
 export const LeftSidebar = memo(function LeftSidebar({ isOver }: LeftSidebarProps) {
   const t = useText()
   const width = useStore(frameState, ({ sidebarWidth }) => sidebarWidth)
+  const { inSidebar, others, isOtherShown } = useScreens()
   const element = useFocusWhileOver(isOver)
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Escape' && !event.defaultPrevented) frameState.hideSidebarOver()
@@ -52,9 +54,15 @@ export const LeftSidebar = memo(function LeftSidebar({ isOver }: LeftSidebarProp
               label={t('sidebar.newSession')}
               shortcut={useShortcutLabel('new-maker')}
             />
-            {Object.values(SCREENS).map(({ path, title, icon: Icon }) => (
+            {inSidebar.map(({ path, title, icon: Icon }) => (
               <SidebarLink key={path} to={path} icon={<Icon size={16} />} label={t(title)} />
             ))}
+            <MoreMenu others={others}>
+              <button type="button" className={styles.link} aria-current={isOtherShown ? 'page' : undefined}>
+                <Ellipsis size={16} />
+                <span className={styles.label}>{t('sidebar.more')}</span>
+              </button>
+            </MoreMenu>
           </div>
           <section className={styles.sessions} aria-labelledby="sidebar-sessions">
             <h2 id="sidebar-sessions" className={unseen.unseen}>

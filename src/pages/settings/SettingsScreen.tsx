@@ -1,16 +1,18 @@
 import { ArrowLeft } from 'lucide-react'
 import { Tabs } from 'radix-ui'
-import { Suspense, useCallback, useEffect, useRef, useState } from 'react'
+import { Fragment, Suspense, useCallback, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useLocation, useNavigate, useSearchParams } from 'react-router'
 import { lastPath, useRouteHistory } from '../common/RouteHistory'
 import { ViewBoundary } from '../common/ViewBoundary'
+import { inUse } from '../stores/inUse'
 import { useText } from '../texts'
 import { useMediaQuery } from '../ui/useMediaQuery'
+import { useStore } from '../ui/useStore'
 import styles from './SettingsScreen.module.css'
 import { SettingsSearch } from './search/SettingsSearch'
 import { useSettingTarget } from './search/useSettingTarget'
-import { SETTINGS_SECTIONS } from './sections'
+import { SETTINGS_PAGES, SETTINGS_SECTIONS, type SettingsTab } from './sections'
 import { useSettingsEscape } from './useSettingsEscape'
 
 /** The settings fill the window: their tabs stand where the sidebar is, the chosen one beside them. */
@@ -24,6 +26,11 @@ export function SettingsScreen() {
   const [searched, setSearched] = useState('')
   const [first] = SETTINGS_SECTIONS
   const chosen = SETTINGS_SECTIONS.find(({ id }) => id === query.get('tab')) ?? first
+  const page = SETTINGS_PAGES.find(({ sections }) => sections.includes(chosen.id))
+  const areas = useStore(inUse())
+  const [isAllShown, setAllShown] = useState(false)
+  const listed = SETTINGS_PAGES.filter((one) => isAllShown || one === page || !one.area || areas[one.area])
+  const go = (tab: string) => setQuery({ tab }, { replace: true })
 
   const close = useCallback(() => void navigate(lastPath(history)), [navigate, history])
   useSettingsEscape(container, close)
@@ -38,8 +45,8 @@ export function SettingsScreen() {
   return (
     <Tabs.Root
       ref={container}
-      value={chosen.id}
-      onValueChange={(tab) => setQuery({ tab }, { replace: true })}
+      value={page?.sections[0] ?? chosen.id}
+      onValueChange={go}
       orientation={isSmall ? 'horizontal' : 'vertical'}
       className={styles.screen}
       data-headerless
@@ -60,29 +67,43 @@ export function SettingsScreen() {
           }}
         />
         <Tabs.List aria-label={t('settings.title')} className={styles.tabs} hidden={searched.trim() !== ''}>
-          {SETTINGS_SECTIONS.map(({ id, titleKey, icon: Icon }) => (
-            <Tabs.Trigger
-              key={id}
-              ref={id === chosen.id ? chosenTab : undefined}
-              value={id}
-              id={`settings-tab-${id}`}
-              aria-controls={`settings-panel-${id}`}
-              className={styles.tab}
-            >
-              <Icon size={16} />
-              <span>{t(titleKey)}</span>
-            </Tabs.Trigger>
+          {listed.map((one) => (
+            <Fragment key={one.titleKey}>
+              {one.groupKey && (
+                <span role="presentation" className={styles.group}>
+                  {t(one.groupKey)}
+                </span>
+              )}
+              <Tabs.Trigger
+                ref={one === page ? chosenTab : undefined}
+                value={one.sections[0]}
+                id={`settings-tab-${one.sections[0]}`}
+                aria-controls={`settings-panel-${one.sections[0]}`}
+                className={styles.tab}
+              >
+                <one.icon size={16} />
+                <span>{t(one.titleKey)}</span>
+              </Tabs.Trigger>
+            </Fragment>
           ))}
         </Tabs.List>
+        {listed.length < SETTINGS_PAGES.length && !searched.trim() && (
+          <button type="button" className={styles.back} onClick={() => setAllShown(true)}>
+            {t('settings.showAll')}
+          </button>
+        )}
       </nav>
       <main key={chosen.id} ref={panel} className={styles.main}>
         <Tabs.Content
-          value={chosen.id}
-          id={`settings-panel-${chosen.id}`}
-          aria-labelledby={`settings-tab-${chosen.id}`}
+          value={page?.sections[0] ?? chosen.id}
+          id={`settings-panel-${page?.sections[0]}`}
+          aria-labelledby={`settings-tab-${page?.sections[0]}`}
           className={styles.column}
         >
-          <h1 className={styles.title}>{t(chosen.titleKey)}</h1>
+          <h1 className={styles.title}>{t(page?.titleKey ?? chosen.titleKey)}</h1>
+          {page && page.sections.length > 1 && (
+            <SectionTabs sections={page.sections} chosen={chosen.id} onChoose={go} />
+          )}
           <ViewBoundary compact>
             <Suspense>
               <chosen.Panel />
@@ -91,5 +112,25 @@ export function SettingsScreen() {
         </Tabs.Content>
       </main>
     </Tabs.Root>
+  )
+}
+
+interface SectionTabsProps {
+  readonly sections: readonly SettingsTab[]
+  readonly chosen: SettingsTab
+  readonly onChoose: (tab: SettingsTab) => void
+}
+
+/** The parts of a page that has several. */
+function SectionTabs({ sections, chosen, onChoose }: SectionTabsProps) {
+  const t = useText()
+  return (
+    <fieldset className={styles.sections}>
+      {SETTINGS_SECTIONS.filter(({ id }) => sections.includes(id)).map(({ id, titleKey }) => (
+        <button key={id} type="button" aria-pressed={id === chosen} onClick={() => onChoose(id)}>
+          {t(titleKey)}
+        </button>
+      ))}
+    </fieldset>
   )
 }

@@ -1,19 +1,18 @@
+import type { Area } from '@marnu/maker-shared/inUse'
+import type { TextKey } from '@marnu/maker-shared/texts'
 import {
   Bot,
   ChartColumn,
-  Download,
   FolderCog,
-  GitBranch,
-  GitPullRequest,
   Info,
   Keyboard,
   Layers,
-  Package,
+  type LucideIcon,
   SlidersHorizontal,
   Sparkles,
   Wrench,
 } from 'lucide-react'
-import { lazy } from 'react'
+import { type ComponentType, lazy } from 'react'
 import { AboutSettings } from './AboutSettings'
 import { AgentSettings } from './AgentSettings'
 import { GeneralSettings } from './GeneralSettings'
@@ -41,19 +40,50 @@ const PiPackageSettings = lazy(async () => ({ default: (await import('./piPackag
 
 const UsageSettings = lazy(async () => ({ default: (await import('./usage')).UsageSettings }))
 
-/** The tabs of the settings in their order. A new one is one line here; give it a component that loads on demand if it is large. */
+/** What the settings hold. Give a new one a component that loads on demand if it is large, and a place in `SETTINGS_PAGES`. */
 export const SETTINGS_SECTIONS = [
-  { id: 'general', titleKey: 'settings.general.title', icon: SlidersHorizontal, Panel: GeneralSettings },
-  { id: 'providers', titleKey: 'settings.providers.title', icon: Layers, Panel: ProviderSettings },
-  { id: 'usage', titleKey: 'spending.title', icon: ChartColumn, Panel: UsageSettings },
-  { id: 'shortcuts', titleKey: 'settings.shortcuts.title', icon: Keyboard, Panel: ShortcutSettings },
-  { id: 'agents', titleKey: 'settings.agents.title', icon: Bot, Panel: AgentSettings },
-  { id: 'customizations', titleKey: 'customizations.title', icon: FolderCog, Panel: CustomizationSettings },
-  { id: 'skills', titleKey: 'skills.title', icon: Sparkles, Panel: SkillSettings },
-  { id: 'tools', titleKey: 'toolServers.title', icon: Wrench, Panel: ToolServerSettings },
-  { id: 'pi-packages', titleKey: 'settings.piPackages.title', icon: Package, Panel: PiPackageSettings },
-  { id: 'worktrees', titleKey: 'worktreeSettings.title', icon: GitBranch, Panel: WorktreeSettings },
-  { id: 'github', titleKey: 'github.title', icon: GitPullRequest, Panel: GithubSettings },
-  { id: 'import', titleKey: 'settings.sessionImport.title', icon: Download, Panel: ImportSettings },
-  { id: 'about', titleKey: 'settings.about.title', icon: Info, Panel: AboutSettings },
-] as const
+  { id: 'general', titleKey: 'settings.general.title', Panel: GeneralSettings },
+  { id: 'shortcuts', titleKey: 'settings.shortcuts.title', Panel: ShortcutSettings },
+  { id: 'providers', titleKey: 'settings.providers.title', Panel: ProviderSettings },
+  { id: 'usage', titleKey: 'spending.title', Panel: UsageSettings },
+  { id: 'agents', titleKey: 'settings.agents.title', Panel: AgentSettings },
+  { id: 'pi-packages', titleKey: 'settings.piPackages.title', Panel: PiPackageSettings },
+  { id: 'import', titleKey: 'settings.sessionImport.title', Panel: ImportSettings },
+  { id: 'customizations', titleKey: 'customizations.title', Panel: CustomizationSettings },
+  { id: 'worktrees', titleKey: 'worktreeSettings.title', Panel: WorktreeSettings },
+  { id: 'github', titleKey: 'github.title', Panel: GithubSettings },
+  { id: 'skills', titleKey: 'skills.title', Panel: SkillSettings },
+  { id: 'tools', titleKey: 'toolServers.title', Panel: ToolServerSettings },
+  { id: 'about', titleKey: 'settings.about.title', Panel: AboutSettings },
+] as const satisfies readonly { readonly id: string; readonly titleKey: TextKey; readonly Panel: ComponentType }[]
+
+export type SettingsTab = (typeof SETTINGS_SECTIONS)[number]['id']
+
+export interface SettingsPage {
+  /** The first one of a group. */
+  readonly groupKey?: TextKey
+  readonly titleKey: TextKey
+  readonly icon: LucideIcon
+  /** Several stand side by side on the page. An address that names one of them leads there. */
+  readonly sections: readonly [SettingsTab, ...SettingsTab[]]
+  /** Listed once this is in use, and while it shows. */
+  readonly area?: Area
+}
+
+/** The list at the side, in its order. */
+export const SETTINGS_PAGES: readonly SettingsPage[] = [
+  { titleKey: 'settings.general.title', icon: SlidersHorizontal, sections: ['general'] },
+  { titleKey: 'settings.shortcuts.title', icon: Keyboard, sections: ['shortcuts'] },
+  {
+    groupKey: 'settings.groups.agents',
+    titleKey: 'settings.providers.title',
+    icon: Layers,
+    sections: ['providers'],
+  },
+  { titleKey: 'spending.title', icon: ChartColumn, sections: ['usage'] },
+  { titleKey: 'settings.agents.title', icon: Bot, sections: ['agents', 'pi-packages', 'import'] },
+  { titleKey: 'settings.projects', icon: FolderCog, sections: ['customizations', 'worktrees', 'github'] },
+  { groupKey: 'settings.groups.tools', titleKey: 'skills.title', icon: Sparkles, sections: ['skills'] },
+  { titleKey: 'toolServers.title', icon: Wrench, sections: ['tools'] },
+  { titleKey: 'settings.about.title', icon: Info, sections: ['about'] },
+]

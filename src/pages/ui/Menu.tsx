@@ -7,6 +7,8 @@ import styles from './popup.module.css'
 interface MenuAction {
   readonly kind?: 'action'
   readonly label: string
+  /** A second line: what it is good for. */
+  readonly hint?: string
   readonly icon?: ReactNode
   readonly shortcut?: string
   /** Given, the entry is one that is either on or off. */
@@ -133,7 +135,7 @@ interface PartProps extends Omit<EntriesProps, 'entries'> {
 }
 
 function Action({ parts, choose, hasIcons, action }: PartProps & { readonly action: MenuAction }) {
-  const { label, icon, shortcut, checked, danger, disabled, onSelect } = action
+  const { label, hint, icon, shortcut, checked, danger, disabled, onSelect } = action
   const attributes = {
     disabled,
     onSelect: () => choose(onSelect),
@@ -142,7 +144,14 @@ function Action({ parts, choose, hasIcons, action }: PartProps & { readonly acti
   const content = (
     <>
       {hasIcons && <span className={styles.icon}>{icon}</span>}
-      {label}
+      {hint ? (
+        <span className={styles.explained}>
+          {label}
+          <small>{hint}</small>
+        </span>
+      ) : (
+        label
+      )}
       {shortcut && <span className={styles.trailing}>{shortcut}</span>}
       {checked && (
         <span className={styles.trailing}>

@@ -12,6 +12,7 @@ import { fileChannels } from './files'
 import { githubChannels } from './github'
 import { goalChannels } from './goals'
 import { historyChannels } from './history'
+import { inUseChannels } from './inUse'
 import { learningChannels } from './learning'
 import { localModelChannels } from './localModels'
 import { mediaChannels } from './media'
@@ -55,6 +56,7 @@ export * from './files'
 export * from './github'
 export * from './goals'
 export * from './history'
+export * from './inUse'
 export * from './learning'
 export * from './localModels'
 export * from './media'
@@ -123,6 +125,7 @@ const families = [
   sidebarOrderChannels,
   mediaChannels,
   accountUsageChannels,
+  inUseChannels,
   learningChannels,
   localModelChannels,
   storageChannels,

@@ -1,13 +1,14 @@
-import { Search, Settings, SquarePen } from 'lucide-react'
+import { Ellipsis, Search, Settings, SquarePen } from 'lucide-react'
 import { memo } from 'react'
 import { useLocation, useNavigate } from 'react-router'
-import { NEW_SESSION_PATH, SCREENS } from '../../common/places'
+import { NEW_SESSION_PATH } from '../../common/places'
 import { settingsPath } from '../../common/settingsPath'
 import { useShortcutLabel } from '../../common/shortcutLabels'
 import { useText } from '../../texts'
 import { SplitHandle } from '../../ui/SplitHandle'
 import { AppMenu } from '../AppMenu'
 import { frameState, RAIL_WIDTH } from '../frameState'
+import { MoreMenu, useScreens } from '../MoreMenu'
 import { SidebarWidthButton } from '../SidebarWidthButton'
 import { openSearchField } from '../sidebar/SearchField'
 import { NavRailButton } from './NavRailButton'
@@ -18,6 +19,7 @@ import styles from './rail.module.css'
 export const SidebarRail = memo(function SidebarRail() {
   const t = useText()
   const navigate = useNavigate()
+  const { inSidebar, others, isOtherShown } = useScreens()
   const { pathname } = useLocation()
   const linkTo = (path: string) => ({ active: pathname === path, onClick: () => void navigate(path) })
   return (
@@ -28,15 +30,18 @@ export const SidebarRail = memo(function SidebarRail() {
         shortcut={useShortcutLabel('new-maker')}
         {...linkTo(NEW_SESSION_PATH)}
       />
+      {inSidebar.map(({ path, title, icon: Icon }) => (
+        <NavRailButton key={path} icon={<Icon size={18} />} label={t(title)} {...linkTo(path)} />
+      ))}
+      <MoreMenu others={others} side="right">
+        <NavRailButton icon={<Ellipsis size={18} />} label={t('sidebar.more')} active={isOtherShown} hasPanel />
+      </MoreMenu>
       <NavRailButton
         icon={<Search size={18} />}
         label={t('sessionList.search')}
         shortcut={useShortcutLabel('search-conversations')}
         onClick={openSearchField}
       />
-      {Object.values(SCREENS).map(({ path, title, icon: Icon }) => (
-        <NavRailButton key={path} icon={<Icon size={18} />} label={t(title)} {...linkTo(path)} />
-      ))}
       <RailSessions />
       <span className={styles.space} />
       <NavRailButton

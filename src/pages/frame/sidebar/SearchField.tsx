@@ -17,7 +17,7 @@ export interface SearchFieldProps {
   /** What to look for. Letters that an input method still puts together are not part of it. */
   readonly onSearch: (query: string) => void
   readonly onKeyDown: (event: KeyboardEvent) => void
-  /** Stands at the end of the field while something is typed. */
+  /** Stands at the end of the field. */
   readonly children?: ReactNode
 }
 
@@ -42,9 +42,10 @@ export function SearchField({ value, onValueChange, onSearch, onKeyDown, childre
           if (!event.nativeEvent.isComposing) onKeyDown(event)
         }}
       />
-      {value ? (
-        <span className={styles.buttons}>
-          {children}
+      {!value && shortcut && <span className={styles.shortcut}>{shortcut}</span>}
+      <span className={styles.buttons}>
+        {children}
+        {value && (
           <IconButton
             className={styles.clear}
             label={t('sessionList.clearSearch')}
@@ -55,10 +56,8 @@ export function SearchField({ value, onValueChange, onSearch, onKeyDown, childre
               focusSearchField()
             }}
           />
-        </span>
-      ) : (
-        shortcut && <span className={styles.shortcut}>{shortcut}</span>
-      )}
+        )}
+      </span>
     </div>
   )
 }

@@ -1,4 +1,3 @@
-import { Archive } from 'lucide-react'
 import { type RefObject, useEffect, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import type { CursorListHandle } from '../../common/list/CursorList'
@@ -16,7 +15,7 @@ import { SearchResults } from './SearchResults'
 import { SearchScopeChips, SearchScopeMenu } from './SearchScopeMenu'
 import styles from './SessionList.module.css'
 import { SessionTree } from './SessionTree'
-import { conversationSearch as search, shownList } from './shownList'
+import { endSearch, conversationSearch as search, shownList } from './shownList'
 import { TagEditor } from './TagEditor'
 import { TagFilterBar } from './TagFilterBar'
 import { useMatchesByMeaning } from './useMatchesByMeaning'
@@ -25,11 +24,9 @@ import { ViewMenu } from './ViewMenu'
 
 /** The sessions of this computer: those the user works with, the archived ones, or what a search has found. */
 export function SessionList() {
-  const t = useText()
   const { query, scope, isArchiveShown } = useStore(shownList)
   const found = useMatchesByMeaning(useStore(search), scope)
   const list = useRef<CursorListHandle>(null)
-  const archiveButton = useRef<HTMLButtonElement>(null)
   const open = useOpenMessage()
   const openMessage = (sessionId: string, clientId?: string, query?: string) =>
     open(sessionId, clientId, query ? (...place) => showFoundWords(...place, query) : undefined)
@@ -45,10 +42,6 @@ export function SessionList() {
     shownList.change({ scope: next })
     void search.search(query, next)
     focusSearchField()
-  }
-  const endSearch = () => {
-    shownList.change({ query: '', scope: WHOLE_SCOPE })
-    void search.search('')
   }
   const leaveSearch = () => {
     endSearch()
@@ -87,7 +80,7 @@ export function SessionList() {
           act()
         }}
       >
-        <SearchScopeMenu scope={scope} onChange={changeScope} />
+        {query ? <SearchScopeMenu scope={scope} onChange={changeScope} /> : !isArchiveShown && <ViewMenu />}
       </SearchField>
       {isNarrowed && <SearchScopeChips scope={scope} onChange={changeScope} />}
       <div className={styles.view}>
@@ -104,7 +97,7 @@ export function SessionList() {
           <ArchivedSessions
             onClose={() => {
               flushSync(() => shownList.change({ isArchiveShown: false }))
-              archiveButton.current?.focus()
+              list.current?.focus()
             }}
           />
         ) : (
@@ -114,23 +107,6 @@ export function SessionList() {
           </>
         )}
       </div>
-      {(found.query || !isArchiveShown) && (
-        <div className={styles.foot}>
-          <button
-            ref={archiveButton}
-            type="button"
-            className={styles.openArchive}
-            onClick={() => {
-              shownList.change({ isArchiveShown: true })
-              endSearch()
-            }}
-          >
-            <Archive size={16} />
-            {t('sessionList.archivedSessions')}
-          </button>
-          <ViewMenu />
-        </div>
-      )}
       <TagEditor />
     </>
   )

@@ -10,6 +10,7 @@ import { useStore } from '../../ui/useStore'
 import { chooseProjectOrder } from './arrangeGroups'
 import { arrangement } from './arrangement'
 import { directoryOf, groupSessions } from './groupSessions'
+import styles from './SearchField.module.css'
 import { changeSidebarView, ROW_FIELDS, SORT_MODES, sidebarView, toggled } from './sidebarView'
 import { TagDot, tagLabel } from './TagDots'
 import { showTagEditor } from './tagEditorState'
@@ -23,32 +24,46 @@ export function ViewMenu() {
   const arranged = useStore(arrangement)
   const { tags, hiddenProjectKeys, projectOrder, aliases } = arranged
   const entries: readonly MenuEntry[] = [
-    { kind: 'heading', label: t('arrangement.view.sort') },
-    ...SORT_MODES.map((mode) => ({
-      label: t(`arrangement.view.sortModes.${mode}`),
-      checked: mode === sortBy,
-      onSelect: () => changeSidebarView({ sortBy: mode }),
-    })),
-    { kind: 'heading', label: t('arrangement.view.projects') },
-    ...PROJECT_ORDERS.map((order) => ({
-      label: t(`arrangement.view.projectOrders.${order}`),
-      checked: !isFlat && order === projectOrder,
-      onSelect() {
-        changeSidebarView({ isFlat: false })
-        chooseProjectOrder(order, groupSessions(sessionList.getSnapshot().rows, arranged))
-      },
-    })),
     {
-      label: t('arrangement.view.flat'),
-      checked: isFlat,
-      onSelect: () => changeSidebarView({ isFlat: true }),
+      kind: 'submenu',
+      label: t('arrangement.view.sort'),
+      value: t(`arrangement.view.sortModes.${sortBy}`),
+      entries: SORT_MODES.map((mode) => ({
+        label: t(`arrangement.view.sortModes.${mode}`),
+        checked: mode === sortBy,
+        onSelect: () => changeSidebarView({ sortBy: mode }),
+      })),
     },
-    { kind: 'heading', label: t('arrangement.view.show') },
-    ...ROW_FIELDS.map((field) => ({
-      label: t(`arrangement.view.fields.${field}`),
-      checked: rowFields.includes(field),
-      onSelect: () => changeSidebarView({ rowFields: toggled(rowFields, field) }),
-    })),
+    {
+      kind: 'submenu',
+      label: t('arrangement.view.projects'),
+      value: t(isFlat ? 'arrangement.view.flat' : `arrangement.view.projectOrders.${projectOrder}`),
+      entries: [
+        ...PROJECT_ORDERS.map((order) => ({
+          label: t(`arrangement.view.projectOrders.${order}`),
+          checked: !isFlat && order === projectOrder,
+          onSelect() {
+            changeSidebarView({ isFlat: false })
+            chooseProjectOrder(order, groupSessions(sessionList.getSnapshot().rows, arranged))
+          },
+        })),
+        {
+          label: t('arrangement.view.flat'),
+          checked: isFlat,
+          onSelect: () => changeSidebarView({ isFlat: true }),
+        },
+      ],
+    },
+    {
+      kind: 'submenu',
+      label: t('arrangement.view.show'),
+      value: `${rowFields.length}`,
+      entries: ROW_FIELDS.map((field) => ({
+        label: t(`arrangement.view.fields.${field}`),
+        checked: rowFields.includes(field),
+        onSelect: () => changeSidebarView({ rowFields: toggled(rowFields, field) }),
+      })),
+    },
     { kind: 'separator' },
     {
       kind: 'submenu',
@@ -76,8 +91,12 @@ export function ViewMenu() {
       : []),
   ]
   return (
-    <Menu entries={entries} align="end" side="top">
-      <IconButton label={t('arrangement.view.label')} icon={<SlidersHorizontal size={15} />} />
+    <Menu entries={entries} align="end">
+      <IconButton
+        label={t('arrangement.view.label')}
+        className={styles.narrow}
+        icon={<SlidersHorizontal size={14} />}
+      />
     </Menu>
   )
 }

@@ -1,6 +1,7 @@
 import { hostBridge } from '../../host'
 import { ConversationSearch, type SearchScope, WHOLE_SCOPE } from '../../stores/sessions/ConversationSearch'
 import { Store } from '../../ui/Store'
+import { frameState } from '../frameState'
 
 interface ShownList {
   /** As it is typed. */
@@ -17,3 +18,15 @@ class ShownListStore extends Store<ShownList> {
 export const shownList = new ShownListStore({ query: '', scope: WHOLE_SCOPE, isArchiveShown: false })
 
 export const conversationSearch = new ConversationSearch((request) => hostBridge.localDb.conversations.search(request))
+
+export function endSearch(): void {
+  shownList.change({ query: '', scope: WHOLE_SCOPE })
+  void conversationSearch.search('')
+}
+
+/** In the place of the sessions, and of what a search has found among them. */
+export function showArchive(): void {
+  if (!frameState.getSnapshot().isSidebarShown) frameState.toggleSidebar()
+  endSearch()
+  shownList.change({ isArchiveShown: true })
+}

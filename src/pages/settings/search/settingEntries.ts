@@ -1,8 +1,6 @@
 import type { TextKey } from '@marnu/maker-shared/texts'
 import { COMMAND_NAMES } from '../../common/commandNames'
-import { SETTINGS_SECTIONS } from '../sections'
-
-export type SettingsTab = (typeof SETTINGS_SECTIONS)[number]['id']
+import { SETTINGS_SECTIONS, type SettingsTab } from '../sections'
 
 /** What the place of a search decides about. */
 export interface SettingsSearchContext {

@@ -1,0 +1,26 @@
+import { inUseChannels } from '@marnu/maker-shared/channels'
+import type { Core } from './core'
+import type { Data } from './data'
+import { createOnDemand } from './onDemand'
+
+/** What the owner has taken into use. Whoever can change that calls the answer. */
+export function serveInUse(core: Core, { captureOwner }: Data): () => Promise<void> {
+  const { router, log } = core
+  const record = createOnDemand(core)('what is in use', inUseChannels, async () => {
+    const { createInUse } = await import('../inUse')
+    return createInUse({
+      router,
+      captureOwner,
+      looks: {
+        schedules: async ({ db }) => Boolean(await db.queryOne('SELECT 1 FROM schedules LIMIT 1')),
+      },
+    })
+  })
+  return async () => {
+    try {
+      await (await record()).lookAgain()
+    } catch (error) {
+      log.warn('what is in use is not known', error)
+    }
+  }
+}
