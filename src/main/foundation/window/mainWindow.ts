@@ -2,16 +2,18 @@ import path from 'node:path'
 import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
 import { type PushChannel, windowChannels } from '@marnu/maker-shared/channels'
 import type { MenuAction } from '@marnu/maker-shared/menuActions'
-import type { AppWindow, MenuItem, Shell, Unsubscribe } from '../../../shell/types'
+import type { AppWindow, MenuItem, Shell } from '../../../shell/types'
 import { errorText } from '../errorCode'
 import type { HostTexts } from '../hostTexts'
 import { Listeners } from '../listeners'
 import { createLogger } from '../logger'
 import type { Router } from '../router'
+import { createStops } from '../stops'
 import type { Logger } from '../types'
 import { createCloseBehavior, type WindowBehaviorStore } from './closeBehavior'
 import { installWindowFullscreenStateBroadcast, registerFullscreenRequests } from './fullscreen'
 import type { Quit } from './quit'
+import { createSingleWindow } from './singleWindow'
 import { createTrayController } from './tray'
 import { createWindowPlace, START_ROUTE } from './windowPlace'
 import { createWindowTheme } from './windowTheme'
@@ -40,8 +42,6 @@ export function createMainWindow(options: MainWindowOptions) {
   const readyListeners = new Listeners<[AppWindow]>('ready window', log)
   const focusListeners = new Listeners<[AppWindow]>('focused window', log)
 
-  let current: AppWindow | undefined
-  let opening: Promise<AppWindow> | undefined
   let isPageReady = false
   let waiting: ((window: AppWindow) => void)[] = []
 
@@ -63,24 +63,26 @@ export function createMainWindow(options: MainWindowOptions) {
     keepRunning: () => void keepRunning(),
     bringForward: () => void bringForward(),
     quitUnlessBusy: options.quit.quitFromTray,
-    mainWindow: () => current,
+    mainWindow: () => single.current(),
   })
 
-  async function buildWindow(minimized: boolean): Promise<AppWindow> {
-    const { bounds, fullscreen, route } = place.read()
-    const window = await windows.open({
-      label: 'main',
-      route,
-      minimized,
-      fullscreen: fullscreen && !minimized,
-      backgroundColor: theme.backgroundColor(),
-      ...(bounds ? { bounds } : {}),
-    })
-    current = window
-    closeBehavior.mainWindowOpened()
-    watchMainWindow(window)
-    return window
-  }
+  const single = createSingleWindow({
+    build(minimized: boolean) {
+      const { bounds, fullscreen, route } = place.read()
+      return windows.open({
+        label: 'main',
+        route,
+        minimized,
+        fullscreen: fullscreen && !minimized,
+        backgroundColor: theme.backgroundColor(),
+        ...(bounds ? { bounds } : {}),
+      })
+    },
+    watch(window) {
+      closeBehavior.mainWindowOpened()
+      watchMainWindow(window)
+    },
+  })
 
   function watchMainWindow(window: AppWindow): void {
     let wasReady = false
@@ -117,7 +119,6 @@ export function createMainWindow(options: MainWindowOptions) {
     window.on('closed', (byUser) => {
       clearTimeout(soon)
       remember()
-      current = undefined
       isPageReady = false
       if (byUser && !lifecycle.isQuitting()) closeBehavior.mainWindowClosed()
     })
@@ -133,13 +134,8 @@ export function createMainWindow(options: MainWindowOptions) {
   }
 
   /** Opens the window where it last was, unless it is there. */
-  function open({ minimized = false }: { readonly minimized?: boolean } = {}): Promise<AppWindow> {
-    if (current?.isAlive()) return Promise.resolve(current)
-    opening ??= buildWindow(minimized).finally(() => {
-      opening = undefined
-    })
-    return opening
-  }
+  const open = ({ minimized = false }: { readonly minimized?: boolean } = {}): Promise<AppWindow> =>
+    single.open(minimized)
 
   async function keepRunning(): Promise<void> {
     void tray.ensure()
@@ -165,7 +161,8 @@ export function createMainWindow(options: MainWindowOptions) {
   /** Tells the window's page something, which it gets once it has loaded. */
   async function tell<P>(channel: PushChannel<P>, payload: P, { activateWindow = true } = {}): Promise<void> {
     if (activateWindow) await bringForward()
-    if (!current?.isAlive()) return
+    const current = single.current()
+    if (!current) return
     const push = (window: AppWindow) => router.pushTo(window, channel, payload)
     if (isPageReady) push(current)
     else waiting.push(push)
@@ -185,7 +182,8 @@ export function createMainWindow(options: MainWindowOptions) {
   }
 
   for (const window of windows.all()) watchWindow(window)
-  const stops: readonly Unsubscribe[] = [
+  const stops = createStops(log)
+  stops.add(
     windows.on('opened', watchWindow),
     lifecycle.onSecondInstance(() => void bringForward()),
     lifecycle.onBeforeQuit(() => {
@@ -197,12 +195,12 @@ export function createMainWindow(options: MainWindowOptions) {
     closeBehavior.dispose,
     tray.dispose,
     theme.dispose,
-  ]
+  )
 
   return {
     open,
     bringForward,
-    current: () => (current?.isAlive() ? current : undefined),
+    current: single.current,
     tell,
     dispatchMenuCommand,
     /** What a new window shows until its page has drawn itself. */
@@ -213,8 +211,6 @@ export function createMainWindow(options: MainWindowOptions) {
     onReady: (listener: (window: AppWindow) => void) => readyListeners.add(listener),
     /** Whenever any window of the app gets the focus. */
     onAppFocus: (listener: (window: AppWindow) => void) => focusListeners.add(listener),
-    dispose() {
-      for (const stop of stops) stop()
-    },
+    dispose: stops.dispose,
   }
 }

@@ -8,6 +8,7 @@ import { createOverrideSettingsFile } from '../overrideSettings'
 import type { Router } from '../router'
 import type { createMainWindow } from './mainWindow'
 import { parseSidebarCommand } from './sidebarCommands'
+import { createSingleWindow } from './singleWindow'
 import { parseBounds } from './windowPlace'
 
 const SIZE = { width: 560, height: 720 }
@@ -47,15 +48,13 @@ export function createSidebarWindow({ shell, router, mainWindow }: SidebarWindow
     label: 'sidebar window',
     logLoadedValue: false,
   })
-  let current: AppWindow | undefined
-  let opening: Promise<AppWindow> | undefined
   let takesCommands = false
   let waiting: readonly SidebarCommand[] = []
   let hostSessionId: string | null = null
 
   const state = (): SidebarWindowState => ({
     detached: settings.read().detached,
-    open: current !== undefined,
+    open: single.current() !== undefined,
     hostSessionId,
   })
   const tell = () => router.push(rightSidebarWindow.onStateChanged, state())
@@ -68,37 +67,32 @@ export function createSidebarWindow({ shell, router, mainWindow }: SidebarWindow
     }
   }
 
-  async function build(): Promise<AppWindow> {
-    const window = await shell.windows.open({
-      label: 'sidebar',
-      route: '/?sidebarWindow=1#/right-sidebar',
-      bounds: settings.read().bounds ?? besideConversation(mainWindow.current()?.bounds()),
-      backgroundColor: mainWindow.backgroundColor(),
-    })
-    current = window
-    window.on('crashed', () => {
-      takesCommands = false
-    })
-    window.on('closed', () => {
-      current = undefined
-      takesCommands = false
-      waiting = []
-      const isEnding = shell.lifecycle.isQuitting()
-      remember({ bounds: window.bounds(), ...(isEnding ? {} : { lastOpen: false }) })
-      if (!isEnding) tell()
-    })
-    return window
-  }
+  const single = createSingleWindow({
+    build: () =>
+      shell.windows.open({
+        label: 'sidebar',
+        route: '/?sidebarWindow=1#/right-sidebar',
+        bounds: settings.read().bounds ?? besideConversation(mainWindow.current()?.bounds()),
+        backgroundColor: mainWindow.backgroundColor(),
+      }),
+    watch(window) {
+      window.on('crashed', () => {
+        takesCommands = false
+      })
+      window.on('closed', () => {
+        takesCommands = false
+        waiting = []
+        const isEnding = shell.lifecycle.isQuitting()
+        remember({ bounds: window.bounds(), ...(isEnding ? {} : { lastOpen: false }) })
+        if (!isEnding) tell()
+      })
+    },
+  })
 
   async function open({ takesFocus = true } = {}): Promise<void> {
-    const present = current
+    const present = single.current()
     if (present && takesFocus) await present.focus()
-    if (!present) {
-      opening ??= build().finally(() => {
-        opening = undefined
-      })
-      await opening
-    }
+    if (!present) await single.open()
     remember({ lastOpen: true })
     tell()
   }
@@ -114,11 +108,11 @@ export function createSidebarWindow({ shell, router, mainWindow }: SidebarWindow
       remember({ detached })
       tell()
       if (detached) return
-      await current?.close()
+      await single.current()?.close()
       await mainWindow.current()?.focus()
     },
     open: () => open(),
-    close: () => current?.close(),
+    close: () => single.current()?.close(),
     setContext(caller, context) {
       const { sessionId } = requireObject(context, 'context')
       if (caller.kind !== 'window' || !isMainWindow(caller.window)) return
@@ -129,14 +123,14 @@ export function createSidebarWindow({ shell, router, mainWindow }: SidebarWindow
       const command = parseSidebarCommand(wanted)
       // Windows of single sessions keep their own sidebar.
       if (!settings.read().detached || caller.kind !== 'window' || !isMainWindow(caller.window)) return 'attached'
-      const canTake = takesCommands && current
+      const canTake = takesCommands && single.current()
       if (canTake) router.pushTo(canTake, rightSidebarWindow.onCommand, command)
       else waiting = [...waiting, command].slice(-MAX_WAITING_COMMANDS)
       await open()
       return canTake ? 'routed' : 'queued'
     },
     presentationReady(caller) {
-      if (caller.kind !== 'window' || caller.window !== current) return
+      if (caller.kind !== 'window' || caller.window !== single.current()) return
       takesCommands = true
       for (const command of waiting) router.pushTo(caller.window, rightSidebarWindow.onCommand, command)
       waiting = []

@@ -3,6 +3,7 @@ import type { AppWindow, Rectangle, Shell } from '../../../shell/types'
 import { createLogger } from '../logger'
 import type { Router } from '../router'
 import type { createMainWindow } from './mainWindow'
+import { createSingleWindow } from './singleWindow'
 
 const SIZE = { width: 520, height: 560 }
 /** The desktop doesn't tell when a window is minimised. */
@@ -17,28 +18,26 @@ export interface UsageWindowOptions {
 /** What the app and its agents use of the computer, in a window that belongs to the main one and leaves with it. */
 export function createUsageWindow({ shell, router, mainWindow }: UsageWindowOptions) {
   const log = createLogger('usage-window')
-  let current: AppWindow | undefined
-  let opening: Promise<AppWindow> | undefined
 
-  async function build(owner: AppWindow): Promise<AppWindow> {
-    const window = await shell.windows.open({
-      label: 'resource-usage',
-      route: '/?view=resource-usage#/resource-usage',
-      bounds: centredOn(owner.bounds()),
-      backgroundColor: mainWindow.backgroundColor(),
-    })
-    current = window
-    const leave = () => void window.close()
-    const stopFollowing = owner.on('closed', leave)
-    const timer = setInterval(() => owner.isMinimized() && leave(), LOOK_MS).unref()
-    window.on('closed', (byUser) => {
-      current = undefined
-      stopFollowing()
-      clearInterval(timer)
-      if (byUser && owner.isAlive() && !shell.lifecycle.isQuitting()) void owner.focus()
-    })
-    return window
-  }
+  const single = createSingleWindow({
+    build: (owner: AppWindow) =>
+      shell.windows.open({
+        label: 'resource-usage',
+        route: '/?view=resource-usage#/resource-usage',
+        bounds: centredOn(owner.bounds()),
+        backgroundColor: mainWindow.backgroundColor(),
+      }),
+    watch(window, owner) {
+      const leave = () => void window.close()
+      const stopFollowing = owner.on('closed', leave)
+      const timer = setInterval(() => owner.isMinimized() && leave(), LOOK_MS).unref()
+      window.on('closed', (byUser) => {
+        stopFollowing()
+        clearInterval(timer)
+        if (byUser && owner.isAlive() && !shell.lifecycle.isQuitting()) void owner.focus()
+      })
+    },
+  })
 
   const stop = router.serve(sidebarWindowChannels.resourceUsageWindow, {
     async open(caller) {
@@ -46,13 +45,11 @@ export function createUsageWindow({ shell, router, mainWindow }: UsageWindowOpti
       if (caller.kind !== 'window' || !owner || caller.window !== owner) {
         return log.warn('resource-usage open from non-main window ignored')
       }
-      if (current) return current.focus()
-      opening ??= build(owner).finally(() => {
-        opening = undefined
-      })
-      await opening
+      const present = single.current()
+      if (present) return present.focus()
+      await single.open(owner)
     },
-    close: () => current?.close(),
+    close: () => single.current()?.close(),
   })
   return { dispose: stop }
 }
