@@ -2,12 +2,16 @@ import { execFile } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { promisify } from 'node:util'
+import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { expect, test } from 'vitest'
-import { startApp } from './support/app'
+import { codexProgram } from '../src/main/agents/codex/testing'
+import { addProviderForAll, beginSession, installPi } from './support/allAgents'
+import { freshHome, startApp } from './support/app'
 import { openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
+const SHOTS = process.env.SHOTS
 const run = promisify(execFile)
 const office = (process.env.PATH ?? '').split(':').map((folder) => path.join(folder, 'soffice'))
 const program = office.find((file) => fs.existsSync(file))
@@ -22,6 +26,40 @@ async function textIn(file: string): Promise<string> {
   return (await Promise.all(pages)).join('\n')
 }
 
+test('no agent replaces a document without asking, where it asks before it edits files', async () => {
+  const input = { path: 'yearly.xlsx', overwrite: true, sheets: [{ name: 'New', rows: [['Nothing']] }] }
+  const model = await modelServer([
+    { toolResult: /PERMISSION_DENIED/, answer: { text: 'Then I leave it.' } },
+    {
+      user: 'write the year',
+      answer: ({ toolNames }) => {
+        const name = toolNames.find((one) => /make_xlsx$/.test(one)) ?? 'mcp__marnu_docs__make_xlsx'
+        return { toolCalls: [{ name, input }] }
+      },
+    },
+  ])
+  const home = freshHome()
+  installPi(home)
+  const workingDir = path.join(home, 'project')
+  fs.mkdirSync(workingDir)
+  const file = path.join(workingDir, 'yearly.xlsx')
+  fs.writeFileSync(file, 'of the user')
+  const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+  const { page } = await startApp({ home, env })
+  const providerId = await addProviderForAll(page, model)
+  for (const agentKind of AGENT_KINDS) {
+    await beginSession(page, agentKind, workingDir, providerId, 'ask')
+    await say(page, 'write the year')
+    const question = page.getByRole('alertdialog', { name: 'Make this change?' })
+    await question.getByText('yearly.xlsx').waitFor({ timeout: 60_000 })
+    if (SHOTS) await page.screenshot({ path: `${SHOTS}/document-${agentKind}.png` })
+    await question.getByRole('button', { name: /^Deny(?! and)/ }).click()
+    await page.getByRole('log').getByText('Then I leave it.').waitFor({ timeout: 60_000 })
+    expect(fs.readFileSync(file, 'utf8')).toBe('of the user')
+  }
+  await model.close()
+}, 240_000)
+
 test.skipIf(!program)(
   'LibreOffice opens what an agent has written with the tools of the app',
   async () => {
@@ -29,6 +67,7 @@ test.skipIf(!program)(
       name: `mcp__marnu_docs__make_${kind}`,
       input: { path: `${kind}.${kind}`, ...more },
     })
+    const kinds = ['docx', 'pptx', 'xlsx']
     const content =
       '# Results\n\n1. Sales **rose**\n   - in the north\n\n| Region | 数量 |\n|---|---|\n| North | 12 |\n\n> Well done & <good>'
     const slides = [
@@ -52,8 +91,12 @@ test.skipIf(!program)(
     const app = await startApp()
     const folder = await openSession(app, model)
     await say(app.page, 'write the report')
+    // Each file is a change of its own.
+    for (const kind of kinds) {
+      const question = app.page.getByRole('alertdialog').filter({ hasText: `.${kind}` })
+      await question.getByRole('button', { name: 'Allow', exact: true }).click({ timeout: 60_000 })
+    }
     await app.page.getByText('All written.').waitFor({ timeout: 120_000 })
-    const kinds = ['docx', 'pptx', 'xlsx']
     const files = kinds.map((kind) => path.join(folder, `${kind}.${kind}`))
     const profile = `-env:UserInstallation=file://${app.home}/office`
     const env = { ...process.env, HOME: app.home }

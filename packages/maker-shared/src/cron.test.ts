@@ -48,6 +48,16 @@ test('what never comes is said to be so, and what is wrong is named', () => {
   }
 })
 
+test('a date that is far away, or never comes, is settled at once: a project can name hundreds', () => {
+  const start = performance.now()
+  const after = Date.parse('2026-06-01T00:00:00Z')
+  for (let count = 0; count < 200; count++) {
+    expect(nextCronTime(parseCron('* * 30 2 *'), after, berlin)).toBeNull()
+    expect(nextCronTime(parseCron('* * 29 2 *'), after, berlin)).toBe(Date.parse('2028-02-28T23:00:00Z'))
+  }
+  expect(performance.now() - start).toBeLessThan(3000)
+})
+
 test('the clock of a zone at midnight', () => {
   expect(wallClock(Date.parse('2026-06-05T22:00:09Z'), berlin)).toEqual({
     y: 2026,

@@ -144,6 +144,7 @@ const MAX_DAYS = 366 * 9
  * is due when the clock has jumped.
  */
 export function nextCronTime(cron: ParsedCron, after: number, timeZone: string): number | null {
+  if (!comesEver(cron)) return null
   return cron.hour.length === 24 ? nextOfEveryHour(cron, after, timeZone) : nextOfHours(cron, after, timeZone)
 }
 
@@ -163,17 +164,25 @@ function nextOfHours(cron: ParsedCron, after: number, timeZone: string): number 
 }
 
 function nextOfEveryHour(cron: ParsedCron, after: number, timeZone: string): number | null {
-  const end = after + MAX_DAYS * DAY_MS
-  let time = Math.floor(after / MINUTE_MS + 1) * MINUTE_MS
-  while (time < end) {
-    const at = wallClock(time, timeZone)
-    if (!isDayDue(cron, at)) {
-      const midnight = instantOf(Date.UTC(at.y, at.mo - 1, at.d + 1), timeZone)
-      time = Math.max(midnight, time + MINUTE_MS)
-    } else if (cron.minute.includes(at.mi)) return time
-    else time += MINUTE_MS
+  const { y, mo, d } = wallClock(after, timeZone)
+  const first = Math.floor(after / MINUTE_MS + 1) * MINUTE_MS
+  for (let count = 0; count < MAX_DAYS; count++) {
+    const day = Date.UTC(y, mo - 1, d + count)
+    // The clock of the zone is asked only on such a day: that takes long, and there are thousands of days.
+    if (!isDayDue(cron, dateOf(day))) continue
+    const end = instantOf(day + DAY_MS, timeZone)
+    for (let time = Math.max(first, instantOf(day, timeZone)); time < end; time += MINUTE_MS) {
+      if (cron.minute.includes(wallClock(time, timeZone).mi)) return time
+    }
   }
   return null
+}
+
+/** Whether there is such a day at all: 30 February never comes. */
+function comesEver({ month, dayOfMonth, domRestricted, dowRestricted }: ParsedCron): boolean {
+  if (!domRestricted || dowRestricted) return true
+  const [earliest = 1] = dayOfMonth
+  return month.some((one) => earliest <= (one === 2 ? 29 : [4, 6, 9, 11].includes(one) ? 30 : 31))
 }
 
 function dateOf(day: number): Pick<WallClock, 'mo' | 'd' | 'dow'> {

@@ -27,5 +27,8 @@ export interface GoalLimits {
 
 export type GoalPatch = GoalLimits & { readonly objective?: string }
 
+/** The `lastReason` where the agent itself has said how far it is, since no other model could judge. */
+export const OWN_WORD = 'No other model could judge: the agent itself says how far it is.'
+
 /** Marks the messages by which the app lets a session go on. */
 export const GOAL_TRIGGER = 'goal'

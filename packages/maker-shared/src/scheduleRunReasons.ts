@@ -2,6 +2,7 @@
 export const RUN_REASONS = {
   appEnded: 'Marnu ended before this run did.',
   paused: 'The schedule was paused or deleted.',
+  scriptChanged: 'A script of its check has changed. The user has to look at it and resume the schedule.',
   sessionBusy: 'The session was busy, or waited for you.',
   sessionGone: 'The session of this schedule was archived or deleted. Choose another one, then resume.',
   sessionPutAway: 'Its session was put away.',

@@ -20,7 +20,7 @@ export function connectToolGroups(core: Core, { tools, refreshAgents }: Sessions
 
 /** The servers of tools that the user has added. They load with the first look at them. */
 export function connectToolServers(core: Core, { captureOwner }: Data, { tools, refreshAgents }: Sessions): void {
-  const { router, accounts, network } = core
+  const { router, accounts, network, texts } = core
   const { toolServers } = toolServerChannels
   const customServers = createOnDemand(core)('tool servers', { toolServers }, async () => {
     const { createCustomServers } = await import('../tools/custom')
@@ -29,6 +29,7 @@ export function connectToolServers(core: Core, { captureOwner }: Data, { tools, 
       captureOwner,
       secrets: accounts.secrets,
       fetch: network.fetch,
+      text: texts.t,
       onChanged: refreshAgents,
     })
   })
@@ -39,10 +40,11 @@ export function connectToolServers(core: Core, { captureOwner }: Data, { tools, 
 }
 
 /** Tools for office documents. */
-export function connectDocumentTools({ shell }: Core, { tools }: Sessions): void {
+export function connectDocumentTools({ shell }: Core, { captureOwner }: Data, { tools, records }: Sessions): void {
   const documentTools = loadOnce(async () => {
     const { createDocumentTools } = await import('../tools/documents')
-    return createDocumentTools({ shell, workersDir: shell.paths.workers })
+    const consent = { captureOwner, questions: records.questions }
+    return createDocumentTools({ shell, workersDir: shell.paths.workers, consent })
   })
   tools.addSource(async () => [await documentTools()])
 }
@@ -64,7 +66,7 @@ export function connectLanguageTools({ quit, settings }: Core, { tools }: Sessio
 export function connectHelperTools({ captureOwner }: Data, sessions: Sessions): void {
   const { tools, sessionHost, coordinator, records } = sessions
   const helperTools = loadOnce(async () => {
-    const [{ createHelperTools, sessionInput }, { searchConversations }, { renameSession }, { readSaid }] =
+    const [{ createHelperTools, sessionInput }, { searchConversations }, { renameSession }, { readSaidPart }] =
       await Promise.all([
         import('../tools/helper'),
         import('../sessions/requests/searchConversations'),
@@ -82,7 +84,7 @@ export function connectHelperTools({ captureOwner }: Data, sessions: Sessions): 
           passages: contentHits.map(({ role, snippet }) => ({ role, text: snippet })),
         }))
       },
-      readSaid: (owner, sessionId) => readSaid(owner.db, sessionId),
+      readSaid: (owner, sessionId, part) => readSaidPart(owner.db, sessionId, part),
       rename: renameSession,
       async steer(caller, targetSessionId, message) {
         const session = sessionHost.getSession(targetSessionId)

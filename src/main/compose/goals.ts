@@ -13,7 +13,7 @@ export function connectGoals(
   { coordinator, records }: Sessions,
   requestText: RequestText,
 ): DesktopCommand {
-  const { router, readySteps, quit, texts, log } = core
+  const { router, accounts, readySteps, quit, texts, log } = core
   const goals = createOnDemand(core)('goals', goalChannels, async () => {
     const { createGoals } = await import('../sessions/goals')
     const { inputRecords, whenStored } = records
@@ -36,9 +36,11 @@ export function connectGoals(
       .then(async (isSet) => isSet && (await goals())[status === 'deleted' ? 'forget' : 'pause'](id))
       .catch(warn)
   })
-  readySteps.add('goals', async () => {
+  const goOn = async () => {
     if (await hasGoal("status = 'active'")) await (await goals()).goOn()
-  })
+  }
+  // The window can be ready long before the database is.
+  accounts.onStableOwnerPostCommit(() => void readySteps.add('goals', goOn))
   return {
     name: 'goal',
     description: () => texts.t('goals.command'),

@@ -78,7 +78,7 @@ export function serveOnDemand(
   serveArrangement(core, data, sessions)
   connectHelperTools(data, sessions)
   connectToolServers(core, data, sessions)
-  connectDocumentTools(core, sessions)
+  connectDocumentTools(core, data, sessions)
   connectLanguageTools(core, sessions)
   connectToolGroups(core, sessions)
   serveLocalThemes(core, data)

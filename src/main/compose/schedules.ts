@@ -19,7 +19,7 @@ export function connectSchedules(
   requestText: RequestText,
   onMadeOrGone: () => void,
 ): void {
-  const { router, readySteps, userDataDir, log } = core
+  const { router, accounts, readySteps, userDataDir, log } = core
   const schedules = createOnDemand(core)('schedules', scheduleChannels, async () => {
     const { createSchedules } = await import('../schedules')
     return createSchedules({
@@ -37,9 +37,11 @@ export function connectSchedules(
       readLastAnswer: (sessionId, since) => readLastAnswer(captureOwner().db, sessionId, since),
     })
   })
-  readySteps.add('schedules', async () => {
+  const beginSchedules = async () => {
     if (await captureOwner().db.queryOne('SELECT 1 FROM schedules LIMIT 1')) await schedules()
-  })
+  }
+  // The window can be ready long before the database is.
+  accounts.onStableOwnerPostCommit(() => void readySteps.add('schedules', beginSchedules))
   // Who begins to work in a project hears of the schedules that it brings along.
   sessionHost.onSession(({ workDir }) => {
     access(path.join(workDir, AUTOMATIONS_REL_PATH)).then(

@@ -8,7 +8,7 @@ import type { Sessions } from './sessions'
 
 /** Sessions that give work to others. It loads with the first look at a team. */
 export function connectTeams(core: Core, { captureOwner }: Data, sessions: Sessions): void {
-  const { userDataDir, router, readySteps, quit, log } = core
+  const { userDataDir, router, accounts, readySteps, quit, log } = core
   const { coordinator, sessionHost, records, tools } = sessions
   const teams = createOnDemand(core)('teams', teamChannels, async () => {
     const { createTeams } = await import('../teams')
@@ -35,10 +35,12 @@ export function connectTeams(core: Core, { captureOwner }: Data, sessions: Sessi
   }
   onWorkEnded(sessions, (id, end, inputId) => whenConcerned(id, (all) => all.noteTurnEnd(id, end, inputId)))
   records.onStatusChanged(({ id, status }) => whenConcerned(id, (all) => all.noteStatus(id, status)))
-  readySteps.add('reports of workers', async () => {
+  const makeUpForReports = async () => {
     const running = "SELECT 1 FROM orca_workers WHERE status = 'running' LIMIT 1"
     if (await captureOwner().db.queryOne(running)) await (await teams()).makeUpForReports()
-  })
+  }
+  // The window can be ready long before the database is.
+  accounts.onStableOwnerPostCommit(() => void readySteps.add('reports of workers', makeUpForReports))
   tools.extendHelper(async (registry) => {
     const { addTeamTools } = await import('../tools/teams')
     addTeamTools(registry, teams)

@@ -134,7 +134,8 @@ export interface InputCoordinator {
   restoreQueues(): Promise<void>
   /** Resolves when what the session's queue holds now would survive a crash, rejects when it can't be stored. */
   whenStored(sessionId: string): Promise<void>
-  enqueue(sessionId: string, input: QueuedAgentInput): void
+  /** `isPaused`: it begins no turn before the user lets the queue go on. A running turn is followed by it as ever. */
+  enqueue(sessionId: string, input: QueuedAgentInput, options?: { readonly isPaused?: boolean }): void
   shouldQueueNewTurn(sessionId: string): boolean
   ensureQueueRestored(sessionId: string): Promise<void>
   getProjection(sessionId: string): InputQueueProjection

@@ -1,11 +1,12 @@
-import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { readBoundedFileFollowLinks } from '@marnu/host-files/boundedReads'
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { createLogger } from '../foundation/logger'
 import type { Logger } from '../foundation/types'
 
 /** Where a project lists what is known about it, for agents to read on demand. */
 const TOC_PATH = '.marnu/knowledge/TOC.md'
+const MAX_TOC_BYTES = 4 * 1024 * 1024
 const CACHE_TTL_MS = 30_000
 const MAX_CACHED = 100
 
@@ -30,9 +31,10 @@ export function createProjectKnowledge(now = Date.now, log: Logger = createLogge
 }
 
 async function readToc(workingDir: string): Promise<ProjectContext> {
-  const text = await readFile(path.join(workingDir, TOC_PATH), 'utf8').catch(() => null)
+  // A repository can have a link there to a device, which never ends.
+  const text = await readBoundedFileFollowLinks(path.join(workingDir, TOC_PATH), MAX_TOC_BYTES).catch(() => null)
   if (text === null) return { injected: false, reason: 'no-toc-file' }
-  if (!text.trim()) return { injected: false, reason: 'empty-toc-file' }
+  if (!text.toString('utf8').trim()) return { injected: false, reason: 'empty-toc-file' }
   const content = [
     '<project-context-toc>',
     `Project Knowledge is available at ${TOC_PATH}.`,

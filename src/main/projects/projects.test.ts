@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
@@ -146,4 +147,9 @@ test('agents are pointed to what a project says about itself, soon after it is w
   const told = await read(folder)
   expect(told.injected && told.content).toMatch(/available at \.marnu\/knowledge\/TOC\.md\./)
   expect(told).not.toMatchObject({ content: expect.stringContaining('The shop') })
+  // Nobody would ever write into it.
+  rmSync(path.join(folder, '.marnu/knowledge/TOC.md'))
+  execFileSync('mkfifo', [path.join(folder, '.marnu/knowledge/TOC.md')])
+  now += 60_000
+  expect(await read(folder)).toMatchObject({ injected: false })
 })

@@ -39,8 +39,14 @@ export async function askAgent(deps: AskAgentDeps, question: Question): Promise<
     else reasons.delete(reason)
     context.setWaiting(reasons.size > 0)
   }
-  const stopWatching = watchQuestions(deps, sessionId, waitFor('user'))
-  const follower = { signal: context.signal, setWaiting: waitFor('turn') }
+  /** Until then the session asks about what the user wants of it, and he may take his time. */
+  let isOwnTurn = false
+  const stopWatching = watchQuestions(deps, sessionId, { isOwnTurn: () => isOwnTurn, setWaiting: waitFor('user') })
+  const setWaiting = (isWaiting: boolean) => {
+    isOwnTurn = !isWaiting
+    waitFor('turn')(isWaiting)
+  }
+  const follower = { signal: context.signal, setWaiting }
   const input = toInput(question)
   const end = await followInput(deps, sessionId, input, follower).finally(stopWatching)
   if (end.status !== 'success') return end

@@ -4,8 +4,8 @@ import type { TurnOutcome } from '../engine'
 import { inputOf, startApp } from '../engine/input/app.testing'
 import { done, fail, say } from '../engine/testing/fakeAgent'
 import { settled } from '../engine/testing/fakeClock'
+import { askAgent } from './askAgent'
 import { clearLeftovers, followInput } from './followInput'
-import { watchQuestions } from './openQuestions'
 
 type App = ReturnType<typeof startApp>
 const scheduled = (text: string) => inputOf(text, { origin: { kind: 'scheduler', scheduleId: 's' } })
@@ -30,6 +30,7 @@ function follow(options: Parameters<typeof startApp>[0] = {}) {
   const waits: boolean[] = []
   return {
     app,
+    records,
     waits,
     changeStatus(status: string) {
       for (const listener of statusListeners) listener({ id: 's1', status } as never)
@@ -109,8 +110,9 @@ test('behind the work of the user a run waits, and goes with its session or its 
   expect(app.shown()).toEqual({ active: 'mine' })
 })
 
-test('a question that nobody answers is closed in the end, and until then its run only waits', () => {
-  vi.useFakeTimers()
+test('a question of a run that nobody answers is closed in the end, one of the user’s own turn before it never', async () => {
+  const { app, records } = follow()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const { onInteractionRequest, onInteractionDismissed } = sessionChannels.maker
   let push = (_channel: string, _payload: object) => {}
   const [dismiss, setWaiting] = [vi.fn(), vi.fn()]
@@ -118,18 +120,36 @@ test('a question that nobody answers is closed in the end, and until then its ru
     push = listener
     return () => {}
   }
-  const stop = watchQuestions({ router: { onPush }, records: { questions: { dismiss } } } as never, 's1', setWaiting)
-  for (const [sessionId, requestId] of [
-    ['other', 'a'],
-    ['s1', 'answered'],
-    ['s1', 'open'],
-  ]) {
+  const ask = (requestId: string, sessionId = 's1') =>
     push(onInteractionRequest.name, { sessionId, request: { requestId } })
+  const { coordinator } = app
+  coordinator.enqueue('s1', inputOf('mine'))
+  await settled()
+  const deps = {
+    coordinator,
+    router: { onPush },
+    records: { ...records, questions: { dismiss }, whenStored: async () => {} },
+    readLastAnswer: async () => 'Fine',
   }
+  const context = { signal: new AbortController().signal, setWaiting, firedAt: 1, runId: 'r' }
+  const schedule = { id: 's', name: 'Look', prompt: 'look', timezone: 'UTC' }
+  const { createOpts } = inputOf('look')
+  const run = askAgent(deps as never, { sessionId: 's1', schedule, createOpts, context, wasCutOff: false } as never)
+  await settled()
+  ask('of the user')
+  vi.advanceTimersByTime(45 * 60_000)
+  expect(dismiss).not.toHaveBeenCalled()
+  app.agent.handle.emit(done())
+  await settled()
+  expect(setWaiting).toHaveBeenLastCalledWith(false)
+  ask('elsewhere', 'other')
+  ask('answered')
+  ask('open')
   push(onInteractionDismissed.name, { sessionId: 's1', requestId: 'answered' })
   expect(setWaiting).toHaveBeenLastCalledWith(true)
-  vi.advanceTimersByTime(60 * 60_000)
+  vi.advanceTimersByTime(45 * 60_000)
   expect(dismiss.mock.calls).toEqual([['s1', 'open', 'nobody-answered']])
-  stop()
+  app.agent.handle.emit(done())
+  expect(await run).toEqual({ status: 'success', resultText: 'Fine' })
   vi.useRealTimers()
 })

@@ -7,6 +7,7 @@ import { createLogger } from '../foundation/logger'
 import type { CaptureOwner } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import type { RequestText } from '../providers'
+import { acceptScripts } from './checks/namedScripts'
 import { parseCheck, parseCheckRequest, parseSchedule } from './parse'
 import { ProjectAutomationLoader } from './project'
 import { type RunScheduleDeps, runSchedule } from './runSchedule'
@@ -48,6 +49,7 @@ export async function createSchedules(options: SchedulesOptions): Promise<Schedu
   const scheduler = new Scheduler({
     store,
     log: createLogger('schedules'),
+    onAccepted: (schedule) => acceptScripts(store, schedule),
     run: (schedule, context) => runSchedule({ ...deps, router, store }, schedule, context),
     async onEnded(schedule, { status, isLast, errorMsg }, sessionId) {
       const isSilenced = sessionId !== null && silenced.delete(sessionId)

@@ -17,13 +17,13 @@ export interface OpenQuestionsDeps {
 export function watchQuestions(
   { router, records }: OpenQuestionsDeps,
   sessionId: string,
-  setWaiting: (isWaiting: boolean) => void,
+  { isOwnTurn, setWaiting }: { readonly isOwnTurn: () => boolean; readonly setWaiting: (isWaiting: boolean) => void },
 ): Unsubscribe {
   const open = new Map<string, NodeJS.Timeout>()
   const stopListening = router.onPush((channel, payload) => {
     if (channel === onInteractionRequest.name) {
       const { sessionId: of, request } = payload as NonNullable<typeof onInteractionRequest.types>
-      if (of !== sessionId) return
+      if (of !== sessionId || !isOwnTurn()) return
       const dismiss = () => records.questions.dismiss(sessionId, request.requestId, 'nobody-answered')
       open.set(request.requestId, setTimeout(dismiss, ANSWER_LIMIT_MS).unref())
     } else if (channel === onInteractionDismissed.name) {

@@ -1,12 +1,22 @@
+import fs from 'node:fs'
 import os from 'node:os'
-import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
+import path from 'node:path'
+import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { makeTestDir } from '../foundation/testProcesses'
 import { createTestDatabase, type TestDatabase } from '../localDb/testing/testDatabase'
+import { acceptScripts, hasOtherScripts } from './checks/namedScripts'
 import { archiveOldWorktrees } from './oldWorktrees'
 import { runCommand } from './runCommand'
 import { runSchedule } from './runSchedule'
 import { ScheduleStore } from './scheduleStore'
+
+const usual = {
+  ...{ timezone: 'UTC', recurring: true, manual: false, intervalMs: null, agentKind: 'pi', model: null },
+  ...{ providerId: null, effort: null, fastMode: false, workspaceKind: 'project', useWorktree: false },
+  ...{ targetSessionId: null, persistentSession: false, notifyDesktop: true, silentWhenIdle: false },
+  ...{ executionMode: 'agent', scriptConfig: null },
+}
 
 const processName = 'marnu-test-sh'
 const { signal } = new AbortController()
@@ -16,6 +26,12 @@ test.each([
   // What it remembers until the next run.
   ['echo 1 > "$MARNU_CHECK_STATE"; test -s "$MARNU_CHECK_STATE"', { status: 'success' }],
   ['echo nothing new; exit 1', { status: 'skipped', resultText: 'nothing new' }],
+  ['echo nothing new >&2; exit 1', { status: 'skipped', resultText: 'nothing new' }],
+  // Interpreters end with 1 when they break, as a check does that has found nothing.
+  [`"${process.execPath}" -e "require('gone')"`, { status: 'failed', errorMsg: expect.stringContaining('gone') }],
+  [`"${process.execPath}" gone.mjs`, { status: 'failed', errorMsg: expect.stringContaining('gone.mjs') }],
+  ['set -e; cat gone.txt; exit 0', { status: 'failed', errorMsg: expect.stringMatching(/^pre-run hook .*gone.txt/) }],
+  ['printf "Traceback (most recent call last):\\n  File" >&2; exit 1', { status: 'failed' }],
   ['no-such-program --check', { status: 'failed', errorMsg: expect.stringMatching(/^pre-run hook .*no-such-program/) }],
 ])('the check "%s" decides about the run', async (command, end) => {
   const schedule = { id: 's', preRunHook: { command }, executionMode: 'script', scriptConfig: { command: 'echo done' } }
@@ -63,6 +79,33 @@ test('old worktrees go with their sessions, but for those that somebody else has
   const changeStatus = async (id: string) => archived.push(id)
   await archiveOldWorktrees({ store, records: { changeStatus } }, 'daily')
   expect(archived).toEqual(['s6', 's5', 's4'])
+})
+
+test.each([
+  ['node scripts/check.mjs', 'scripts/check.mjs', true],
+  ['CI=1 ./scripts/check.sh --all && bash "scripts/more"', 'scripts/more', true],
+  ['test -s notes.txt', 'notes.txt', false],
+])('with the check "%s" of a project, another %s waits for the user: %s', async (command, changed, waits) => {
+  const store = new ScheduleStore(() => ({ db: database.client, isCurrent: () => true, push: () => {} }))
+  const workingDir = makeTestDir()
+  const file = path.join(workingDir, changed)
+  fs.mkdirSync(path.dirname(file), { recursive: true })
+  fs.writeFileSync(file, 'first')
+  const input = { name: 'Look', prompt: 'look', cronExpr: '* * * * *', workingDir, preRunHook: { command } }
+  await store.insert('a', { ...usual, ...input } as ScheduleInput, null, 1, 'look')
+  const read = async () => (await store.get('a')) ?? expect.fail('no schedule')
+  const look = async () => hasOtherScripts(store, await read())
+  expect([await look(), await look()]).toEqual([false, false])
+  fs.writeFileSync(file, 'second')
+  // Another name of the schedule says nothing about its scripts.
+  await store.update('a', { ...(await read()), name: 'See' }, 2)
+  expect(await look()).toBe(waits)
+  if (waits) {
+    const end = await runSchedule({ store } as never, await read(), { signal } as never)
+    expect(end).toMatchObject({ status: 'skipped', isLast: true })
+  }
+  await acceptScripts(store, await read())
+  expect(await look()).toBe(false)
 })
 
 test('a schedule that is deleted while its worktree is made leaves no session behind', async () => {

@@ -5,7 +5,9 @@ import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import type { InputRecords } from '../engine'
 import type { SessionRecords } from '../sessions'
 import { type AskAgentDeps, askAgent } from './askAgent'
+import { whyCheckIsBroken } from './checks/brokenCheck'
 import { checkEnvironment } from './checks/checkEnvironment'
+import { hasOtherScripts } from './checks/namedScripts'
 import { archiveOldWorktrees } from './oldWorktrees'
 import { type CommandEnd, runCommand } from './runCommand'
 import type { RunContext } from './scheduler'
@@ -50,12 +52,12 @@ export async function runSchedule(
     })
   }
   if (preRunHook) {
-    const check = await run(preRunHook.command, preRunHook.timeoutMs ?? CHECK_LIMIT_MS)
-    if (check.timedOut) return { status: 'failed', errorMsg: 'pre-run hook took too long' }
-    // The shell did not find or not start it, or something has ended it: it has not said that there is nothing to do.
-    if (check.exitCode === null || check.exitCode === 126 || check.exitCode === 127) {
-      return { status: 'failed', errorMsg: `pre-run hook could not run: ${check.stderr.trim() || 'it was ended'}` }
+    if (await hasOtherScripts(deps.store, schedule)) {
+      return { status: 'skipped', errorMsg: RUN_REASONS.scriptChanged, isLast: true }
     }
+    const check = await run(preRunHook.command, preRunHook.timeoutMs ?? CHECK_LIMIT_MS)
+    const errorMsg = whyCheckIsBroken(check)
+    if (errorMsg) return { status: 'failed', errorMsg }
     // As in a shell: success means that there is something to do.
     if (check.exitCode !== 0) return { status: 'skipped', resultText: (check.stdout || check.stderr).trim() || null }
   }

@@ -62,9 +62,14 @@ export function createOperations(deps: OperationsDeps) {
     update: (id: string, input: ScheduleInput): Promise<ScheduleRecord> =>
       projects.inOrder(async () => {
         const before = await store.get(id)
-        const schedule = await scheduler.update(id, await settlePlace(before, input))
-        // First: an agent may refuse its new model, and the old file would pass for news of the project.
-        await projects.write(schedule)
+        // As it is stored, so that the two don't differ.
+        const trimmed = { ...input, name: input.name.trim(), cronExpr: input.cronExpr.trim() }
+        const settled = await settlePlace(before, trimmed)
+        validateSchedule(settled)
+        // First in its project: what is stored here alone would be lost to the old file, as if that were news.
+        const known = await store.get(id)
+        if (known) await projects.write({ ...known, ...settled })
+        const schedule = await scheduler.update(id, settled)
         await passOnModel(before, schedule)
         return schedule
       }),

@@ -101,9 +101,30 @@ export class ScheduleStore {
   }
 
   async update(id: string, schedule: ScheduleInput, now: number, status?: ScheduleStatus): Promise<void> {
-    const values = { ...valuesOf(schedule), ...(status && { status }), updated_at: now }
+    const { pre_run_hook: hook, ...others } = valuesOf(schedule)
+    const values = { ...others, ...(status && { status }), updated_at: now }
     const set = Object.keys(values).map((name) => `${name} = ?`)
-    await this.#db.exec(`UPDATE schedules SET ${set.join(', ')} WHERE id = ?`, [...Object.values(values), id])
+    // The same command stands for the scripts that the user has agreed to, another one for none yet.
+    const sameHook = `CASE WHEN json_extract(pre_run_hook, '$.command') = json_extract(?, '$.command')
+      THEN json_patch(?, json_object('scripts', json_extract(pre_run_hook, '$.scripts'))) ELSE ? END`
+    await this.#db.exec(`UPDATE schedules SET ${set.join(', ')}, pre_run_hook = ${sameHook} WHERE id = ?`, [
+      ...Object.values(values),
+      ...[hook, hook, hook],
+      id,
+    ])
+  }
+
+  /** A mark of the scripts that its check named when the user let it run. */
+  async noteSeenScripts(id: string, mark: string): Promise<void> {
+    await this.#db.exec("UPDATE schedules SET pre_run_hook = json_set(pre_run_hook, '$.scripts', ?) WHERE id = ?", [
+      mark,
+      id,
+    ])
+  }
+
+  async readSeenScripts(id: string): Promise<string | null> {
+    const seen = "SELECT json_extract(pre_run_hook, '$.scripts') AS mark FROM schedules WHERE id = ?"
+    return (await this.#db.queryOne<{ mark: string | null }>(seen, [id]))?.mark ?? null
   }
 
   async setStatus(id: string, status: ScheduleStatus, nextFireAt: number | null, now: number): Promise<void> {

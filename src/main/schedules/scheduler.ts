@@ -33,6 +33,8 @@ export interface SchedulerOptions {
   readonly store: ScheduleStore
   readonly run: (schedule: ScheduleRecord, context: RunContext) => Promise<RunEnd>
   readonly onChanged: (scheduleId: string) => void
+  /** The user lets a schedule of a project run as it is now. */
+  readonly onAccepted?: (schedule: ScheduleRecord) => Promise<void>
   readonly onEnded?: (schedule: ScheduleRecord, end: RunEnd, sessionId: string | null) => Promise<void>
   readonly log: Logger
   readonly now?: () => number
@@ -285,7 +287,9 @@ export class Scheduler {
   async #requireSeen(id: string, seenAt: number | undefined): Promise<ScheduleRecord> {
     const schedule = await this.#require(id)
     const isAccepted = schedule.projectConfigId === null || schedule.status === 'active'
-    if (!isAccepted && schedule.updatedAt !== seenAt) throw new ScheduleChangedError()
+    if (isAccepted) return schedule
+    if (schedule.updatedAt !== seenAt) throw new ScheduleChangedError()
+    await this.#options.onAccepted?.(schedule)
     return schedule
   }
 

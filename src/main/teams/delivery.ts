@@ -6,6 +6,12 @@ import { sessionInput } from '../tools/helper'
 
 export type Delivery = 'steered' | 'queued' | 'started'
 
+export interface DeliveryOptions {
+  readonly clientId?: string
+  /** It waits with a session that rests until the user lets that go on. */
+  readonly isPaused?: boolean
+}
+
 export interface DeliveryDeps {
   readonly coordinator: Pick<
     InputCoordinator,
@@ -44,7 +50,7 @@ export function createDelivery(
     fromSessionId: string,
     toSessionId: string,
     message: string,
-    clientId = createId(),
+    { clientId = createId(), isPaused = false }: DeliveryOptions = {},
   ): Promise<Delivery> {
     await coordinator.ensureQueueRestored(toSessionId)
     const [createOpts, sender] = await Promise.all(
@@ -54,8 +60,10 @@ export function createDelivery(
     const isBusy = coordinator.shouldQueueNewTurn(toSessionId)
     const caller = { sessionId: fromSessionId }
     onTheirWay.set(toSessionId, [...(onTheirWay.get(toSessionId) ?? []), clientId])
-    coordinator.enqueue(toSessionId, sessionInput({ clientId, message, createOpts, caller, title: sender?.title }))
-    if (!isBusy) return 'started'
+    coordinator.enqueue(toSessionId, sessionInput({ clientId, message, createOpts, caller, title: sender?.title }), {
+      isPaused,
+    })
+    if (!isBusy) return isPaused ? 'queued' : 'started'
     const session = sessionHost.getSession(toSessionId)
     return session?.isTurnRunning() && session.canSteer() && coordinator.steer(toSessionId, clientId)
       ? 'steered'

@@ -52,12 +52,19 @@ export function createTeams(options: TeamsOptions) {
     return Boolean(activeClientId) || goesOn || (sessionHost.getSession(sessionId)?.isTurnRunning() ?? false)
   }
 
+  /** One that the user has stopped hears of it when he lets it go on. */
+  async function deliverToLead(from: string, lead: string, message: string, clientId?: string): Promise<Delivery> {
+    await records.whenStored()
+    const isPaused = await store.wasStopped(captureOwner().db, lead)
+    return deliver(from, lead, message, { isPaused, ...(clientId && { clientId }) })
+  }
+
   const reports = createReports({
     captureOwner,
     coordinator,
     records,
     readLastAnswer: options.readLastAnswer,
-    deliver,
+    deliverToLead,
     tell,
     isWorking,
     log,
@@ -123,7 +130,7 @@ export function createTeams(options: TeamsOptions) {
     // First: from now on it owes its lead a report.
     await store.setWorkerStatus(owner.db, sessionId, 'running', Date.now())
     try {
-      return { worker, delivery: await deliver(leadSessionId, sessionId, message, clientId) }
+      return { worker, delivery: await deliver(leadSessionId, sessionId, message, clientId ? { clientId } : {}) }
     } catch (error) {
       await store.setWorkerStatus(owner.db, sessionId, worker.status, Date.now())
       throw error
@@ -136,7 +143,7 @@ export function createTeams(options: TeamsOptions) {
   async function report(workerSessionId: string, message: string): Promise<Delivery> {
     const team = await store.readTeamOfWorker(captureOwner().db, workerSessionId)
     if (!team) return throwIpcError('WORKER_NOT_FOUND', 'this session works for no other one')
-    return deliver(workerSessionId, team.leadSessionId, message)
+    return deliverToLead(workerSessionId, team.leadSessionId, message)
   }
 
   async function idleWorker(leadSessionId: string, reference: string, by: StoppedBy): Promise<OrcaWorkerRecord> {
@@ -160,6 +167,17 @@ export function createTeams(options: TeamsOptions) {
     await records.changeStatus(worker.sessionId, 'archived')
     tell(owner, leadSessionId)
     return worker
+  }
+
+  /** What a worker has read and run need not be kept at full length once it is put away. */
+  async function compactResults(owner: OwnerWork, sessionId: string): Promise<void> {
+    try {
+      if (!(await store.hasWorked(owner.db, sessionId))) return
+      await records.whenStored()
+      await owner.db.tx('toolResults.compactSession', { sessionId, now: Date.now() })
+    } catch (error) {
+      log.warn('the results of an archived worker stay as large as they are', { sessionId, error: errorText(error) })
+    }
   }
 
   async function end(leadSessionId: string): Promise<void> {
@@ -231,6 +249,7 @@ export function createTeams(options: TeamsOptions) {
     /** A session was archived, deleted or brought back. */
     async noteStatus(sessionId: string, status: string): Promise<void> {
       const owner = captureOwner()
+      if (status === 'archived') await compactResults(owner, sessionId)
       const team = await store.readTeamOfWorker(owner.db, sessionId)
       if (team) {
         const isTooMany = (await list(team.leadSessionId)).length > limits.read().workerHardLimit

@@ -16,7 +16,7 @@ export interface ReportsOptions {
   readonly records: Pick<SessionRecords, 'whenStored'>
   /** What the agent has said last in a session. */
   readonly readLastAnswer: (sessionId: string) => Promise<string | null>
-  readonly deliver: (from: string, to: string, message: string, clientId?: string) => Promise<Delivery>
+  readonly deliverToLead: (from: string, lead: string, message: string, clientId?: string) => Promise<Delivery>
   readonly tell: (owner: OwnerWork, leadSessionId: string) => void
   readonly isWorking: (sessionId: string) => boolean
   readonly log: Pick<Logger, 'warn'>
@@ -29,7 +29,7 @@ type End = Pick<TurnOutcome, 'kind' | 'message'>
  * queue: what the end of the app comes in between of, the next start makes up for.
  */
 export function createReports(options: ReportsOptions) {
-  const { captureOwner, coordinator, records, readLastAnswer, deliver, tell, isWorking, log } = options
+  const { captureOwner, coordinator, records, readLastAnswer, deliverToLead, tell, isWorking, log } = options
   /** Workers that their lead itself stops: it need not hear of that. */
   const stoppedByLead = new Set<string>()
 
@@ -59,7 +59,7 @@ export function createReports(options: ReportsOptions) {
     // A message that failed may be tried again, and then end well.
     const clientId = inputId ? `report-${end.kind}-${inputId}` : undefined
     if (clientId && (await store.hasMessage(owner.db, leadSessionId, clientId))) return
-    await deliver(sessionId, leadSessionId, await describeEnd(owner, sessionId, end), clientId)
+    await deliverToLead(sessionId, leadSessionId, await describeEnd(owner, sessionId, end), clientId)
     await coordinator.whenStored(leadSessionId)
   }
 
@@ -84,7 +84,7 @@ export function createReports(options: ReportsOptions) {
       await store.setWorkerStatus(owner.db, sessionId, 'error', Date.now())
       tell(owner, team.leadSessionId)
       const { label } = await store.readLabel(owner.db, sessionId)
-      await deliver(sessionId, team.leadSessionId, `${label} could not begin: ${error}`)
+      await deliverToLead(sessionId, team.leadSessionId, `${label} could not begin: ${error}`)
     },
     /** Tells what the last run of the app has not come to tell. A turn that it cut off is no end. */
     async makeUp(): Promise<void> {

@@ -116,6 +116,11 @@ export async function removeWorker(db: Db, sessionId: string): Promise<void> {
   await setOrcaRole(db, sessionId, null)
 }
 
+/** Whether the session is a worker, also one of an ended team. */
+export async function hasWorked(db: Db, sessionId: string): Promise<boolean> {
+  return Boolean(await db.queryOne('SELECT 1 FROM orca_workers WHERE session_id = ?', [sessionId]))
+}
+
 /** Also those of an ended team. */
 export async function listWorkerSessions(db: Db, teamId: string): Promise<readonly string[]> {
   const active = `SELECT session_id AS id FROM orca_workers JOIN sessions ON sessions.id = session_id
@@ -143,6 +148,14 @@ export async function setWorkerIdle(db: Db, workerId: string, now: number): Prom
 export async function hasMessage(db: Db, sessionId: string, clientId: string): Promise<boolean> {
   const message = 'SELECT 1 FROM messages WHERE session_id = ? AND client_id = ?'
   return Boolean(await db.queryOne(message, [sessionId, clientId]))
+}
+
+/** Whether the user has stopped the last turn of a session. */
+export async function wasStopped(db: Db, sessionId: string): Promise<boolean> {
+  const last = `SELECT json_extract(agent_meta, '$.turnStopped') AS stopped FROM messages
+    WHERE session_id = ? AND json_extract(agent_meta, '$.turnCompleted') IS NOT NULL
+    ORDER BY created_at DESC, rowid DESC LIMIT 1`
+  return (await db.queryOne<{ stopped: number | null }>(last, [sessionId]))?.stopped === 1
 }
 
 /** The last turn of a worker, as it ended. */

@@ -82,6 +82,18 @@ test('workers that are made at once share neither the last place nor a name', as
   await expect(teams.createWorker(lead, {})).rejects.toThrow('WORKER_LIMIT_HARD_EXCEEDED')
 })
 
+test('a worker may do what its lead may: one that plans has workers that plan, and they reach its folders', async () => {
+  const { records, teams } = await startTeam()
+  const [workingDir, other, readable] = [makeTestDir(), makeTestDir(), makeTestDir()]
+  const rights = { permissionMode: 'acceptEdits', planMode: true, writableDirs: [other], extraDirs: [readable] }
+  const place = { workingDir, workspaceKind: 'project', title: 'Planner' } as const
+  const options = { agentKind: 'claude-code', model: 'fake-model', effort: null } as const
+  const lead = await records.createSession({ ...options, ...place, ...rights }, 'desktop')
+  await teams.start(lead)
+  const { sessionId } = await teams.createWorker(lead, { label: 'tester' })
+  expect(await records.inputRecords.readCreateOptions(sessionId)).toMatchObject(rights)
+})
+
 test('a task that is sent again makes no second worker, and is given anew only when it has changed', async () => {
   const { ask, lead, labels, handleOf } = await startTeam({ turns: [[done()], [done()]] })
   const sessionId = randomUUID()
@@ -102,6 +114,20 @@ test('a team that ends leaves no worker behind, not even one that was being made
   await late.catch(() => {})
   await ended
   await until(async () => expect((await archived()).toSorted()).toEqual(['Lead', 'first', 'late']))
+})
+
+test.each(['alone', 'with its team'])('what a worker has read is kept shorter once it is archived %s', async (way) => {
+  const { teams, lead, work } = await startTeam()
+  const sessionId = await work()
+  const { client } = database
+  await client.exec(
+    `INSERT INTO messages (id, client_id, session_id, role, content, created_at)
+     VALUES ('m', 'm', ?, 'tool_result', ?, 1)`,
+    [sessionId, 'long '.repeat(2000)],
+  )
+  await (way === 'alone' ? teams.archiveWorker(lead, 'tester', 'user') : teams.end(lead))
+  const read = () => client.queryOne<{ content: string }>("SELECT content FROM messages WHERE id = 'm'")
+  await until(async () => expect((await read())?.content).toContain('tool_result_compacted'))
 })
 
 test('the lead hears of the end of what it has asked for, also after an interruption, and of nothing else', async () => {
@@ -146,6 +172,29 @@ test.each([
     coordinator.enqueue(worker, { clientId: 'own', text: 'Wait', persistedContent: 'Wait', chatMessage, createOpts })
   } else coordinator.drop(worker, continuation.clientId)
   await until(() => expect(heard()).toEqual([expect.stringMatching(told)]))
+})
+
+test('a lead that the user has stopped is not called again by its workers, and hears of them when it goes on', async () => {
+  const { coordinator, records, lead, work, handleOf, heard, teams } = await startTeam()
+  const speak = async (text: string) => {
+    const createOpts = await records.inputRecords.readCreateOptions(lead)
+    if (!createOpts) throw new Error('no lead')
+    const chatMessage = { clientId: text, role: 'user', content: text, createdAt: '' }
+    coordinator.enqueue(lead, { clientId: text, text, persistedContent: text, chatMessage, createOpts })
+  }
+  const [first, second] = [await work({ label: 'one' }), await work({ label: 'two' })]
+  await speak('Share the work')
+  await until(() => expect(heard()).toHaveLength(1))
+  await coordinator.stop(lead)
+  await until(() => expect(coordinator.getProjection(lead).activeClientId).toBeNull())
+  handleOf(first)?.emit(say('Two fail.'), done())
+  await teams.report(second, 'Half of it is done')
+  await until(() => expect(coordinator.getProjection(lead).pendingQueue).toHaveLength(2))
+  expect([coordinator.getProjection(lead).queuePaused, heard().length]).toEqual([true, 1])
+  await speak('Go on')
+  await until(() => expect(heard()).toHaveLength(2))
+  handleOf(lead)?.emit(say('I see.'), done())
+  await until(() => expect(heard().length).toBeGreaterThan(2))
 })
 
 test('of an end that the app died at the lead hears once with the next start, of a turn that was cut off not', async () => {

@@ -108,8 +108,11 @@ export function createWorkerMaker(deps: WorkerMakerDeps) {
         providerId: request.providerId ?? (isLeadsAgent ? lead.providerId : null) ?? null,
         effort: request.effort ?? (isLeadsModel ? lead.effort : null),
         fastMode: request.fastMode ?? (isLeadsModel && (lead.fastMode ?? false)),
-        // It may do what the user allows its lead, no more.
+        // It may do what the user allows its lead, no more and no less.
         permissionMode: lead.permissionMode,
+        planMode: lead.planMode ?? false,
+        extraDirs: lead.extraDirs ?? [],
+        writableDirs: lead.writableDirs ?? [],
         workingDir,
         workspaceKind: await store.readWorkspaceKind(owner.db, leadSessionId),
         title: label,

@@ -1,7 +1,7 @@
 import type { ToolGroup } from '@marnu/maker-shared/channels'
 import { createLogger } from '../foundation/logger'
 import { createToolBridge, type ToolConnection } from './bridge'
-import type { ToolCaller, ToolServer } from './framework'
+import type { PassedToolServer, ToolCaller, ToolServer } from './framework'
 
 export type { ToolConnection } from './bridge'
 export { createToolGroups } from './groups'
@@ -10,7 +10,8 @@ export { createToolGroups } from './groups'
 export type ConnectTools = (caller: ToolCaller) => Promise<ToolConnection | undefined>
 
 /** Which servers a conversation gets. They are asked for when its process starts. */
-export type ToolSource = (caller: ToolCaller) => readonly ToolServer[] | Promise<readonly ToolServer[]>
+export type ToolSource = (caller: ToolCaller) => Servers | Promise<Servers>
+type Servers = readonly (ToolServer | PassedToolServer)[]
 
 export interface Tools {
   readonly connect: ConnectTools

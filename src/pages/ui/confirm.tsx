@@ -64,7 +64,9 @@ function ConfirmationDialog({ question }: { readonly question: Question }) {
           >
             <AlertDialog.Title className={styles.title}>{title}</AlertDialog.Title>
             {description && (
-              <AlertDialog.Description className={styles.description}>{description}</AlertDialog.Description>
+              <AlertDialog.Description asChild>
+                <div className={styles.description}>{description}</div>
+              </AlertDialog.Description>
             )}
             <footer className={styles.actions}>
               <AlertDialog.Cancel asChild>

@@ -67,10 +67,10 @@ export function createInputCoordinator(
       // One queue that can't be read is tried again when its session is used.
       await Promise.allSettled(sessionIds.map((sessionId) => queueOf(sessionId).ensureQueueRestored()))
     },
-    enqueue(sessionId, input) {
+    enqueue(sessionId, input, options) {
       // Nothing is stored any more.
       if (isDisposed) throw new Error('The app is closing.')
-      queueOf(sessionId).enqueue(input)
+      queueOf(sessionId).enqueue(input, options)
     },
     shouldQueueNewTurn: (sessionId) => queueOf(sessionId).shouldQueueNewTurn(),
     ensureQueueRestored: (sessionId) => queueOf(sessionId).ensureQueueRestored(),

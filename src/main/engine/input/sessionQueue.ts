@@ -79,8 +79,10 @@ export class SessionQueue {
 
   // What the user and other subsystems ask for
 
-  enqueue(item: QueuedAgentInput): void {
+  enqueue(item: QueuedAgentInput, { isPaused = false } = {}): void {
     const state = this.#state
+    // What waits there already goes on, or is paused.
+    if (isPaused && !state.activeTurn && !nextEntry(state)) state.queuePaused = true
     if (isUserInput(item)) {
       goOn(state)
       this.#resumption.supersede()

@@ -1,5 +1,6 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
+import { readBoundedFileFollowLinks } from '@marnu/host-files/boundedReads'
 import { replaceFileDurably } from '@marnu/host-files/durableFiles'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
@@ -11,6 +12,7 @@ import { errorCode } from '../../foundation/errorCode'
 import { isTimezone } from '../parse'
 
 const MAX_FILE_BYTES = 1024 * 1024
+const MAX_SCHEDULES = 500
 const PROJECT_SCHEDULE_ID_RE = /^[a-z0-9]+(-[a-z0-9]+)*$/
 
 const text = z.string()
@@ -53,12 +55,12 @@ export type ProjectAutomations =
 export async function readProjectAutomations(folder: string): Promise<ProjectAutomations> {
   const file = path.join(folder, AUTOMATIONS_REL_PATH)
   try {
-    const { size } = await fs.stat(file)
-    if (size > MAX_FILE_BYTES) return { kind: 'unusable', reason: `${file} is too large` }
-    const { schedules } = parseJsonRecord(await fs.readFile(file, 'utf8')) ?? {}
-    return Array.isArray(schedules)
-      ? { kind: 'loaded', schedules }
-      : { kind: 'unusable', reason: `${file} holds no list of schedules` }
+    const bytes = await readBoundedFileFollowLinks(file, MAX_FILE_BYTES)
+    if (!bytes) return { kind: 'unusable', reason: `${file} is no file, or too large` }
+    const { schedules } = parseJsonRecord(bytes.toString('utf8')) ?? {}
+    if (!Array.isArray(schedules)) return { kind: 'unusable', reason: `${file} holds no list of schedules` }
+    if (schedules.length > MAX_SCHEDULES) return { kind: 'unusable', reason: `${file} holds too many schedules` }
+    return { kind: 'loaded', schedules }
   } catch (error) {
     if (errorCode(error) !== 'ENOENT')
       return { kind: 'unusable', reason: `${file} could not be read: ${errorCode(error)}` }
@@ -84,14 +86,15 @@ export async function changeProjectAutomations(
   id: string,
   entry: Readonly<Record<string, unknown>> | null,
 ): Promise<void> {
-  if (!PROJECT_SCHEDULE_ID_RE.test(id)) {
-    throwIpcError('INVALID_PARAMS', 'project schedule id must be kebab-case ascii')
-  }
   const read = await readProjectAutomations(folder)
   if (read.kind === 'unusable') throwIpcError('PRECONDITION_FAILED', read.reason)
   const before = read.kind === 'loaded' ? read.schedules : []
   const old = before.find((other) => idOfEntry(other) === id)
   if (!entry && !old) return
+  // What others have named in their way keeps its name.
+  if (!old && !PROJECT_SCHEDULE_ID_RE.test(id)) {
+    throwIpcError('INVALID_PARAMS', 'project schedule id must be kebab-case ascii')
+  }
   const others = before.filter((other) => other !== old)
   const schedules = entry ? [...others, { ...(old ?? {}), ...entry, id }] : others
   const file = path.join(folder, AUTOMATIONS_REL_PATH)

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -70,6 +71,34 @@ test('a file with a mistake takes no schedule away, one that names it no more do
   await read([entry])
   for (const broken of ['{"schedules": [', '{}', [{ ...entry, prompt: 3 }]]) expect(await read(broken)).toHaveLength(1)
   expect(await read([])).toEqual([])
+})
+
+test('a pipe in the place of the file and hundreds of dates that never come hold nobody up', async () => {
+  execFileSync('mkfifo', [file])
+  vi.setSystemTime(Date.now() + 60_000)
+  await loader.refresh()
+  fs.rmSync(file)
+  const start = performance.now()
+  const never = Array.from({ length: 400 }, (_, id) => ({ ...entry, id: `n${id}`, cronExpr: '* * 30 2 *' }))
+  expect(await read([...never, entry])).toEqual([['Nightly', 'Run the tests.', 'paused']])
+  expect(performance.now() - start).toBeLessThan(5000)
+})
+
+test('a schedule that its project names in its own way is changed and deleted as any other', async () => {
+  const operations = createOperations({ store, scheduler, projects: loader, checksFolder: folder } as never)
+  await read([{ ...entry, id: 'Nightly_Build' }])
+  const [theirs] = await store.list()
+  if (!theirs) throw new Error('no schedule')
+  await scheduler.resume(theirs.id, theirs.updatedAt)
+  await operations.update(theirs.id, { ...theirs, prompt: 'Run all tests.' })
+  const { schedules } = JSON.parse(fs.readFileSync(file, 'utf8'))
+  expect(await read(schedules)).toEqual([['Nightly', 'Run all tests.', 'active']])
+  // What can't be written there is not changed here either.
+  fs.writeFileSync(file, 'not JSON')
+  await expect(operations.update(theirs.id, { ...theirs, prompt: 'Run none.' })).rejects.toThrow()
+  expect(await read(schedules)).toEqual([['Nightly', 'Run all tests.', 'active']])
+  await operations.remove(theirs.id)
+  expect(await read(JSON.parse(fs.readFileSync(file, 'utf8')).schedules)).toEqual([])
 })
 
 test('on a branch without the file its schedules rest, and back on the first one they are what they were', async () => {

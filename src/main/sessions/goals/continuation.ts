@@ -1,8 +1,8 @@
 import { createAppInput } from '@marnu/maker-shared/appInput'
-import { GOAL_TRIGGER, type GoalState } from '@marnu/maker-shared/goals'
+import { GOAL_TRIGGER, type GoalState, OWN_WORD } from '@marnu/maker-shared/goals'
 import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import { createId } from '@paralleldrive/cuid2'
-import { DONE_MARK } from './goalJudge'
+import { BLOCKED_MARK, DONE_MARK } from './goalJudge'
 
 /** The message by which a session goes on towards its goal. */
 export function createGoalInput(
@@ -14,8 +14,10 @@ export function createGoalInput(
       ? 'Go on towards the goal that the user has set for this session:'
       : 'The user has set a goal for this session:',
     `<goal>\n${objective}\n</goal>`,
-    ...(lastReason ? [`What is left, as it was judged after your last turn: ${lastReason}`] : []),
-    `Work until it is reached, and check that it is. You are called again after each turn until then. When it is reached, say how you checked it and end with the line ${DONE_MARK}, which the user does not see. Ask the user only for what nobody else can decide.`,
+    ...(lastReason && lastReason !== OWN_WORD
+      ? [`What is left, as it was judged after your last turn: ${lastReason}`]
+      : []),
+    `Work until it is reached, and check that it is. You are called again after each turn until then. When it is reached, say how you checked it and end with the line ${DONE_MARK}, which the user does not see. Ask the user only for what nobody else can decide or give you: then say what you need, and end with the line ${BLOCKED_MARK}.`,
   ].join('\n\n')
   return createAppInput({
     clientId: createId(),

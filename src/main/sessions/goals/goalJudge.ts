@@ -1,3 +1,4 @@
+import { OWN_WORD } from '@marnu/maker-shared/goals'
 import { findJsonRecord, textOf } from '@marnu/maker-shared/records'
 import type { RequestText, SessionModel } from '../../providers'
 
@@ -8,8 +9,9 @@ export interface Verdict {
   readonly reason: string
 }
 
-/** With it the agent itself says that it is done, where no other model can judge. */
+/** With these the agent itself says how far it is, where no other model can judge. The user sees neither. */
 export const DONE_MARK = '<!-- goal reached -->'
+export const BLOCKED_MARK = '<!-- goal needs the user -->'
 
 const MAX_ANSWER_CHARS = 12_000
 
@@ -26,11 +28,14 @@ export function tryParseVerdict(text: string): Verdict | null {
 interface Turn {
   readonly objective: string
   readonly answer: string
+  /** The agent has done something in this turn, other than to say so. */
+  readonly hasActed: boolean
   readonly session: SessionModel | undefined
 }
 
-/** Without a model that judges, the agent's own word counts. */
-export async function judgeGoal(requestText: RequestText, { objective, answer, session }: Turn): Promise<Verdict> {
+/** Without a model that judges, as beside a Claude subscription, the agent's own word counts. */
+export async function judgeGoal(requestText: RequestText, turn: Turn): Promise<Verdict> {
+  const { objective, answer, session } = turn
   const reply = await requestText({
     purpose: 'goal',
     system: SYSTEM,
@@ -41,5 +46,12 @@ export async function judgeGoal(requestText: RequestText, { objective, answer, s
     ...(session && { session }),
   })
   const verdict = reply.ok && tryParseVerdict(reply.text)
-  return verdict || { status: answer.includes(DONE_MARK) ? 'complete' : 'continue', reason: '' }
+  return verdict || { status: ownVerdict(turn), reason: OWN_WORD }
+}
+
+/** One that only talks gets no closer, whatever it says: it must not be called again and again in vain. */
+function ownVerdict({ answer, hasActed }: Turn): Verdict['status'] {
+  if (answer.includes(DONE_MARK)) return 'complete'
+  if (answer.includes(BLOCKED_MARK)) return 'blocked'
+  return hasActed ? 'continue' : 'no_progress'
 }

@@ -31,7 +31,7 @@ export async function insertGoal(
   )
 }
 
-export type GoalChange = Partial<Pick<GoalState, 'turnsUsed' | 'tokensUsed' | 'noProgressStreak'>> & {
+export type GoalChange = Partial<Pick<GoalState, 'turnsUsed' | 'tokensUsed' | 'noProgressStreak' | 'startedAt'>> & {
   readonly status: GoalStatus
   readonly lastReason: string | null
 }
@@ -39,11 +39,14 @@ export type GoalChange = Partial<Pick<GoalState, 'turnsUsed' | 'tokensUsed' | 'n
 /** Only while the goal is still in the expected state: who paused it meanwhile has the last word. */
 export async function changeGoal(db: Db, goal: GoalState, change: GoalChange, now: number): Promise<boolean> {
   const { turnsUsed = goal.turnsUsed, tokensUsed = goal.tokensUsed } = change
-  const { noProgressStreak = goal.noProgressStreak, status, lastReason } = change
+  const { noProgressStreak = goal.noProgressStreak, startedAt = goal.startedAt, status, lastReason } = change
   const { changes } = await db.exec(
     `UPDATE session_goals SET status = ?, last_reason = ?, turns_used = ?, tokens_used = ?, no_progress_streak = ?,
-       updated_at = ? WHERE session_id = ? AND status = ? AND started_at = ?`,
-    [status, lastReason, turnsUsed, tokensUsed, noProgressStreak, now, goal.sessionId, goal.status, goal.startedAt],
+       started_at = ?, updated_at = ? WHERE session_id = ? AND status = ? AND started_at = ?`,
+    [
+      ...[status, lastReason, turnsUsed, tokensUsed, noProgressStreak, startedAt, now],
+      ...[goal.sessionId, goal.status, goal.startedAt],
+    ],
   )
   return changes > 0
 }
@@ -59,6 +62,14 @@ export async function patchGoal(db: Db, goal: GoalState, patch: GoalPatch, now: 
 
 export async function deleteGoal(db: Db, sessionId: string): Promise<void> {
   await db.exec('DELETE FROM session_goals WHERE session_id = ?', [sessionId])
+}
+
+/** Whether the agent has done anything since it was last told something. */
+export async function hasUsedTools(db: Db, sessionId: string): Promise<boolean> {
+  const used = `SELECT 1 FROM messages WHERE session_id = ? AND role = 'tool_use' AND created_at >= (
+    SELECT max(created_at) FROM messages WHERE session_id = ? AND role = 'user'
+      AND json_extract(agent_meta, '$.delivery') IS NOT 'steer') LIMIT 1`
+  return Boolean(await db.queryOne(used, [sessionId, sessionId]))
 }
 
 /** What the session has used since, subagents included. */

@@ -101,6 +101,35 @@ test('the budget counts all that the session has used since, by whichever model'
   await use('subagent', Date.now())
   await endTurns('continue')
   expect(await state()).toMatchObject({ status: 'exhausted', tokensUsed: 120 })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 1000 })
+  await ask('resume')
+  await use('once more', Date.now())
+  await endTurns('continue')
+  expect(await state()).toMatchObject({ status: 'active', tokensUsed: 60 })
+  vi.useRealTimers()
+})
+
+test.each([
+  ['I need your password.', 'text', ['active', 'active', 'exhausted']],
+  ['I need your password.\n<!-- goal needs the user -->', 'text', ['blocked']],
+  ['All tests pass. <!-- goal reached -->', 'text', ['complete']],
+  ['Half of it is done.', 'tool_use', ['active', 'active', 'active', 'active']],
+])('where no model can judge, "%s" with %s leads to %j', async (answer, role, expected) => {
+  await set({ objective: 'All tests pass' })
+  const statuses: string[] = []
+  for (const [turn] of expected.entries()) {
+    const say = (kind: string, content: string) =>
+      database.client.exec(
+        'INSERT INTO messages (id, client_id, session_id, role, content, created_at) VALUES (?, ?, ?, ?, ?, ?)',
+        [`${kind}${turn}`, `${kind}${turn}`, 's', kind, content, turn + 1],
+      )
+    await say('user', 'go on')
+    if (role === 'tool_use') await say(role, '{}')
+    await say('assistant', answer)
+    await endTurns('nobody')
+    statuses.push((await state()).status)
+  }
+  expect(statuses).toEqual(expected)
 })
 
 test('who pauses while a turn is judged has the last word, and goes on from there', async () => {

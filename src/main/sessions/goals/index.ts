@@ -16,6 +16,7 @@ import {
   changeGoal,
   deleteGoal,
   type GoalChange,
+  hasUsedTools,
   insertGoal,
   listActiveGoals,
   patchGoal,
@@ -153,8 +154,9 @@ export function createGoals(options: GoalsOptions): Goals {
       return
     }
     await whenStored()
-    const [answer, tokensUsed, createOpts] = await Promise.all([
+    const [answer, hasActed, tokensUsed, createOpts] = await Promise.all([
       readLastAnswer(owner.db, id),
+      hasUsedTools(owner.db, id),
       readUsedTokens(owner.db, id, goal.startedAt),
       inputRecords.readCreateOptions(id),
     ])
@@ -162,6 +164,7 @@ export function createGoals(options: GoalsOptions): Goals {
     const { status, reason } = await judgeGoal(requestText, {
       objective: goal.objective,
       answer: answer ?? '',
+      hasActed,
       session: session ?? undefined,
     })
     // Meanwhile the user may have come to want something else, of which this says nothing.
@@ -233,7 +236,9 @@ export function createGoals(options: GoalsOptions): Goals {
         const owner = captureOwner()
         const goal = await requireGoal(owner, idOf(id))
         if (goal.status === 'active') return
-        await change(owner, goal, { status: 'active', lastReason: null, noProgressStreak: 0, turnsUsed: 0 })
+        // Its limits count anew from here.
+        const afresh = { noProgressStreak: 0, turnsUsed: 0, tokensUsed: 0, startedAt: Date.now() }
+        await change(owner, goal, { status: 'active', lastReason: null, ...afresh })
         // The user's word counts for what a stop has left waiting, too.
         coordinator.resume(goal.sessionId)
         await sendNext(owner, goal.sessionId)

@@ -32,7 +32,7 @@ export async function createStoredSession(
   const request = parseRequest(value)
   const { id, writableDirs, workspaceKind } = request
   if (await selectSession(owner.db, id)) throwIpcError('ALREADY_EXISTS', `session ${id} exists already`)
-  if (writableDirs.length && caller?.kind !== 'window') {
+  if (writableDirs.length && caller && caller.kind !== 'window') {
     throwIpcError('PERMISSION_DENIED', 'folders are picked on the computer itself')
   }
   const now = Date.now()

@@ -3,6 +3,7 @@ import { extractPlainText } from '../agentSwitch/handoff/shortTexts'
 import { IS_OWN, selectMessagePage, VISIBLE } from './messageQueries'
 
 const MAX_SAID = 400
+const SAID_AT_ONCE = 100
 
 interface Said {
   readonly role: 'user' | 'assistant'
@@ -17,6 +18,43 @@ export async function readSaid(db: DbClient, sessionId: string): Promise<readonl
     const text = extractPlainText(content)
     return text ? [{ role, text }] : []
   })
+}
+
+interface SaidPart {
+  /** The place of the first message of this part. 0: the conversation begins with it. */
+  readonly first: number
+  readonly messages: readonly Said[]
+}
+
+/** As much of what was said before a place as there is room for, and one message at least. */
+export async function readSaidPart(
+  db: DbClient,
+  sessionId: string,
+  { before = Number.POSITIVE_INFINITY, maxChars }: { readonly before?: number | undefined; readonly maxChars: number },
+): Promise<SaidPart> {
+  const said = `FROM messages WHERE session_id = ? AND role IN ('user', 'assistant') AND content <> ''
+    AND ${VISIBLE} AND ${IS_OWN}
+    AND created_at > coalesce((SELECT cleared_at FROM sessions WHERE sessions.id = session_id), -1)`
+  const { count = 0 } = (await db.queryOne<{ count: number }>(`SELECT count(*) AS count ${said}`, [sessionId])) ?? {}
+  let first = Math.min(before, count)
+  const messages: Said[] = []
+  for (let room = maxChars; first > 0 && room > 0; ) {
+    const offset = Math.max(0, first - SAID_AT_ONCE)
+    const rows = await db.query<{ role: Said['role']; content: string }>(
+      `SELECT role, content ${said} ORDER BY created_at, messages.rowid LIMIT ? OFFSET ?`,
+      [sessionId, first - offset, offset],
+    )
+    // Nothing more is there: it was taken back meanwhile.
+    if (!rows.length) break
+    for (const { role, content } of rows.toReversed()) {
+      if (room <= 0) break
+      const text = extractPlainText(content)
+      if (text) messages.unshift({ role, text })
+      room -= text?.length ?? 0
+      first--
+    }
+  }
+  return { first, messages }
 }
 
 /** `since`: what came before the user's message with this client id doesn't count. */

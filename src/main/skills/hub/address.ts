@@ -8,5 +8,5 @@ export function parseHubAddress(text: string): string {
   if (!url || !isSafe || url.username || url.password || url.search || url.hash) {
     return throwIpcError('INVALID_PARAMS', 'the address of a hub begins with https:// and holds no login')
   }
-  return url.href.replace(/\/+$/, '')
+  return url.href.replace(/(?<!\/)\/+$/, '')
 }

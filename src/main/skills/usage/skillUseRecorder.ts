@@ -19,7 +19,7 @@ export interface UsedSkill {
 const NOTHING: Work = { toolCalls: 0, repeatedCalls: 0, commands: 0, failedCommands: 0 }
 const MAX_REMEMBERED_CALLS = 1000
 const MAX_CALL_CHARS = 1000
-const READ_SKILL = /([\w-]+)[\\/]+SKILL\.md\b/gi
+const READ_SKILL = /(?<![\w-])([\w-]{1,100})[\\/]{1,4}SKILL\.md\b/gi
 
 /** One turn: all that was done in it, and how much of that before each skill came into it. */
 class Turn {

@@ -5,7 +5,8 @@ import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/
 import { errorText } from '../../foundation/errorCode'
 import { listenOnFetchSafeLoopbackPort } from '../../foundation/loopbackPort'
 import type { Logger } from '../../foundation/types'
-import type { ToolCaller, ToolServer } from '../framework'
+import type { PassedToolServer, ToolCaller, ToolServer } from '../framework'
+import { PassedConnections } from './passedConnections'
 import { readJsonBody } from './readJsonBody'
 
 const HOST = '127.0.0.1'
@@ -25,13 +26,14 @@ export interface ToolConnection {
 }
 
 export interface ToolBridge {
-  connect(caller: ToolCaller, servers: readonly ToolServer[]): Promise<ToolConnection>
+  connect(caller: ToolCaller, servers: readonly (ToolServer | PassedToolServer)[]): Promise<ToolConnection>
   dispose(): Promise<void>
 }
 
 interface Connected {
   readonly caller: ToolCaller
-  readonly servers: ReadonlyMap<string, ToolServer>
+  readonly servers: ReadonlyMap<string, ToolServer | PassedToolServer>
+  readonly passed: PassedConnections
 }
 
 /** One process of Codex works for an agent and its subagents. It tells with each call who makes it. */
@@ -71,6 +73,7 @@ export function createToolBridge(log: Logger): ToolBridge {
       req.resume()
       return void res.writeHead(connected && !tools ? 404 : 401).end()
     }
+    if ('passOn' in tools) return connected.passed.answer(tools, req, res)
     // Nothing is sent without being asked for, so there is no stream to listen to and no state to end.
     if (req.method !== 'POST') return void res.writeHead(405, { allow: 'POST' }).end()
     const body = await readJsonBody(req, MAX_BODY_BYTES)
@@ -90,7 +93,8 @@ export function createToolBridge(log: Logger): ToolBridge {
       })
       const { port } = await listening
       const token = randomBytes(32).toString('base64url')
-      connections.set(token, { caller, servers: new Map(servers.map((server) => [server.name, server])) })
+      const passed = new PassedConnections(MAX_BODY_BYTES)
+      connections.set(token, { caller, servers: new Map(servers.map((server) => [server.name, server])), passed })
       return {
         token,
         limitSeconds: CALL_LIMIT_SECONDS,
@@ -99,10 +103,14 @@ export function createToolBridge(log: Logger): ToolBridge {
           isTrusted,
           url: `http://${HOST}:${port}/mcp/${encodeURIComponent(name)}`,
         })),
-        release: () => void connections.delete(token),
+        release() {
+          connections.delete(token)
+          passed.close()
+        },
       }
     },
     async dispose() {
+      for (const { passed } of connections.values()) passed.close()
       connections.clear()
       const { server } = (await listening?.catch(() => undefined)) ?? {}
       server?.close()

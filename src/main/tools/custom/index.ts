@@ -1,30 +1,33 @@
 import { type ToolServerCheck, toolServerChannels } from '@marnu/maker-shared/channels'
-import { Server } from '@modelcontextprotocol/sdk/server/index.js'
-import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import * as z from 'zod'
 import type { SecretIo } from '../../accounts/types'
 import { requireString } from '../../foundation/arguments'
-import { errorText } from '../../foundation/errorCode'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Router } from '../../foundation/router'
-import type { ToolServer } from '../framework'
-import { CustomServerRecords, type ReachableServer } from './ownToolRecords'
-import { Upstreams } from './ownToolUpstream'
+import type { HostText } from '../../foundation/types'
+import { untilAborted } from '../../foundation/untilAborted'
+import type { PassedToolServer } from '../framework'
+import { CustomServerRecords } from './ownToolRecords'
+import { CONNECT_LIMIT_MS, closeUpstream, createUpstream, withinConnectLimit } from './ownToolUpstream'
+import { PassedServer } from './passedServer'
+import { describeUpstreamFailure } from './upstreamFailure'
 
-const LIST_LIMIT_MS = 15_000
-/** Each report of its progress gives a call as much time again. */
-const CALL_LIMIT_MS = 10 * 60_000
+/** Of a list that is only looked at, nothing else has to be right. */
+const toolNames = z.object({ tools: z.array(z.object({ name: z.string() })) })
 
 export interface CustomServersOptions {
   readonly router: Pick<Router, 'serve'>
   readonly captureOwner: () => OwnerWork
   readonly secrets: SecretIo
   readonly fetch: typeof globalThis.fetch
+  readonly text: HostText
   /** Agents learn of their servers when their process starts. */
   readonly onChanged: () => void
 }
 
 export interface CustomServers {
-  listServers(): Promise<readonly ToolServer[]>
+  listServers(): Promise<readonly PassedToolServer[]>
   dispose(): void
 }
 
@@ -33,20 +36,28 @@ export interface CustomServers {
  * and all three get the same.
  */
 export function createCustomServers(options: CustomServersOptions): CustomServers {
-  const { router, captureOwner, secrets, fetch, onChanged } = options
+  const { router, captureOwner, secrets, fetch, onChanged, text } = options
   const records = new CustomServerRecords(secrets, captureOwner)
-  const upstreams = new Upstreams(fetch)
+  const describe = (error: unknown) => describeUpstreamFailure(error, text)
 
   async function check(id: string): Promise<ToolServerCheck> {
     const server = await records.find(id)
     if (!server) return { ok: false, message: 'The server has been removed.' }
-    // What it said before may no longer hold.
-    upstreams.close(id)
+    const flood = new AbortController()
+    const upstream = createUpstream(fetch, server, (error) => flood.abort(error))
+    const client = new Client({ name: 'marnu', version: '1' })
+    const look = async () => {
+      await client.connect(upstream)
+      const limits = { timeout: CONNECT_LIMIT_MS, signal: flood.signal }
+      return client.request({ method: 'tools/list' }, toolNames, limits)
+    }
     try {
-      const { tools } = await upstreams.use(server, (client) => client.listTools(undefined, { timeout: LIST_LIMIT_MS }))
+      const { tools } = await untilAborted(withinConnectLimit(look()), flood.signal)
       return { ok: true, tools: tools.map(({ name }) => name) }
     } catch (error) {
-      return { ok: false, message: errorText(error) }
+      return { ok: false, message: describe(error) }
+    } finally {
+      void closeUpstream(upstream)
     }
   }
 
@@ -69,7 +80,6 @@ export function createCustomServers(options: CustomServersOptions): CustomServer
         async remove(_, id) {
           const removed = requireString(id, 'id')
           await records.remove(removed)
-          upstreams.close(removed)
           onChanged()
         },
         check: (_, id) => check(requireString(id, 'id')),
@@ -83,26 +93,9 @@ export function createCustomServers(options: CustomServersOptions): CustomServer
       return servers.map((server) => ({
         name: server.name,
         isTrusted: false,
-        create: () => passOn(server, upstreams),
+        passOn: (agent) => void new PassedServer({ server, fetch, agent, describe }),
       }))
     },
-    dispose() {
-      stopServing()
-      upstreams.dispose()
-    },
+    dispose: stopServing,
   }
-}
-
-/** Shows an agent the tools of another server as they are. */
-function passOn(server: ReachableServer, upstreams: Upstreams): Server {
-  const own = new Server({ name: server.name, version: '1' }, { capabilities: { tools: {} } })
-  own.setRequestHandler(ListToolsRequestSchema, ({ params }) =>
-    upstreams.use(server, (client) => client.listTools(params, { timeout: LIST_LIMIT_MS })),
-  )
-  own.setRequestHandler(CallToolRequestSchema, ({ params }, { signal }) => {
-    const { name, arguments: args } = params
-    const limits = { signal, timeout: CALL_LIMIT_MS, resetTimeoutOnProgress: true, onprogress: () => {} }
-    return upstreams.use(server, (client) => client.callTool({ name, arguments: args }, undefined, limits))
-  })
-  return own
 }

@@ -5,6 +5,11 @@ export type DocsErrorCode =
   | 'FILE_TOO_LARGE'
   | 'PATH_NOT_ALLOWED'
   | 'ATOMIC_PUBLISH_UNSUPPORTED'
+  | 'PLANNING'
+  | 'PERMISSION_DENIED'
+
+export const FILE_EXISTS_HINT =
+  'If it is to be replaced, call again with overwrite: true. Else choose another name, with a date or a number perhaps.'
 
 /** The hint tells the agent what to do next. */
 export class DocsPathError extends Error {

@@ -3,14 +3,14 @@ import { type FileHandle, lstat, open, realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { isWithin } from '@marnu/host-files/places'
 import { PathBoundaryError, resolvePathInsideRoot, type ToolCaller } from '../framework'
-import { DocsPathError } from './documentErrors'
+import { DocsPathError, FILE_EXISTS_HINT } from './documentErrors'
 
 export function resolveSessionRoot({ workingDir }: ToolCaller): string {
   if (workingDir.trim()) return workingDir
   throw new DocsPathError(
     'NO_SESSION_CONTEXT',
-    '当前调用无法确认所属会话的工作目录',
-    '本次调用没有绑定会话工作目录,无法确定文件该落在哪里。请在一个已打开工作目录的任务里重试。',
+    'It is not known in which folder this session works.',
+    'This call belongs to no session with a working directory, so there is no place for files. Try it from such a session.',
   )
 }
 
@@ -19,7 +19,7 @@ async function resolveDocsPath(root: string, file: string): Promise<string> {
     return await resolvePathInsideRoot(root, file)
   } catch (error) {
     if (!(error instanceof PathBoundaryError)) throw error
-    const hint = `路径 "${file}" 不在本任务的工作目录内。请改用工作目录内的相对路径。`
+    const hint = `"${file}" does not lie in the working directory of this session. Use a relative path within it.`
     throw new DocsPathError('PATH_NOT_ALLOWED', error.message, hint)
   }
 }
@@ -32,11 +32,7 @@ export async function prepareOutputPath(root: string, file: string, overwrite: b
     () => false,
   )
   if (isTaken && !overwrite) {
-    throw new DocsPathError(
-      'FILE_EXISTS',
-      `目标文件已存在: ${target}`,
-      '同名文件已存在。确认要覆盖就再调一次并传 overwrite: true,否则换一个文件名(建议加日期或版本后缀)。',
-    )
+    throw new DocsPathError('FILE_EXISTS', `There is a file already: ${target}`, FILE_EXISTS_HINT)
   }
   return target
 }
@@ -47,8 +43,8 @@ export async function readInput(root: string, file: string, maxBytes: number, to
   const notAFile = () =>
     new DocsPathError(
       'NOT_A_FILE',
-      `文件不存在或不是普通文件: ${target}`,
-      `找不到文件 "${file}"。先确认它在本任务的工作目录里,并检查文件名与扩展名。`,
+      `There is no such file: ${target}`,
+      `"${file}" was not found. Make sure that it lies in the working directory of this session, and check its name and ending.`,
     )
   // A link in the folder's place of the file would lead on, and a pipe would never open.
   const flags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
@@ -76,5 +72,9 @@ async function requireStillInside(root: string, target: string, handle: FileHand
     lstat(target),
   ])
   if (isWithin(realRoot, real) && opened.ino === named.ino && opened.dev === named.dev) return
-  throw new DocsPathError('PATH_NOT_ALLOWED', `读取时文件已变化: ${target}`, '文件在读取时被替换，请确认后重试。')
+  throw new DocsPathError(
+    'PATH_NOT_ALLOWED',
+    `The file has changed meanwhile: ${target}`,
+    'It was replaced while it was read. Look at it and try again.',
+  )
 }

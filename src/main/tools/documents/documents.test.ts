@@ -1,9 +1,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
+import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startHelper } from '../../../shell/helpers'
 import { printPdf } from '../../../shell/printPdf'
 import type { Shell } from '../../../shell/types'
@@ -29,9 +30,23 @@ beforeEach(() => {
   return () => fs.rmSync(home, { recursive: true, force: true })
 })
 
+/** How the session stands, and what the user answers to its questions. */
+let session: { mode: string; planning: number }
+let answers: InteractionDecision[]
+const ask = vi.fn(async (_sessionId: string, _request: InteractionRequest) => answers.shift() as InteractionDecision)
+beforeEach(() => {
+  session = { mode: 'acceptEdits', planning: 0 }
+  answers = []
+  ask.mockClear()
+})
+
 const openTools = (print: Shell['printPdf']) =>
   createDocumentTools({
     workersDir,
+    consent: {
+      captureOwner: () => ({ db: { queryOne: async () => session } as never, isCurrent: () => true, push: () => {} }),
+      questions: { ask, dismiss: () => {} },
+    },
     shell: { startHelper: (script, options) => startHelper(workersDir, script, options), printPdf: print },
   })
 
@@ -55,7 +70,10 @@ test('a workbook that was written is read again, part by part', async () => {
     ['North', 1200, { formula: 'B2*2', result: 2400 }],
     ['South', null, true],
   ]
-  const sheets = [{ name: 'Sales', header: ['Region', 'Amount', 'Twice'], rows }]
+  const sheets = [
+    { name: 'Sales', header: ['Region', 'Amount', 'Twice'], rows },
+    { name: 'Empty', rows: [] },
+  ]
   expect(await call('make_xlsx', { path: 'out/book.xlsx', sheets })).toMatchObject({ ok: true })
   expect(await call('read_sheet', { path: 'out/book.xlsx', start_row: 2, start_column: 2 })).toMatchObject({
     sheet: 'Sales',
@@ -85,6 +103,43 @@ test('Word and PowerPoint files are whole packages, and replace nothing without 
     expect(await call(tool, { ...args, overwrite: true })).toMatchObject({ ok: true })
   }
   expect(fs.readdirSync(root).sort()).toEqual(['deck.pptx', 'report.docx'])
+})
+
+test('a document is written as the agent may write files: with a question, without one, or not at all', async () => {
+  const report = { path: 'yearly.pdf', overwrite: true, html: '<p>New' }
+  const file = path.join(root, report.path)
+  const deny = { kind: 'permission', behavior: 'deny' } as const
+  const allow = { kind: 'permission', behavior: 'allow' } as const
+  const always = { ...allow, permissionUpdates: [{ type: 'addRules' }] }
+  const tools = openTools(async () => new Uint8Array(9))
+  for (const [mode, planning, answer, asked, outcome] of [
+    ['ask', 0, deny, 1, { errorCode: 'PERMISSION_DENIED' }],
+    ['ask', 0, allow, 1, { ok: true }],
+    ['ask', 0, always, 1, { ok: true }],
+    ['ask', 0, deny, 0, { ok: true }],
+    ['acceptEdits', 0, deny, 0, { ok: true }],
+    ['auto', 0, deny, 0, { ok: true }],
+    ['bypassPermissions', 0, deny, 0, { ok: true }],
+    ['ask', 1, allow, 0, { errorCode: 'PLANNING' }],
+    ['bypassPermissions', 1, allow, 0, { errorCode: 'PLANNING' }],
+  ] as const) {
+    session = { mode, planning }
+    answers = [answer]
+    ask.mockClear()
+    fs.writeFileSync(file, 'of the user')
+    expect(await call('render_pdf', report, tools), `${mode} ${planning}`).toMatchObject(outcome)
+    expect(ask.mock.calls.length, `${mode} ${planning}`).toBe(asked)
+    expect(fs.readFileSync(file, 'utf8') === 'of the user').toBe(!('ok' in outcome))
+  }
+  session = { mode: 'ask', planning: 0 }
+  answers = [deny]
+  const rows = [['North', 12, { formula: 'B1*2' }]]
+  await call('make_xlsx', { path: 'yearly.xlsx', sheets: [{ name: 'Sales', rows }] })
+  const input = { file_path: path.join(root, 'yearly.xlsx'), content: 'Sales\nNorth | 12 | =B1*2' }
+  expect(ask.mock.lastCall?.[1]).toMatchObject({ toolName: 'Write', input })
+  ask.mockClear()
+  expect(await call('render_pdf', { ...report, overwrite: false })).toMatchObject({ errorCode: 'FILE_EXISTS' })
+  expect(ask).not.toHaveBeenCalled()
 })
 
 test('a report shows the pictures of the session, and nothing else gets into it', async () => {

@@ -2,6 +2,8 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import type { Shell } from '../../../shell/types'
 import { createLogger } from '../../foundation/logger'
 import {
+  type ConsentDeps,
+  createToolConsent,
   describeTool,
   errorPayload,
   logToolResultErrorCode,
@@ -13,6 +15,7 @@ import {
 import { DocsPathError } from './documentErrors'
 import { createTurns } from './documentTurns'
 import { addReadingTools } from './readingTools'
+import { createWriteConsent } from './writeConsent'
 import { addWritingTools } from './writingTools'
 
 export { runDocumentJob } from './runJob'
@@ -20,6 +23,7 @@ export { runDocumentJob } from './runJob'
 export interface DocumentToolsOptions {
   readonly workersDir: string
   readonly shell: Pick<Shell, 'startHelper' | 'printPdf'>
+  readonly consent: ConsentDeps
 }
 
 export type DocsToolRegistry = ToolRegistry<'documents'>
@@ -41,11 +45,17 @@ export function createDocumentTools(options: DocumentToolsOptions): ToolServer {
   const takeBuildTurn = createTurns(MAX_BUILDS)
   /** Builds take minutes, and no read waits for them. */
   const takeReadTurn = createTurns(MAX_READS)
+  const mayWrite = createWriteConsent(NAME, createToolConsent(options.consent))
 
   async function call(tool: string, args: unknown, caller: ToolCaller, signal: AbortSignal) {
-    const work = () => registry.call(tool, args, caller)
-    const takeTurn = builders.has(tool) ? takeBuildTurn : takeReadTurn
-    const result = await takeTurn(work, signal).catch((error) => {
+    const work = async () => {
+      const call = () => registry.call(tool, args, caller)
+      if (!builders.has(tool)) return takeReadTurn(call, signal)
+      // Before its turn: the user may be elsewhere, and other documents don't wait for him.
+      await mayWrite(caller, args, signal)
+      return takeBuildTurn(call, signal)
+    }
+    const result = await work().catch((error) => {
       if (!(error instanceof DocsPathError)) return unexpectedFailure(error)
       const { code, message, hint } = error
       return errorPayload(code, message, { data: { message, hint } })

@@ -3,7 +3,7 @@ import { link, mkdir, open, realpath, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { isWithin } from '@marnu/host-files/places'
 import { errorCode } from '../../foundation/errorCode'
-import { DocsPathError } from './documentErrors'
+import { DocsPathError, FILE_EXISTS_HINT } from './documentErrors'
 
 /** Puts a finished document into its place, as a whole. Without `overwrite` it replaces nothing, whoever was faster. */
 export async function publishDocument(
@@ -37,23 +37,19 @@ export async function publishDocument(
 const leftFolder = (target: string) =>
   new DocsPathError(
     'PATH_NOT_ALLOWED',
-    `输出目录已不在工作目录内: ${target}`,
-    `输出路径 "${target}" 在最终落盘时不再属于本任务工作目录，已停止写入。请检查目录后重试。`,
+    `The folder has left the working directory: ${target}`,
+    `"${target}" no longer lies in the working directory of this session, so nothing was written. Check the folder and try again.`,
   )
 
 function explain(error: unknown, target: string): unknown {
   const code = errorCode(error)
   if (code === 'EEXIST') {
-    return new DocsPathError(
-      'FILE_EXISTS',
-      `目标文件已存在: ${target}`,
-      '同名文件已存在。确认要覆盖就再调一次并传 overwrite: true,否则换一个文件名。',
-    )
+    return new DocsPathError('FILE_EXISTS', `There is a file already: ${target}`, FILE_EXISTS_HINT)
   }
   if (code !== 'EPERM' && code !== 'ENOTSUP' && code !== 'EOPNOTSUPP' && code !== 'ENOSYS') return error
   return new DocsPathError(
     'ATOMIC_PUBLISH_UNSUPPORTED',
-    `目标目录不支持硬链接: ${target}`,
-    '请换到支持硬链接的本地工作目录；如确认允许覆盖同名文件，可显式传 overwrite:true 后重试。',
+    `The folder knows no hard links: ${target}`,
+    'Choose a folder on a local disk. If a file of this name may be replaced, try again with overwrite: true.',
   )
 }

@@ -20,8 +20,8 @@ const PDF_TIME_LIMIT_MS = 30_000
 const tooLarge = (what: string, limit: number) => (size: number) =>
   new DocsPathError(
     'FILE_TOO_LARGE',
-    `${what}过大: ${size} 字节`,
-    `这个文件有 ${(size / MB).toFixed(1)} MB,超出单次读取上限(${limit / MB} MB)。请先让用户拆分文件,或改用命令行工具处理。`,
+    `The ${what} is too large: ${size} bytes`,
+    `It has ${(size / MB).toFixed(1)} MB, and at most ${limit / MB} MB can be read at once. Ask the user to split it, or use a program of the command line.`,
   )
 
 export function addReadingTools(registry: DocsToolRegistry, { workersDir, shell }: DocumentToolsOptions): void {
@@ -49,7 +49,7 @@ export function addReadingTools(registry: DocsToolRegistry, { workersDir, shell 
       if (!isWorkbook && !/\.(?:csv|tsv|txt)$/i.test(file)) {
         return errorPayload('UNSUPPORTED_TYPE', 'Only .xlsx, .csv and .tsv files can be read.')
       }
-      const [what, limit] = isWorkbook ? ['工作簿', MAX_WORKBOOK_BYTES] : ['文本表格', MAX_TABLE_BYTES]
+      const [what, limit] = isWorkbook ? ['workbook', MAX_WORKBOOK_BYTES] : ['text table', MAX_TABLE_BYTES]
       const { data, extension } = await readInput(
         root,
         file,

@@ -55,14 +55,18 @@ export async function prepareReport(
     const file = resolveLocalResourcePath(from, reference)
     if (file === null) return reference
     const type = TYPES[path.extname(file).toLowerCase()]
-    if (!type) throw refuse(`报告不能包含这种资源: ${reference}`)
+    if (!type) throw refuse(`A report can not show this: ${reference}`)
     return `data:${type};base64,${Buffer.from(await take(file)).toString('base64')}`
   }
   const inlineCss = (css: string, from: string) =>
-    replaceAsync(css, /url\(\s*(?:"([^"]*)"|'([^']*)'|([^)"']*))\s*\)/gi, async ([, double, single, bare]) => {
-      const reference = decodeCss(double ?? single ?? bare ?? '').trim()
-      return `url("${(await inline(reference, from)).replace(/["\\\n]/g, (sign) => encodeURIComponent(sign))}")`
-    })
+    replaceAsync(
+      css,
+      /url\((?:\s*"([^"]*)"\s*|\s*'([^']*)'\s*|((?:[^()"'\\]|\\[\s\S])*))\)/gi,
+      async ([, double, single, bare]) => {
+        const reference = decodeCss(double ?? single ?? bare ?? '').trim()
+        return `url("${(await inline(reference, from)).replace(/["\\\n]/g, (sign) => encodeURIComponent(sign))}")`
+      },
+    )
 
   async function visit(element: Element): Promise<void> {
     for (const child of [...element.childNodes]) {
@@ -105,7 +109,8 @@ export async function prepareReport(
   throw tooLarge()
 }
 
-const tooLarge = () => new DocsPathError('FILE_TOO_LARGE', '报告过大', '请缩小报告中的图片，或拆分报告后重试。')
+const tooLarge = () =>
+  new DocsPathError('FILE_TOO_LARGE', 'The report is too large.', 'Make its pictures smaller, or make several reports.')
 
 const isElement = (node: Node): node is Element => 'tagName' in node
 
@@ -118,25 +123,28 @@ function findElement(node: Node, tagName: string): Element | undefined {
   return undefined
 }
 
-const refuse = (message: string, hint = '请把图片、字体或样式表改成有效的相对路径或 data URI。') =>
-  new DocsPathError('PATH_NOT_ALLOWED', message, hint)
+const refuse = (
+  message: string,
+  hint = 'Name pictures, fonts and style sheets by a relative path, or put them in as data URIs.',
+) => new DocsPathError('PATH_NOT_ALLOWED', message, hint)
 
 /** The file behind a reference; null when there is nothing to read. */
 function resolveLocalResourcePath(base: string, reference: string): string | null {
   if (!reference || reference.startsWith('#')) return null
   const url = URL.canParse(reference, base) ? new URL(reference, base) : undefined
   if (reference.startsWith('//') || /^https?:$/.test(url?.protocol ?? '')) {
-    const hint = '渲染器会阻断 http(s) 请求。请先把图片、字体或样式表放进任务工作目录，或改成 data URI。'
-    throw refuse(`HTML 不允许公网资源 URL: ${reference.slice(0, 200)}`, hint)
+    const hint =
+      'Nothing is loaded from the internet. Put pictures, fonts and style sheets into the working directory first, or in as data URIs.'
+    throw refuse(`This address can not be shown: ${reference.slice(0, 200)}`, hint)
   }
-  if (!url) throw refuse(`本地资源 URL 无法解码: ${reference.slice(0, 200)}`)
+  if (!url) throw refuse(`This address can not be read: ${reference.slice(0, 200)}`)
   if (url.protocol !== 'file:') return null
   url.search = ''
   url.hash = ''
   try {
     return fileURLToPath(url)
   } catch {
-    throw refuse(`本地资源 URL 无法解析: ${reference.slice(0, 200)}`)
+    throw refuse(`This address names no file: ${reference.slice(0, 200)}`)
   }
 }
 

@@ -152,7 +152,8 @@ export function addWritingTools(registry: DocsToolRegistry, { workersDir, shell 
       requireTextWithin(Buffer.byteLength(html))
       return write(caller, file, async (root) => {
         const read = async (resource: string) => {
-          const tooLarge = () => new DocsPathError('FILE_TOO_LARGE', `资源过大: ${resource}`, '请缩小图片后重试。')
+          const tooLarge = () =>
+            new DocsPathError('FILE_TOO_LARGE', `Too large: ${resource}`, 'Make the picture smaller and try again.')
           return (await readInput(root, resource, MAX_RESOURCE_BYTES, tooLarge)).data
         }
         const report = await prepareReport(html, { theme: colours, baseFile: path.join(root, 'report.html'), read })
@@ -164,7 +165,7 @@ export function addWritingTools(registry: DocsToolRegistry, { workersDir, shell 
 
 function requireTextWithin(bytes: number): void {
   if (bytes <= MAX_TEXT_BYTES) return
-  throw new DocsPathError('FILE_TOO_LARGE', '文本合计超过 8 MB', '请缩短文本或拆分文档后重试。')
+  throw new DocsPathError('FILE_TOO_LARGE', 'The text has more than 8 MB.', 'Shorten it, or make several documents.')
 }
 
 function slideTextBytes({ title, subtitle, body, notes, bullets = [], columns = [], metrics = [] }: Slide): number {
@@ -188,11 +189,15 @@ function assertXlsxAggregateBounds(sheets: readonly Sheet[]): void {
       }
     }
     if (cells > MAX_CELLS) {
-      const hint = `请把工作簿拆分到不超过 ${MAX_CELLS} 个单元格后重试。`
-      throw new DocsPathError('FILE_TOO_LARGE', `工作簿合计超过 ${MAX_CELLS} 个单元格`, hint)
+      const hint = `Make several workbooks with at most ${MAX_CELLS} cells each.`
+      throw new DocsPathError('FILE_TOO_LARGE', `The workbook has more than ${MAX_CELLS} cells.`, hint)
     }
     if (bytes > MAX_TEXT_BYTES) {
-      throw new DocsPathError('FILE_TOO_LARGE', '工作簿文本合计超过 8 MB', '请缩短单元格文本或拆分工作簿后重试。')
+      throw new DocsPathError(
+        'FILE_TOO_LARGE',
+        'The text of the workbook has more than 8 MB.',
+        'Shorten it, or make several workbooks.',
+      )
     }
   }
 }

@@ -14,19 +14,20 @@ const refuse = (errorCode: string, message: string): Verdict => ({ ok: false, er
 export function createTaskToolCallAuthorizer(captureOwner: () => OwnerWork): ToolCallAuthorizer {
   return {
     async authorizeCall(sessionId) {
-      if (!sessionId) return refuse('CAPABILITY_NOT_AVAILABLE', '无法识别调用任务。')
+      if (!sessionId) return refuse('CAPABILITY_NOT_AVAILABLE', 'It is not known which session calls.')
       let owner: OwnerWork
       let row: { readonly status: string } | undefined
       try {
         owner = captureOwner()
         row = await owner.db.queryOne<{ status: string }>('SELECT status FROM sessions WHERE id = ?', [sessionId])
       } catch (error) {
-        if (error instanceof OwnerScopeSupersededError) return refuse('OWNER_SCOPE_CHANGED', '账号正在切换，请重试。')
-        return refuse('HOST_NOT_READY', '任务数据尚未就绪。')
+        if (error instanceof OwnerScopeSupersededError)
+          return refuse('OWNER_SCOPE_CHANGED', 'The account is just being changed. Try again.')
+        return refuse('HOST_NOT_READY', 'The data of the session is not ready yet.')
       }
-      if (!owner.isCurrent()) return refuse('OWNER_SCOPE_CHANGED', '账号正在切换，请重试。')
+      if (!owner.isCurrent()) return refuse('OWNER_SCOPE_CHANGED', 'The account is just being changed. Try again.')
       if (row?.status !== 'active' && row?.status !== 'archived') {
-        return refuse('TASK_UNAVAILABLE', '调用任务已删除或不存在。')
+        return refuse('TASK_UNAVAILABLE', 'The calling session was deleted.')
       }
       return { ok: true }
     },

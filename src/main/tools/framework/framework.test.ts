@@ -87,13 +87,13 @@ test('no file argument leads out of the working directory, by no link either', a
   const linked = path.join(home, 'link to work')
   expect(await resolvePathInsideRoot(linked, 'file.txt')).toBe(path.join(linked, 'file.txt'))
   for (const [file, message] of [
-    ['../other', '解析后不在 workingDir'],
-    ['up/other', '经 symlink 越界'],
-    ['dangling', '经 symlink 越界'],
-    ['', '文件路径为空'],
+    ['../other', 'outside of the working directory'],
+    ['up/other', 'by way of a link'],
+    ['dangling', 'by way of a link'],
+    ['', 'empty'],
   ] as const) {
     await expect(resolvePathInsideRoot(root, file)).rejects.toThrow(message)
   }
-  await expect(resolvePathInsideRoot(' ', 'a')).rejects.toThrow('无 workingDir')
+  await expect(resolvePathInsideRoot(' ', 'a')).rejects.toThrow('no working directory')
   fs.rmSync(home, { recursive: true })
 })

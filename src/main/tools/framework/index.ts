@@ -1,6 +1,7 @@
+export { type ConsentDeps, createToolConsent, type ToolConsent } from './consent'
 export { createListedServer } from './listedServer'
 export { PathBoundaryError, resolvePathInsideRoot } from './pathBoundary'
-export type { ToolServer } from './toolEntries'
+export type { PassedToolServer, ToolServer } from './toolEntries'
 export * from './toolPayloads'
 export { describeTool, ToolRegistry } from './toolRegistry'
 export type { ToolCaller, ToolDefinition, ToolResult } from './types'

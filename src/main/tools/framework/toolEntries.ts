@@ -1,5 +1,6 @@
 import type { ToolGroup } from '@marnu/maker-shared/channels'
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import * as z from 'zod'
 import { okPayload } from './toolPayloads'
 import { describeTool, type ToolRegistry } from './toolRegistry'
@@ -22,10 +23,10 @@ export function registerListToolsEntry<Category extends string>(
     const open = shown.flat()
     if (asked) {
       const tools = open.includes(asked as Category) ? registry.list(asked as Category).map(describeTool) : []
-      return okPayload({ category: asked, tools, hint: '调用具体工具用 call_tool({name, args})。' })
+      return okPayload({ category: asked, tools, hint: 'Call one with call_tool({name, args}).' })
     }
     const counted = open.map((name) => ({ name, tool_count: registry.list(name).length }))
-    return okPayload({ categories: counted, hint: '用 list_tools({category}) 查看某类目下的工具列表' })
+    return okPayload({ categories: counted, hint: 'list_tools({category}) names the tools of a category.' })
   })
 }
 
@@ -52,4 +53,14 @@ export interface ToolServer {
   /** The groups that its tools belong to. Of servers of the user there are none. */
   readonly groups?: readonly ToolGroup[]
   create(caller: ToolCaller): Pick<McpServer, 'connect' | 'close'> | Promise<Pick<McpServer, 'connect' | 'close'>>
+}
+
+/**
+ * A server that the app only leads to. It talks to the agent itself, over one connection for each that the agent opens, and
+ * may remember what happened there.
+ */
+export interface PassedToolServer extends Pick<ToolServer, 'name' | 'groups'> {
+  readonly isTrusted: false
+  /** It ends with the agent's side. */
+  passOn(agent: Transport): void
 }

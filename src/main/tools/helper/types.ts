@@ -25,7 +25,15 @@ export interface HelperOperations {
   readonly captureOwner: () => OwnerWork
   isWorking(sessionId: string): boolean
   search(owner: OwnerWork, query: string, limit: number): Promise<readonly FoundPassage[]>
-  readSaid(owner: OwnerWork, sessionId: string): Promise<readonly { readonly role: string; readonly text: string }[]>
+  /** What was said last before a place, and where that begins. */
+  readSaid(
+    owner: OwnerWork,
+    sessionId: string,
+    part: { readonly before?: number | undefined; readonly maxChars: number },
+  ): Promise<{
+    readonly first: number
+    readonly messages: readonly { readonly role: string; readonly text: string }[]
+  }>
   rename(owner: OwnerWork, sessionId: string, title: string): Promise<{ readonly title: string | null }>
   /** Gives a message to the turn that runs in another session. */
   steer(

@@ -101,6 +101,11 @@ it.each<[text: string, expected: boolean]>([
   expect(await isTypeScriptProject(root)).toBe(expected)
 })
 
+test('a pipe in the place of the package file keeps no conversation from beginning', async () => {
+  execFileSync('mkfifo', [path.join(root, 'package.json')])
+  expect(await isTypeScriptProject(root)).toBe(false)
+})
+
 test('git is asked once, however much was found, and files of others change nothing about the answer', async () => {
   execFileSync('git', ['init', '-q', root])
   write('.gitignore', 'out/\n')

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import fs from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { readBoundedFileFollowLinks } from '@marnu/host-files/boundedReads'
 import * as z from 'zod'
 import { ChangedFiles } from './changedFiles'
 import { LspConnection } from './languageServerConnection'
@@ -73,9 +73,9 @@ export class LanguageClient {
 
   /** Answers its address. */
   async ensureFileOpen(file: string): Promise<string> {
-    const { size } = await fs.stat(file)
-    if (size > MAX_TEXT_BYTES) throw new Error(`${file} is too large to be looked at.`)
-    const text = await fs.readFile(file, 'utf8')
+    const bytes = await readBoundedFileFollowLinks(file, MAX_TEXT_BYTES)
+    if (!bytes) throw new Error(`${file} is no file, or too large to be looked at.`)
+    const text = bytes.toString('utf8')
     const uri = pathToFileURL(file).href
     const open = this.#open.get(uri)
     if (open?.text === text) return uri

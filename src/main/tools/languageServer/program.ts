@@ -1,6 +1,7 @@
 import fs from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import path from 'node:path'
+import { readBoundedFileFollowLinks } from '@marnu/host-files/boundedReads'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 
 /**
@@ -18,6 +19,7 @@ export function findLanguageServer(): string | undefined {
   }
 }
 
+const MAX_MANIFEST_BYTES = 4 * 1024 * 1024
 const MONOREPO_FILES = ['pnpm-workspace.yaml', 'lerna.json', 'nx.json', 'turbo.json', 'rush.json']
 
 /** Whether there is TypeScript in a folder, as far as its files at the top tell. */
@@ -25,8 +27,9 @@ export async function isTypeScriptProject(folder: string): Promise<boolean> {
   const names: readonly string[] = await fs.readdir(folder).catch(() => [])
   if (['tsconfig.json', ...MONOREPO_FILES].some((name) => names.includes(name))) return true
   if (!names.includes('package.json')) return false
-  const text = await fs.readFile(path.join(folder, 'package.json'), 'utf8').catch(() => '')
-  const { workspaces, ...manifest } = parseJsonRecord(text) ?? {}
+  // A repository can have a link there to a device, which never ends.
+  const text = await readBoundedFileFollowLinks(path.join(folder, 'package.json'), MAX_MANIFEST_BYTES).catch(() => null)
+  const { workspaces, ...manifest } = parseJsonRecord(text?.toString('utf8')) ?? {}
   const lists = [manifest.dependencies, manifest.devDependencies, manifest.peerDependencies]
   return Boolean(workspaces) || lists.some((list) => isRecord(list) && 'typescript' in list)
 }

@@ -1,13 +1,12 @@
-import { randomUUID } from 'node:crypto'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
 import * as z from 'zod'
 import { errorText } from '../../foundation/errorCode'
-import type { OwnerWork } from '../../foundation/ownerWork'
 import { parseSchedule, type Schedules } from '../../schedules'
-import type { SessionRecords } from '../../sessions'
 import {
+  type ConsentDeps,
   createListedServer,
+  createToolConsent,
   dataFailure,
   dataPayload,
   type ToolCaller,
@@ -17,10 +16,8 @@ import {
 } from '../framework'
 import { registerByDevice } from './devices'
 
-export interface SchedulerToolsOptions {
-  readonly captureOwner: () => OwnerWork
+export interface SchedulerToolsOptions extends ConsentDeps {
   readonly schedules: () => Promise<Schedules>
-  readonly questions: Pick<SessionRecords['questions'], 'ask'>
 }
 
 const NO_RUN = 'This session is in no scheduled run.'
@@ -44,7 +41,9 @@ const cycle = {
 }
 
 /** The tools by which agents read and manage the schedules of the user. */
-export function createSchedulerTools({ captureOwner, schedules, questions }: SchedulerToolsOptions): ToolServer {
+export function createSchedulerTools({ schedules, ...consentDeps }: SchedulerToolsOptions): ToolServer {
+  const { captureOwner } = consentDeps
+  const consent = createToolConsent(consentDeps)
   const registry = new ToolRegistry(['scheduler'])
   const category = 'scheduler'
 
@@ -58,16 +57,21 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
   }
 
   /** What runs later runs without asking: the user has to know what that will be. */
-  async function mayStore({ sessionId }: ToolCaller, toolName: string, input: Readonly<Record<string, unknown>>) {
-    if (!sessionId) return false
-    const session = await captureOwner().db.queryOne<{ mode: string }>(
-      'SELECT permission_mode AS mode FROM sessions WHERE id = ?',
-      [sessionId],
-    )
-    if (session?.mode === 'bypassPermissions') return true
-    const decision = await questions.ask(sessionId, { kind: 'permission', requestId: randomUUID(), toolName, input })
-    return decision.kind === 'permission' && decision.behavior === 'allow'
+  async function mayStore(
+    caller: ToolCaller,
+    toolName: string,
+    input: Readonly<Record<string, unknown>>,
+    /** Null: nothing runs. */
+    runs: Partial<Pick<ScheduleInput, 'targetSessionId' | 'persistentSession'>> | null,
+  ): Promise<boolean> {
+    const { mode, isPlanning } = await consent.rightsOf(caller)
+    if (mode === 'bypassPermissions' && !isPlanning) return true
+    // In a session that the user has chosen they may do what that may.
+    const isUnattended = runs !== null && (!runs.targetSessionId || runs.persistentSession)
+    const metadata = isUnattended && { metadata: { isUnattended } }
+    return (await consent.ask(caller, { toolName, input, ...metadata })) !== 'refused'
   }
+
   /** What a project brings along, the user may never have seen: it begins as they see it in the question. */
   async function start(
     scheduleId: string,
@@ -79,7 +83,7 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
     if (schedule?.projectConfigId && schedule.status === 'paused') {
       const { name, prompt, preRunHook, cronExpr, agentKind, model } = schedule
       const seen = { name, prompt, ...(preRunHook && { preRunHook: preRunHook.command }), cronExpr, agentKind, model }
-      if (!(await mayStore(caller, toolName, seen))) return refused()
+      if (!(await mayStore(caller, toolName, seen, schedule))) return refused()
     }
     return answer((all) => work(all, schedule?.updatedAt))
   }
@@ -125,7 +129,7 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
         model: args.model ?? (isOwnAgent ? own?.model : null) ?? null,
         providerId: isOwnAgent ? (own?.providerId ?? null) : null,
       })
-      if (!(await mayStore(caller, 'schedule_create', args))) return refused()
+      if (!(await mayStore(caller, 'schedule_create', args, schedule))) return refused()
       return answer(({ create }) => create(parseSchedule(schedule)))
     },
   })
@@ -135,8 +139,10 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
     description: 'Changes a schedule. What is not given stays. The user confirms it first.',
     inputShape: { id, ...z.object(cycle).partial().shape },
     handler: async ({ id: scheduleId, ...args }, caller) => {
-      if (!(await (await schedules()).store.get(scheduleId))) return dataFailure('NOT_FOUND', notFound(scheduleId))
-      if (!(await mayStore(caller, 'schedule_update', { id: scheduleId, ...args }))) return refused()
+      const known = await (await schedules()).store.get(scheduleId)
+      if (!known) return dataFailure('NOT_FOUND', notFound(scheduleId))
+      const changed = changeSchedule(known, args, caller)
+      if (!(await mayStore(caller, 'schedule_update', { id: scheduleId, ...args }, changed))) return refused()
       return answer(async ({ store, update }) => {
         // The user may have changed it while they were asked.
         const schedule = await store.get(scheduleId)
@@ -177,7 +183,7 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
     inputShape: { id },
     handler: async (args, caller) => {
       const schedule = await (await schedules()).store.get(args.id)
-      if (!(await mayStore(caller, 'schedule_delete', { id: args.id, name: schedule?.name }))) return refused()
+      if (!(await mayStore(caller, 'schedule_delete', { id: args.id, name: schedule?.name }, null))) return refused()
       return answer(async ({ remove, store }) => remove(args.id, await ownRun(store, args.id, caller)))
     },
   })
@@ -200,7 +206,9 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
     handler: async (args, caller) => {
       // The question to the user would not show that this takes the command away.
       if (args.command === undefined && !args.script) return dataFailure('INVALID_PARAMS', 'a command is missing')
-      if (!(await mayStore(caller, 'schedule_set_pre_run_hook', args))) return refused()
+      const known = await (await schedules()).store.get(args.id)
+      if (!known) return dataFailure('NOT_FOUND', notFound(args.id))
+      if (!(await mayStore(caller, 'schedule_set_pre_run_hook', args, known))) return refused()
       return answer(async ({ store, update, installCheck }) => {
         const schedule = await store.get(args.id)
         if (!schedule) throw new Error(notFound(args.id))

@@ -1,3 +1,4 @@
+import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
@@ -11,12 +12,14 @@ test('an agent changes of a schedule what it names, and nothing that the user ha
     ...{ workspaceKind: 'project', workingDir: '/work', intervalMs: null, manual: false },
   } as unknown as ScheduleRecord
   let schedule = stored
+  const asked: InteractionRequest[] = []
   const update = vi.fn(async (_: string, input: object) => ({ ...schedule, ...input }))
   const tools = createSchedulerTools({
     captureOwner: () => ({ db: { queryOne: async () => ({ status: 'active' }) }, isCurrent: () => true }),
     schedules: async () => ({ store: { get: async () => schedule }, update }),
     questions: {
-      async ask() {
+      async ask(_: string, request: InteractionRequest) {
+        asked.push(request)
         schedule = { ...stored, prompt: 'Look twice.' }
         return { kind: 'permission', behavior: 'allow' }
       },
@@ -45,4 +48,6 @@ test('an agent changes of a schedule what it names, and nothing that the user ha
     targetSessionId: 's1',
     persistentSession: false,
   })
+  // Only what goes on here keeps to what this conversation may do.
+  expect(asked.map(({ metadata }) => metadata?.isUnattended ?? false)).toEqual([true, true, false])
 })

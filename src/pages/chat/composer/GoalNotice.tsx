@@ -1,4 +1,4 @@
-import type { GoalState } from '@marnu/maker-shared/goals'
+import { type GoalState, OWN_WORD } from '@marnu/maker-shared/goals'
 import { useEffect, useState } from 'react'
 import { showFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
@@ -26,11 +26,13 @@ export function GoalNotice({ sessionId, focusText }: GoalNoticeProps) {
   }
   const place = { turn: turnsUsed + 1, max: maxTurns ?? 0 }
   const state = status === 'active' ? (maxTurns ? 'goals.active' : 'goals.activeOpen') : (`goals.${status}` as const)
+  const isOwnWord = lastReason === OWN_WORD
+  const why = isOwnWord ? t('goals.ownWordWhy') : lastReason
   const isOver = status === 'complete' || status === 'exhausted'
   return (
     <section aria-label={t('goals.label')} className={styles.continuation}>
-      <p className={styles.goal} title={lastReason ? `${objective}\n\n${lastReason}` : objective}>
-        <span role="status">{t(state, place)}</span>
+      <p className={styles.goal} title={why ? `${objective}\n\n${why}` : objective}>
+        <span role="status">{isOwnWord ? `${t(state, place)} · ${t('goals.ownWord')}` : t(state, place)}</span>
         <span>{objective}</span>
       </p>
       {status !== 'complete' && (

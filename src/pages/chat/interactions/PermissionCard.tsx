@@ -139,6 +139,7 @@ function Subject({ request }: { readonly request: PermissionRequest }) {
   if (descriptor.kind === 'command' && typeof command === 'string') return <ExactText text={command} language="sh" />
   const address = addressOf(descriptor)
   if (address !== undefined) return <ExactText text={address} language="" />
+  if (!Object.keys(request.input).length) return <ExactText text={request.toolName} language="" />
   return <ExactText text={JSON.stringify(request.input, null, 2)} language="json" />
 }
 
@@ -154,6 +155,7 @@ function Reasons({ request }: { readonly request: PermissionRequest }) {
     <>
       {realPath && <p className={styles.warning}>{t('chat.permission.realPath', { path: visibleText(realPath) })}</p>}
       {reason && <p className={styles.warning}>{t('chat.permission.why', { reason })}</p>}
+      {metadata?.isUnattended === true && <p className={styles.warning}>{t('chat.permission.unattended')}</p>}
       <ReviewReason review={metadata?.review} />
       {words && (
         <p className={styles.description} title={words}>

@@ -14,6 +14,7 @@ test.each([
   ['WebSearch', { query: 'tides' }, 'searchWeb tides'],
   ['mcp:files', { url: 'https://a.test/login' }, 'openFor https://a.test/login'],
   ['mcp:files', {}, 'serverAsks May I look?'],
+  ['mcp__clock__time', {}, 'serverTool'],
 ])('who hears the question about %s hears what it is about', (toolName, input, said) => {
   expect(
     permissionSentence({ kind: 'permission', requestId: 'r', toolName, input, description: 'May I look?' }, t),

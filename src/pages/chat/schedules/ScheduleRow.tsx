@@ -14,9 +14,11 @@ import { IconButton } from '../../ui/IconButton'
 import { Menu } from '../../ui/Menu'
 import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
+import { inOneLine } from '../interactions/permissionWords'
 import { RunList } from './RunList'
+import { ScheduleWork } from './ScheduleWork'
 import styles from './schedules.module.css'
-import { describeWork, scheduleLabel, scheduleTargetText, stateText } from './scheduleWords'
+import { scheduleLabel, scheduleTargetText, stateText } from './scheduleWords'
 
 const FIRST_RUNS = 20
 /** The host keeps no more. */
@@ -56,12 +58,8 @@ export function ScheduleRow({ schedule, onEdit, onDuplicate, onDeleted }: Schedu
       !schedule.projectConfigId ||
       isActive ||
       (await confirm({
-        title: t('schedules.project.question', { name }),
-        description: (
-          <span className={styles.content} data-selectable>
-            {describeWork(t, schedule)}
-          </span>
-        ),
+        title: t('schedules.project.question', { name: inOneLine(name) }),
+        description: <ScheduleWork schedule={schedule} />,
         confirmText,
       }))
     if (!isAccepted) return
@@ -72,6 +70,7 @@ export function ScheduleRow({ schedule, onEdit, onDuplicate, onDeleted }: Schedu
       notices.error(hasChanged ? t('schedules.project.changed', { name }) : describeFailure(error))
     }
   }
+  const folder = schedule.workspaceKind === 'project' ? schedule.workingDir : null
   const isActive = status === 'active'
   const canShare =
     !schedule.projectConfigId && schedule.workspaceKind === 'project' && schedule.executionMode === 'agent'
@@ -92,8 +91,11 @@ export function ScheduleRow({ schedule, onEdit, onDuplicate, onDeleted }: Schedu
           <p className={styles.note} role="status">
             {scheduleLabel(t, schedule)} · {stateText(t, schedule, isRunning)}
             {hasFailed && <span className={styles.failed}> · {t('schedules.lastFailed')}</span>}
-            {schedule.projectConfigId && schedule.workingDir && (
-              <> · {t('schedules.project.from', { name: baseName(schedule.workingDir) })}</>
+            {folder && (
+              <span title={folder}>
+                {' · '}
+                {schedule.projectConfigId ? t('schedules.project.from', { name: baseName(folder) }) : baseName(folder)}
+              </span>
             )}
           </p>
         </div>

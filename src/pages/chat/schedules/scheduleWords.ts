@@ -87,13 +87,12 @@ export function scheduleTargetText(t: Translate, schedule: ScheduleRecord): stri
   return t(useWorktree ? 'schedules.place.worktree' : 'schedules.place.session', { folder })
 }
 
-/** All that a run would do, for whoever has not written it. */
-export function describeWork(t: Translate, schedule: ScheduleRecord): string {
-  const { agentKind, model, preRunHook, prompt } = schedule
+/** When a run would come, and who would work where. */
+export function describeRuns(t: Translate, schedule: ScheduleRecord): string {
+  const { agentKind, model } = schedule
   const agent = [AGENT_NAMES[agentKind], model].filter(Boolean).join(', ')
   const only = schedule.recurring ? [] : nextRuns(schedule).map(timeText)
-  const about = [scheduleLabel(t, schedule), ...only, agent, scheduleTargetText(t, schedule)].join(' · ')
-  return visibleText([about, preRunHook && `$ ${preRunHook.command}`, prompt].filter(Boolean).join('\n\n'))
+  return visibleText([scheduleLabel(t, schedule), ...only, agent, scheduleTargetText(t, schedule)].join(' · '))
 }
 
 const clock = (time: number) =>

@@ -35,7 +35,7 @@ function decode(data: Uint8Array): string {
   try {
     return new TextDecoder(encoding, { fatal: true }).decode(data)
   } catch {
-    throw new Error('文本表格 is no Unicode text. Convert it to UTF-8 first.')
+    throw new Error('The text table is no Unicode text. Convert it to UTF-8 first.')
   }
 }
 

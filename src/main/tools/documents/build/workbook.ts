@@ -19,7 +19,8 @@ export async function buildWorkbook({ sheets, theme: name }: WorkbookJob): Promi
       sheet.autoFilter = { from: { row: 1, column: 1 }, to: { row: 1, column: header.length } }
     }
     for (const row of rows) sheet.addRow(row.map(toCell))
-    sheet.columns.forEach((column, index) => {
+    // There are none, not even an empty list, where nothing stands in the sheet.
+    sheet.columns?.forEach((column, index) => {
       const cells = [header[index], ...rows.slice(0, 200).map((row) => row[index])]
       const widest = Math.max(...cells.map((cell) => String(shownOf(cell) ?? '').length))
       column.width = Math.min(MAX_COLUMN_WIDTH, Math.max(10, widest + 2))
