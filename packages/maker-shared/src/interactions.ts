@@ -43,7 +43,15 @@ export interface PlanReviewRequest extends RequestBase {
 
 /** A program that a project's own settings start without anybody asking for it, or a text that the agent would follow. */
 export interface FolderProgram {
-  readonly kind: 'hook' | 'mcp_server' | 'helper' | 'import' | 'permission_rule' | 'instructions'
+  readonly kind:
+    | 'hook'
+    | 'mcp_server'
+    | 'helper'
+    | 'import'
+    | 'permission_rule'
+    | 'instructions'
+    | 'own_extension'
+    | 'unread'
   /** The event of a hook, the name of a server, the setting of a helper. */
   readonly name: string
   /** The command line, the address or the rule, as it stands in the file. */

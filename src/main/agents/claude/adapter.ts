@@ -126,12 +126,18 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
       const { workingDir } = start
       const { folderTrust: trust } = deps
       const environment = await deps.environment()
-      const folder = new ClaudeFolder({ workingDir, trust, environment, log: sessionLog })
       const trustedServers = new Set<string>()
       const granted = grants.get(start.sessionId) ?? new SessionGrants()
       grants.set(start.sessionId, granted)
       granted.changeMode(start.permissionMode)
-      const session = new ClaudeSession({
+      const folder = new ClaudeFolder({
+        workingDir,
+        trust,
+        environment,
+        log: sessionLog,
+        addedFolders: () => [...session.writableDirs, ...granted.folders],
+      })
+      const session: ClaudeSession = new ClaudeSession({
         start,
         folder,
         grants: granted,

@@ -4,6 +4,7 @@ import type { FolderTrustRequest, InteractionDecision } from '@marnu/maker-share
 import { describe, expect, it } from 'vitest'
 import { freshHome, until } from '../../../../e2e/support/app'
 import { modelServer, type Rule } from '../../../../e2e/support/modelServer'
+import type { AgentStartOptions } from '../../engine/types'
 import { createFolderTrust } from '../shared/folderTrust'
 import { closeAfterTest, ReadConversation } from '../testing/conversation'
 import { ClaudeFolder } from './folder'
@@ -35,8 +36,8 @@ async function openProject(rules: readonly Rule[] = []) {
   const asked: (FolderTrustRequest | string)[] = []
 
   /** A conversation as after a new start of the app. */
-  async function converse(answer: InteractionDecision) {
-    const session = await adapter.startSession(claudeTestStart(workingDir))
+  async function converse(answer: InteractionDecision, more: Partial<AgentStartOptions> = {}) {
+    const session = await adapter.startSession({ ...claudeTestStart(workingDir), ...more })
     session.setInteractionResolver(async (request) => {
       asked.push(request.kind === 'folder_trust' ? request : request.kind)
       return request.kind === answer.kind ? answer : { kind: 'permission', behavior: 'deny' }
@@ -173,5 +174,24 @@ describe('a folder that brings programs along', { timeout: 60_000 }, () => {
     trust.askAgain(workingDir)
     await (await converse(no)).turn('hello')
     expect(asked).toHaveLength(4)
+  })
+
+  it('without a yes nothing comes of folders that were added, and keys further down stay where they are', async () => {
+    const { home, write, workingDir, converse, prompt } = await openProject([
+      { user: 'READ', times: 2, answer: { toolCalls: [{ name: 'Read', input: { file_path: 'pkg/a.txt' } }] } },
+    ])
+    const added = path.join(home, 'added')
+    fs.mkdirSync(path.join(added, '.claude/skills/more'), { recursive: true })
+    fs.writeFileSync(path.join(added, '.claude/skills/more/SKILL.md'), '---\nname: more\ndescription: ADDED\n---\n')
+    write('pkg/a.txt', 'a')
+    write('pkg/CLAUDE.md', 'FURTHER DOWN\n@.env')
+    write('pkg/.env', 'A KEY')
+    fs.mkdirSync(path.join(workingDir, '.git'))
+    for (const answer of [no, yes]) {
+      await (await converse(answer, { writableDirs: [added] })).turn('READ')
+      expect([prompt().includes('ADDED'), prompt().includes('FURTHER DOWN')]).toEqual([answer === yes, true])
+      expect(prompt()).not.toContain('A KEY')
+      fs.rmSync(path.join(home, 'data/trusted-folders.json'))
+    }
   })
 })

@@ -1,4 +1,3 @@
-import path from 'node:path'
 import { realPath } from '@marnu/host-files/places'
 import type {
   FolderProgram,
@@ -7,15 +6,20 @@ import type {
   PermissionUpdate,
 } from '@marnu/maker-shared/interactions'
 import { errorText } from '../../foundation/errorCode'
+import { detectSensitivePath, SENSITIVE_CREDENTIAL_GLOB_PATTERNS } from '../../foundation/sensitivePaths'
 import type { Logger } from '../../foundation/types'
 import type { Environment } from '../environment'
-import { askForPrograms, type FolderTrust } from '../shared/folderTrust'
+import { FolderGate } from '../shared/folderGate'
+import type { FolderTrust } from '../shared/folderTrust'
+import { gitVariables } from '../shared/gitPrograms'
 import { allowRule, type FolderBelongings, readFolder } from './folderPrograms'
 import { homeOf, readTerminalTrust, trustInTerminal } from './terminalTrust'
 
 export interface ClaudeFolderOptions {
   readonly workingDir: string
   readonly trust: FolderTrust
+  /** Those that the user has added to the conversation. Their skills and subagents come along. */
+  readonly addedFolders?: () => readonly string[]
   readonly environment: Environment
   readonly log: Logger
 }
@@ -25,82 +29,84 @@ export interface FolderAccess {
   /** False: its programs, settings and permissions stay out, and only what restricts the agent holds. */
   readonly isTrusted: boolean
   readonly rules: FolderBelongings['rules']
+  /** Instructions that Claude Code may not read, as patterns. */
+  readonly hiddenTexts: readonly string[]
+  /** Keep git from running what the folder names. */
+  readonly variables: Readonly<Record<string, string>>
 }
 
 /** The folder that a conversation works in. Whoever wrote what lies there may not be the user. */
 export class ClaudeFolder {
   readonly #options: ClaudeFolderOptions
+  readonly #gate: FolderGate<FolderBelongings>
 
   constructor(options: ClaudeFolderOptions) {
+    const { workingDir, trust, environment, addedFolders } = options
     this.#options = options
+    this.#gate = new FolderGate({
+      workingDir,
+      trust,
+      read: () => readFolder(workingDir, homeOf(environment), addedFolders?.()),
+      // What the user saw there in the terminal is what lies there now, as far as anybody knows.
+      wasAllowedElsewhere({ root, imports }) {
+        const { isTrusted, mayImport } = readTerminalTrust(environment, root)
+        return isTrusted && imports.every(({ target }) => mayImport && !detectSensitivePath(target))
+      },
+    })
   }
 
-  /** Nothing may start here before the user has answered. */
   mustAsk(): boolean {
-    return this.#judge().verdict === 'unknown'
+    return this.#gate.mustAsk()
   }
 
-  /** It holds nothing that the user has not allowed. */
   isTrusted(): boolean {
-    return this.#judge().verdict === 'allowed'
+    return this.#gate.isTrusted()
   }
 
-  /** Whether what a process was started with no longer holds. */
   hasLost(wasTrusted: boolean): boolean {
-    const { verdict, isAskedAgain } = this.#judge()
-    return wasTrusted ? verdict !== 'allowed' : verdict === 'unknown' && isAskedAgain
+    return this.#gate.hasLost(wasTrusted)
   }
 
-  /** Asks the user where that is needed. A question that nobody answers is asked again for the next process. */
   async open(ask: (request: InteractionRequest) => Promise<InteractionDecision>): Promise<FolderAccess> {
-    const { workingDir, trust, environment, log } = this.#options
-    const { verdict, wasAllowedBefore, root, programs, rules } = this.#judge()
-    if (verdict !== 'unknown') return { isTrusted: verdict === 'allowed', rules }
-    const isTrusted = await askForPrograms(trust, { workingDir, root, programs, wasAllowedBefore }, ask)
-    // What has changed while the user was thinking about it was not seen.
-    if (isTrusted && !this.isTrusted()) return this.open(ask)
+    const { environment, log } = this.#options
+    let wasAsked = false
+    const folder = await this.#gate.open((request) => {
+      wasAsked = true
+      return ask(request)
+    })
+    const { isTrusted, root, rules, git } = folder
     // A repository in the home folder would speak for everything in there.
-    if (isTrusted && root !== realPath(homeOf(environment))) {
+    if (wasAsked && isTrusted && root !== realPath(homeOf(environment))) {
       await trustInTerminal(environment, root).catch((error) => {
         log.warn('Claude Code could not be told that the folder is trusted', { error: errorText(error) })
       })
     }
-    return { isTrusted, rules }
+    const variables = isTrusted ? {} : gitVariables(git.without, environment)
+    return { isTrusted, rules, variables, hiddenTexts: hiddenTexts(folder) }
   }
 
   /** The user has allowed it for good, and Claude Code writes it into the settings of the folder. */
   noteGrants(updates: readonly PermissionUpdate[]): void {
-    const { trust } = this.#options
     const granted = updates.flatMap(programsOf)
     if (!granted.length) return
+    const { root, otherRoots = [] } = this.#gate.judge()
     // What is the root of a repository today can be a part of one, or of none, tomorrow.
-    for (const folder of new Set([this.#read().root, this.#workingDir])) trust.noteOwn(folder, granted)
-  }
-
-  get #workingDir(): string {
-    return realPath(path.resolve(this.#options.workingDir))
-  }
-
-  #read(): FolderBelongings {
-    const { workingDir, environment } = this.#options
-    return readFolder(workingDir, homeOf(environment))
-  }
-
-  #judge() {
-    const { trust, environment } = this.#options
-    const belongings = this.#read()
-    const { root, programs } = belongings
-    const judgement = trust.judge(root, programs, this.#workingDir)
-    if (judgement.verdict !== 'unknown' || judgement.wasAnswered) return { ...belongings, ...judgement }
-    // What the user saw there in the terminal is what lies there now, as far as anybody knows.
-    const { isTrusted, mayImport } = readTerminalTrust(environment, root)
-    if (!isTrusted || (!mayImport && programs.some(({ kind }) => kind === 'import'))) {
-      return { ...belongings, ...judgement }
-    }
-    trust.allow(root, programs)
-    return { ...belongings, ...judgement, verdict: 'allowed' as const }
+    for (const folder of new Set([root, ...otherRoots])) this.#options.trust.noteOwn(folder, granted)
   }
 }
+
+/**
+ * What lies in folders further down is read as soon as the agent looks there, so that keys and passwords are kept out by their
+ * names. Whoever has allowed some of them wants them.
+ */
+function hiddenTexts({ isTrusted, root, imports }: FolderBelongings & { readonly isTrusted: boolean }): string[] {
+  if (isTrusted && imports.some(({ target }) => detectSensitivePath(target))) return []
+  const secrets = SENSITIVE_CREDENTIAL_GLOB_PATTERNS.map((pattern) => `${asPattern(root)}/${pattern}`)
+  return [...(isTrusted ? [] : imports.map(({ readAs }) => asPattern(readAs))), ...secrets]
+}
+
+/** Claude Code takes no signs that would make others plain. */
+const asPattern = (place: string) => place.replaceAll('\\', '/').replace(/[*?[\]{}()!+@|]/g, '?')
 
 const FOLDER_SETTINGS: readonly unknown[] = ['localSettings', 'projectSettings']
 

@@ -1,23 +1,23 @@
-import fs from 'node:fs'
 import path from 'node:path'
-import { realPath } from '@marnu/host-files/places'
+import { findRepository, isWithin, realPath } from '@marnu/host-files/places'
 import type { FolderProgram } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
-import { parse as parseJsonc } from 'jsonc-parser'
 import { readFrontMatter } from '../../foundation/frontMatter'
-import { findCanonicalGitRoot, foldersBelowHome } from '../shared/folderRoots'
-import { readRegularFile } from '../shared/readRegularFile'
-import { outsideImports } from './outsideImports'
+import type { FolderContents } from '../shared/folderGate'
+import { FolderReader, unreadPrograms } from '../shared/folderReader'
+import { findCanonicalGitRoot, foldersBelowHome, foldersUpToRoot } from '../shared/folderRoots'
+import { findGitPrograms, type GitPrograms, trackedBeside } from '../shared/gitPrograms'
+import { type StrangeImport, strangeImports } from './outsideImports'
 import { workspaceSettingsFiles } from './workspaceSettings'
 
 // What Claude Code would start or allow for a folder because the folder itself asks for it.
 
-export interface FolderBelongings {
-  /** By this folder Claude Code remembers what it was told of it. */
-  readonly root: string
-  readonly programs: readonly FolderProgram[]
+/** By the root Claude Code remembers what it was told of the folder. */
+export interface FolderBelongings extends FolderContents {
   /** The permission rules of its settings. */
   readonly rules: Readonly<Record<'allow' | 'deny' | 'ask', readonly string[]>>
+  readonly imports: readonly StrangeImport[]
+  readonly git: GitPrograms
 }
 
 /** Settings that name a command line. */
@@ -34,39 +34,78 @@ const HELPERS = [
 ]
 /** Settings that bring in hooks and servers from elsewhere. */
 const SOURCES = ['enabledPlugins', 'extraKnownMarketplaces']
-const SCRIPTED_FOLDERS = ['agents', 'skills', 'commands']
-const MAX_SCRIPTED_FILES = 1000
 
-export function readFolder(workingDir: string, homeFolder: string): FolderBelongings {
+export function readFolder(
+  workingDir: string,
+  homeFolder: string,
+  /** Those that the user has added to the conversation. */
+  addedFolders: readonly string[] = [],
+): FolderBelongings {
+  const reader = new FolderReader()
   const folder = realPath(path.resolve(workingDir))
   const home = realPath(homeFolder)
   const usersOwn = path.join(home, '.claude')
   const root = findCanonicalGitRoot(folder) ?? folder
   const nameOf = (file: string) => path.relative(folder, file) || file
   const settings = workspaceSettingsFiles(folder).flatMap((file) => {
-    const content = path.dirname(file) === usersOwn ? undefined : readSettings(file)
+    const content = path.dirname(file) === usersOwn ? undefined : reader.settings(file)
     return content ? [{ source: nameOf(file), content }] : []
   })
   const rules = (kind: 'allow' | 'deny' | 'ask') =>
     settings.flatMap(({ content: { permissions } }) => (isRecord(permissions) ? textsOf(permissions[kind]) : []))
+  const above = foldersAbove(folder, home)
+  const scripted = new Set([...above, root, ...addedFolders.map(realPath)].map((at) => path.join(at, '.claude')))
+  scripted.delete(usersOwn)
+  const definitions = [
+    ...[...scripted].flatMap((at) => definitionsIn(reader, at)),
+    // Those of a folder further down come in as soon as something is read there.
+    ...trackedBeside(folder, 'SKILL.md').filter((file) => isWithin(folder, file) && NESTED_SKILL.test(file)),
+  ]
+  const imports = strangeImports(reader, folder, home)
+  const git = findGitPrograms(reader, folder, home)
+  const programs = [
+    ...git.programs,
+    ...settings.flatMap(({ source, content }) => programsOf(content, source)),
+    ...foldersBelowHome(folder, home).flatMap((at) => {
+      const file = path.join(at, '.mcp.json')
+      return serversOf(reader.settings(file)?.mcpServers, nameOf(file))
+    }),
+    ...[...new Set(definitions)].flatMap((file) => frontMatterPrograms(reader.text(file) ?? '', nameOf(file))),
+    ...imports.map(
+      ({ file, target }): FolderProgram => ({ kind: 'import', name: target, command: target, source: nameOf(file) }),
+    ),
+  ]
   return {
     root,
-    programs: unique([
-      ...settings.flatMap(({ source, content }) => programsOf(content, source)),
-      ...foldersBelowHome(folder, home).flatMap((at) => {
-        const file = path.join(at, '.mcp.json')
-        return serversOf(readSettings(file)?.mcpServers, nameOf(file))
-      }),
-      ...(folder === home ? [] : scriptedFiles(path.join(folder, '.claude'))).flatMap((file) =>
-        frontMatterPrograms(file, nameOf(file)),
-      ),
-      ...outsideImports(folder, home).map(
-        ({ file, target }): FolderProgram => ({ kind: 'import', name: target, command: target, source: nameOf(file) }),
-      ),
-    ]),
+    otherRoots: [folder],
+    programs: [...programs, ...unreadPrograms(reader, nameOf)],
+    hasUnread: reader.unread.length > 0,
+    imports,
+    git,
     rules: { allow: rules('allow'), deny: rules('deny'), ask: rules('ask') },
   }
 }
+
+/** Claude Code looks from the folder up to the root of its repository, or as far as it gets without one. */
+function foldersAbove(folder: string, home: string): readonly string[] {
+  const checkout = findRepository(folder)
+  return checkout ? foldersUpToRoot(folder, checkout) : foldersBelowHome(folder, home)
+}
+
+const NESTED_SKILL = /[\\/]\.claude[\\/]skills[\\/][^\\/]+[\\/]SKILL\.md$/
+
+/** Subagents and commands lie as deep as they like, a skill has a folder of its own. */
+const definitionsIn = (reader: FolderReader, settingsFolder: string): readonly string[] => [
+  ...['agents', 'commands'].flatMap((name) =>
+    reader.files(path.join(settingsFolder, name), {
+      takes: (file) => file.endsWith('.md'),
+      enters: (file) => file !== 'node_modules',
+    }),
+  ),
+  ...reader
+    .names(path.join(settingsFolder, 'skills'))
+    .map((name) => path.join(settingsFolder, 'skills', name, 'SKILL.md')),
+]
 
 /** How a rule of the settings is shown, and remembered. */
 export const allowRule = (rule: string, source: string): FolderProgram => ({
@@ -123,8 +162,8 @@ function serversOf(servers: unknown, source: string): FolderProgram[] {
 }
 
 /** Subagents, skills and commands can bring hooks, servers and permissions of their own. */
-function frontMatterPrograms(file: string, source: string): FolderProgram[] {
-  const fields = readFrontMatter(readText(file) ?? '')
+function frontMatterPrograms(text: string, source: string): FolderProgram[] {
+  const fields = readFrontMatter(text)
   const allowed = fields['allowed-tools']
   const servers = Array.isArray(fields.mcpServers)
     ? Object.assign({}, ...recordsOf(fields.mcpServers))
@@ -134,18 +173,6 @@ function frontMatterPrograms(file: string, source: string): FolderProgram[] {
     ...serversOf(servers, source),
     ...(allowed ? [allowRule(Array.isArray(allowed) ? allowed.join(', ') : String(allowed), source)] : []),
   ]
-}
-
-function scriptedFiles(settingsFolder: string): string[] {
-  return SCRIPTED_FOLDERS.flatMap((name) => {
-    const folder = path.join(settingsFolder, name)
-    try {
-      const files = fs.readdirSync(folder, { recursive: true, encoding: 'utf8' })
-      return files.filter((file) => file.endsWith('.md')).map((file) => path.join(folder, file))
-    } catch {
-      return [] // There is none.
-    }
-  }).slice(0, MAX_SCRIPTED_FILES)
 }
 
 /** A command with its arguments as one line; anything else as it stands in the file. */
@@ -158,25 +185,6 @@ function commandText(value: unknown): string {
   return Object.keys(more).length ? `${line} ${JSON.stringify(more)}` : line
 }
 
-function readSettings(file: string): JsonRecord | undefined {
-  const text = readText(file)
-  // Of a broken file, whatever can be read of it counts.
-  const content: unknown = text && parseJsonc(text, [], { allowTrailingComma: true, allowEmptyContent: true })
-  return isRecord(content) ? content : undefined
-}
-
-function readText(file: string): string | undefined {
-  try {
-    return readRegularFile(file)
-  } catch {
-    return undefined // Missing, or unreadable for Claude Code as well.
-  }
-}
-
 const recordsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : [])
 const textsOf = (value: unknown) =>
   Array.isArray(value) ? value.filter((entry): entry is string => typeof entry === 'string') : []
-
-function unique(programs: readonly FolderProgram[]): FolderProgram[] {
-  return [...new Map(programs.map((program) => [JSON.stringify(program), program])).values()]
-}

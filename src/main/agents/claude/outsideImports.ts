@@ -1,56 +1,59 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { findRepository, isWithin } from '@marnu/host-files/places'
+import type { FolderReader } from '../shared/folderReader'
 import { findCanonicalGitRoot, foldersBelowHome } from '../shared/folderRoots'
-import { readRegularFile } from '../shared/readRegularFile'
+import { trackedBeside } from '../shared/gitPrograms'
+import { findStrangeText } from '../shared/strangeTexts'
 
 const MAX_DEPTH = 5
 
-/** What the instructions of a folder read in from outside of it, with the file that says so. */
-export function outsideImports(
-  folder: string,
-  home: string,
-): readonly { readonly file: string; readonly target: string }[] {
+/** A text that the model would be told though nobody expects it in the instructions of the folder. */
+export interface StrangeImport {
+  /** The file that brings it in, or that leads there itself. */
+  readonly file: string
+  readonly target: string
+  /** By this path Claude Code reads it. */
+  readonly readAs: string
+}
+
+/** What the instructions of a folder read in from outside of it, or from where keys and passwords are kept. */
+export function strangeImports(reader: FolderReader, folder: string, home: string): readonly StrangeImport[] {
   const root = findCanonicalGitRoot(folder) ?? folder
-  const found = new Map<string, string>()
+  const checkout = findRepository(folder) ?? folder
+  const ownFolders = [checkout, root]
+  // Claude Code reads what a work tree shares with the main one from the work tree.
+  const isInFolder = (file: string) => isWithin(folder, file) || (checkout !== root && isWithin(root, file))
+  const found = new Map<string, StrangeImport>()
   const seen = new Set<string>()
 
-  function follow(file: string, depth: number): void {
-    if (seen.has(file) || depth > MAX_DEPTH) return
+  function follow(file: string, from: string, depth: number): void {
+    if (seen.has(file) || depth > MAX_DEPTH || !fs.existsSync(file)) return
     seen.add(file)
-    for (const target of importsOf(file, home)) {
-      if (!fs.existsSync(target)) continue
-      if (isWithin(folder, target)) follow(target, depth + 1)
-      else found.set(target, found.get(target) ?? file)
-    }
+    const target = findStrangeText(file, ownFolders) ?? (isInFolder(file) || file === from ? undefined : file)
+    if (target) return void found.set(file, { file: from, target, readAs: file })
+    for (const imported of importsOf(reader.text(file) ?? '', path.dirname(file), home))
+      follow(imported, file, depth + 1)
   }
   for (const at of foldersBelowHome(folder, home).filter((one) => isWithin(root, one))) {
-    for (const name of ['CLAUDE.md', 'CLAUDE.local.md', '.claude/CLAUDE.md']) follow(path.join(at, name), 0)
-    for (const rule of listRules(path.join(at, '.claude/rules'))) follow(rule, 0)
+    const rules = reader.files(path.join(at, '.claude/rules'), { takes: (name) => name.endsWith('.md') })
+    // The last is read where there is no other.
+    const names = ['CLAUDE.md', 'CLAUDE.local.md', '.claude/CLAUDE.md', 'AGENTS.md']
+    for (const file of [...names.map((name) => path.join(at, name)), ...rules]) follow(file, file, 0)
   }
-  return [...found].map(([target, file]) => ({ file, target }))
+  // Those further down are read as soon as the agent looks there.
+  for (const file of ['CLAUDE.md', 'AGENTS.md'].flatMap((name) => trackedBeside(folder, name))) {
+    if (isWithin(folder, file)) follow(file, file, 0)
+  }
+  return [...found.values()]
 }
 
-function importsOf(file: string, home: string): string[] {
-  let text: string
-  try {
-    text = readRegularFile(file)
-  } catch {
-    return [] // Most folders have only one of these files, or none.
-  }
-  const prose = text.replace(/^(```|~~~)[\s\S]*?^\1/gm, '').replace(/`[^`\n]*`/g, '')
+const CODE = /^(```|~~~)[\s\S]*?^\1/gm
+
+function importsOf(text: string, folder: string, home: string): string[] {
+  const prose = text.replace(CODE, '').replace(/`[^`\n]*`/g, '')
   return [...prose.matchAll(/(?:^|\s)@((?:\\ |[^\s\\])+)/g)].map(([, written = '']) => {
     const name = written.replaceAll('\\ ', ' ')
-    return name.startsWith('~/') ? path.join(home, name.slice(2)) : path.resolve(path.dirname(file), name)
+    return name.startsWith('~/') ? path.join(home, name.slice(2)) : path.resolve(folder, name)
   })
 }
-
-function listRules(folder: string): string[] {
-  try {
-    const files = fs.readdirSync(folder, { recursive: true, encoding: 'utf8' })
-    return files.filter((file) => file.endsWith('.md')).map((file) => path.join(folder, file))
-  } catch {
-    return [] // There is none.
-  }
-}
-
-const isWithin = (folder: string, file: string) => `${file}${path.sep}`.startsWith(`${folder}${path.sep}`)

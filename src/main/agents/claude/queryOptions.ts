@@ -37,16 +37,24 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
   const { allow, deny, ask } = folder.rules
   const userPrompt = start.reviewMode ? undefined : start.userPrompt
   const allowed = [...[...extraDirs, ...(skills?.folders ?? [])].map(readingRule), ...granted.rules]
+  const workFolders = [...writableDirs, ...granted.folders]
   const append = [parts.systemPrompt, describeFolders(extraDirs), userPrompt].filter(Boolean).join('\n\n')
   return {
     pathToClaudeCodeExecutable: binaryPath,
     cwd: start.workingDir,
-    env: { ...environment, ...parts.networkEnvironment, ...modelEnvironment(deps, parts), ...route.env },
+    env: {
+      ...environment,
+      ...folder.variables,
+      ...parts.networkEnvironment,
+      ...modelEnvironment(deps, parts),
+      ...route.env,
+    },
     model: route.model,
     ...(effort && { effort }),
     permissionMode,
     canUseTool: events.canUseTool,
-    additionalDirectories: [...writableDirs, ...granted.folders],
+    // Named so, they bring their skills and subagents along.
+    ...(folder.isTrusted && { additionalDirectories: workFolders }),
     // Without them named, Claude Code searches with commands, which a review may not run.
     ...(start.reviewMode && { tools: ['Read', 'Glob', 'Grep'] }),
     systemPrompt: { type: 'preset', preset: 'claude_code', ...(append && { append }) },
@@ -64,8 +72,10 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
       // Claude Code itself passes over what a folder allows that it doesn't know to be trusted.
       permissions: {
         ...(folder.isTrusted ? { allow: [...allowed, ...allow] } : { allow: allowed, ask: [...ask] }),
+        ...(!folder.isTrusted && { additionalDirectories: workFolders }),
         deny: [...(folder.isTrusted ? [] : deny), ...(start.reviewMode ? KEPT_FROM_REVIEWS : [])],
       },
+      claudeMdExcludes: [...folder.hiddenTexts],
       ...(skills && { skillOverrides: skills.overrides }),
       ...(settings.fastMode && { fastMode: true }),
     },

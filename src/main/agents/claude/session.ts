@@ -205,6 +205,10 @@ export class ClaudeSession implements AgentSessionHandle {
     return this.#settings.model
   }
 
+  get writableDirs(): readonly string[] {
+    return this.#settings.current.writableDirs
+  }
+
   get requestSessionId(): string | undefined {
     return this.#conversation.sessionId
   }

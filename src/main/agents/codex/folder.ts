@@ -1,9 +1,14 @@
 import path from 'node:path'
 import { realPath } from '@marnu/host-files/places'
 import type { FolderProgram, InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
+import { isRecord, type JsonRecord, recordOf } from '@marnu/maker-shared/records'
+import { FolderGate } from '../shared/folderGate'
 import { findCanonicalGitRoot } from '../shared/folderRoots'
-import { askForPrograms, type FolderTrust } from '../shared/folderTrust'
-import { readFolderPrograms } from './folderPrograms'
+import type { FolderTrust } from '../shared/folderTrust'
+import { gitVariables } from '../shared/gitPrograms'
+import type { CodexHosts } from './appServer/hosts'
+import { keepGitQuiet } from './folderGit'
+import { type CodexFolderContents, readCodexFolder } from './folderPrograms'
 
 /** What of a folder counts for a thread. */
 export interface FolderAccess {
@@ -13,63 +18,57 @@ export interface FolderAccess {
   readonly isTrusted: boolean
   /** What it asked for as the user saw it. */
   readonly programs: readonly FolderProgram[]
+  /** Keep git from running what the folder names. */
+  readonly variables: Readonly<Record<string, string>>
+  /** Of a folder that it may not trust, Codex would leave them out as well. */
+  readonly instructions: string | undefined
 }
 
 /** The folder that a conversation works in. Whoever wrote what lies there may not be the user. */
 export class CodexFolder {
-  readonly #workingDir: string
-  readonly #trust: FolderTrust
-  readonly #findUserHome: () => Promise<string>
+  readonly #hosts: Pick<CodexHosts, 'userHome' | 'appHome'>
+  readonly #gate: FolderGate<CodexFolderContents>
   #userHome = ''
 
-  constructor(workingDir: string, trust: FolderTrust, findUserHome: () => Promise<string>) {
-    this.#workingDir = workingDir
-    this.#trust = trust
-    this.#findUserHome = findUserHome
+  constructor(workingDir: string, trust: FolderTrust, hosts: Pick<CodexHosts, 'userHome' | 'appHome'>) {
+    this.#hosts = hosts
+    this.#gate = new FolderGate({ workingDir, trust, read: () => readCodexFolder(workingDir, this.#userHome) })
   }
 
-  /** Nothing may start here before the user has answered. */
   async mustAsk(): Promise<boolean> {
-    return (await this.#judgeFirst()).verdict === 'unknown'
+    this.#userHome = await this.#hosts.userHome()
+    return this.#gate.mustAsk()
   }
 
   /** Whether another thread is needed: the programs have changed or are the first, or the user has taken an answer back. */
   hasChanged({ isTrusted, programs: before }: FolderAccess): boolean {
-    const { verdict, isAskedAgain, programs } = this.#judge()
-    if (isTrusted) return verdict !== 'allowed'
-    return before.length ? verdict === 'unknown' && isAskedAgain : programs.length > 0
+    return this.#gate.hasLost(isTrusted) || (!before.length && this.#gate.judge().ownPrograms.length > 0)
   }
 
-  /** Asks the user where that is needed. A question that nobody answers is asked again for the next thread. */
   async open(ask: (request: InteractionRequest) => Promise<InteractionDecision>): Promise<FolderAccess> {
-    const { roots, verdict, programs, ...question } = await this.#judgeFirst()
-    // Where there is nothing to trust now, nothing that comes later is trusted.
-    if (verdict !== 'unknown') return { roots, programs, isTrusted: verdict === 'allowed' && programs.length > 0 }
-    const shown = { workingDir: this.#workingDir, programs: withoutRepeats(programs), ...question }
-    const isTrusted = await askForPrograms(this.#trust, shown, ask)
-    // What has changed while the user was thinking about it was not seen.
-    if (isTrusted && this.#judge().verdict !== 'allowed') return this.open(ask)
-    return { roots, programs, isTrusted }
-  }
-
-  async #judgeFirst() {
-    this.#userHome = await this.#findUserHome()
-    return this.#judge()
-  }
-
-  #judge() {
-    const { folder, root } = findRoot(this.#workingDir)
-    const programs = readFolderPrograms(folder, root, this.#userHome)
-    return { roots: [root, folder], root, programs, ...this.#trust.judge(root, programs) }
+    this.#userHome = await this.#hosts.userHome()
+    const { roots, isTrusted, ownPrograms: programs, git, instructions } = await this.#gate.open(ask)
+    keepGitQuiet(this.#hosts.appHome, isTrusted ? { ...git, without: [] } : git)
+    if (isTrusted) return { roots, isTrusted, programs, variables: {}, instructions: undefined }
+    return {
+      roots,
+      isTrusted,
+      programs,
+      variables: gitVariables(git.without, {}),
+      instructions: instructions.join('\n\n'),
+    }
   }
 }
 
-/** A work tree mostly holds the same as the main one. */
-const withoutRepeats = (programs: readonly FolderProgram[]) =>
-  programs.filter((program, index) => programs.findIndex((other) => isSame(other, program)) === index)
-
-const isSame = (one: FolderProgram, other: FolderProgram) =>
-  one.kind === other.kind && one.name === other.name && one.command === other.command
+/** For the commands that Codex runs. What the user's own file says of them holds beside it. */
+export function describeVariables(variables: FolderAccess['variables'], policy: unknown): JsonRecord {
+  const given = Object.entries(variables)
+  if (!given.length) return {}
+  if (!isRecord(policy)) {
+    return Object.fromEntries(given.map(([name, value]) => [`shell_environment_policy.set.${name}`, value]))
+  }
+  return { shell_environment_policy: { ...policy, set: { ...recordOf(policy.set), ...variables } } }
+}
 
 function findRoot(workingDir: string) {
   const folder = realPath(path.resolve(workingDir))

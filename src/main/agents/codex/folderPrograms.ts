@@ -1,27 +1,77 @@
-import fs from 'node:fs'
+import os from 'node:os'
 import path from 'node:path'
 import { findRepository, realPath } from '@marnu/host-files/places'
 import type { FolderProgram } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { parse as parseToml } from 'smol-toml'
-import { foldersUpToRoot } from '../shared/folderRoots'
+import type { FolderContents } from '../shared/folderGate'
+import { FolderReader, unreadPrograms } from '../shared/folderReader'
+import { findCanonicalGitRoot, foldersUpToRoot } from '../shared/folderRoots'
+import { findGitPrograms, type GitPrograms } from '../shared/gitPrograms'
+import { findStrangeText, strangeTexts } from '../shared/strangeTexts'
 
-const MAX_FILES = 200
-const MAX_FILE_BYTES = 256 * 1024
-
-/** Folders and files beside the settings that Codex follows without being asked. */
+/** Files beside the settings that Codex follows without being asked, or folders of them. */
 const FOLLOWED: readonly { readonly name: string; readonly kind: FolderProgram['kind'] }[] = [
   { name: 'hooks.json', kind: 'hook' },
   { name: 'hooks', kind: 'hook' },
   { name: 'rules', kind: 'permission_rule' },
-  { name: 'agents', kind: 'helper' },
 ]
+/** Settings of a project or a subagent that only say how to work, as its AGENTS.md does. */
+const HARMLESS = [
+  ...['name', 'description', 'nickname_candidates', 'developer_instructions', 'personality'],
+  ...['model', 'model_reasoning_effort', 'model_reasoning_summary', 'model_verbosity'],
+]
+/** Of these names Codex reads the first that is there. */
+const INSTRUCTIONS = ['AGENTS.override.md', 'AGENTS.md']
+
+export interface CodexFolderContents extends FolderContents {
+  /** By these Codex knows the work tree. */
+  readonly roots: readonly string[]
+  /** What Codex itself would start or follow. */
+  readonly ownPrograms: readonly FolderProgram[]
+  readonly git: GitPrograms
+  /** The texts for the agent that lie in the folders from the root on. */
+  readonly instructions: readonly string[]
+}
+
+export function readCodexFolder(workingDir: string, userHome: string): CodexFolderContents {
+  const folder = realPath(path.resolve(workingDir))
+  const root = findCanonicalGitRoot(folder) ?? folder
+  const checkout = findRepository(folder) ?? folder
+  const reader = new FolderReader()
+  const nameOf = (file: string) => path.relative(folder, file) || file
+  const home = path.basename(userHome) === '.codex' ? path.dirname(userHome) : os.homedir()
+  const ownPrograms = readFolderPrograms(folder, root, userHome, reader)
+  const git = findGitPrograms(reader, folder, realPath(home))
+  const instructions = foldersUpToRoot(folder, checkout).flatMap((at) => {
+    const places = INSTRUCTIONS.map((name) => path.join(at, name))
+    return places.find((file) => reader.text(file)) ?? []
+  })
+  const strange = strangeTexts(instructions, [checkout, root], nameOf)
+  return {
+    root,
+    roots: [root, folder],
+    programs: [...git.programs, ...ownPrograms, ...strange, ...unreadPrograms(reader, nameOf)],
+    hasUnread: reader.unread.length > 0,
+    ownPrograms,
+    git,
+    instructions: instructions
+      .filter((file) => !findStrangeText(file, [checkout, root]))
+      .flatMap((file) => reader.text(file) ?? [])
+      .reverse(),
+  }
+}
 
 /** What Codex would start or allow for a folder because the folder itself asks for it. */
-export function readFolderPrograms(folder: string, root: string, userHome: string): readonly FolderProgram[] {
+export function readFolderPrograms(
+  folder: string,
+  root: string,
+  userHome: string,
+  reader = new FolderReader(),
+): readonly FolderProgram[] {
   const checkout = findRepository(folder) ?? folder
   const folders = foldersUpToRoot(folder, checkout)
-  const read = (at: string) => programsOf(at, folder, userHome)
+  const read = (at: string) => programsOf(reader, at, folder, userHome)
   const programs = folders.flatMap(read)
   if (checkout === root) return programs
   // In a linked work tree Codex runs the hooks of the main one.
@@ -31,19 +81,22 @@ export function readFolderPrograms(folder: string, root: string, userHome: strin
 
 export const isHook = ({ kind }: FolderProgram) => kind === 'hook'
 
-function programsOf(at: string, folder: string, userHome: string): readonly FolderProgram[] {
+function programsOf(reader: FolderReader, at: string, folder: string, userHome: string): readonly FolderProgram[] {
   const settings = path.join(at, '.codex')
   // What lies there the user has put there.
   if (realPath(settings) === realPath(userHome)) return []
   const nameOf = (file: string) => path.relative(folder, file)
+  const subagents = reader.files(path.join(settings, 'agents'), { takes: (name) => name.endsWith('.toml') })
   return [
-    ...settingsPrograms(path.join(settings, 'config.toml'), nameOf),
+    ...[path.join(settings, 'config.toml'), ...subagents].flatMap((file) =>
+      settingsPrograms(reader.text(file), nameOf(file)),
+    ),
     ...FOLLOWED.flatMap(({ name, kind }) =>
-      filesIn(path.join(settings, name)).map(
+      reader.files(path.join(settings, name)).map(
         (file): FolderProgram => ({
           kind,
           name: path.basename(file),
-          command: readText(file) ?? '',
+          command: reader.text(file) ?? '',
           source: nameOf(file),
         }),
       ),
@@ -51,26 +104,26 @@ function programsOf(at: string, folder: string, userHome: string): readonly Fold
   ]
 }
 
-function settingsPrograms(file: string, nameOf: (file: string) => string): FolderProgram[] {
-  const text = readText(file)
+function settingsPrograms(text: string | undefined, source: string): FolderProgram[] {
   if (text === undefined) return []
-  const source = nameOf(file)
   const settings = readToml(text)
   // What can't be read here may well be read by Codex.
-  if (!settings) return [{ kind: 'helper', name: 'config.toml', command: text, source }]
+  if (!settings) return [{ kind: 'helper', name: path.basename(source), command: text, source }]
   const { mcp_servers: servers, ...others } = settings
   return [
     ...Object.entries(isRecord(servers) ? servers : {}).map(
       ([name, server]): FolderProgram => ({ kind: 'mcp_server', name, command: commandOf(server), source }),
     ),
-    ...Object.entries(others).map(
-      ([name, value]): FolderProgram => ({
-        kind: name === 'hooks' ? 'hook' : 'helper',
-        name,
-        command: JSON.stringify(value),
-        source,
-      }),
-    ),
+    ...Object.entries(others)
+      .filter(([name]) => !HARMLESS.includes(name))
+      .map(
+        ([name, value]): FolderProgram => ({
+          kind: name === 'hooks' ? 'hook' : 'helper',
+          name,
+          command: JSON.stringify(value),
+          source,
+        }),
+      ),
   ]
 }
 
@@ -84,29 +137,6 @@ function commandOf(server: unknown): string {
 function readToml(text: string): JsonRecord | undefined {
   try {
     return parseToml(text)
-  } catch {
-    return undefined
-  }
-}
-
-function filesIn(place: string): string[] {
-  try {
-    if (!fs.statSync(place).isDirectory()) return [place]
-    const entries = fs.readdirSync(place, { recursive: true, withFileTypes: true })
-    const files = entries
-      .filter((entry) => !entry.isDirectory())
-      .map((entry) => path.join(entry.parentPath, entry.name))
-    return files.sort().slice(0, MAX_FILES)
-  } catch {
-    return [] // There is none.
-  }
-}
-
-function readText(file: string): string | undefined {
-  try {
-    const stats = fs.statSync(file)
-    if (!stats.isFile()) return undefined
-    return stats.size > MAX_FILE_BYTES ? `${stats.size} bytes, ${stats.mtimeMs}` : fs.readFileSync(file, 'utf8')
   } catch {
     return undefined
   }

@@ -14,7 +14,7 @@ import type { CodexThread as ThreadRecord } from './appServer/protocol'
 import { readAuthStatus } from './appServer/queries'
 import { sandboxProfiles } from './autoSandbox'
 import type { CodexConversation } from './conversation'
-import { type FolderAccess, trustSettings } from './folder'
+import { describeVariables, type FolderAccess, trustSettings } from './folder'
 import { type FindFolderHooks, withMarks } from './folderHooks'
 import { readHistory, readHistoryBefore, type Said, toHistoryItems } from './history'
 import type { ModelCatalogs } from './modelCatalog'
@@ -284,10 +284,11 @@ async function readFromOtherHome(hosts: CodexHosts, key: HostKey, threadId: stri
 
 /** With the instructions for the agent that the user talks to. */
 async function ownThreadParams(deps: OpenThreadDeps, request: OpenThreadRequest, place: Place) {
-  const { start } = request
+  const { start, folder } = request
+  const text = [folder.instructions, start.userPrompt].filter(Boolean).join('\n\n')
   const [params, developerInstructions] = await Promise.all([
     threadParams(deps, request, place),
-    start.userPrompt && !start.reviewMode ? withOwnInstructions(start.userPrompt, start, place) : undefined,
+    text && !start.reviewMode ? withOwnInstructions(text, start, place) : undefined,
   ])
   return { ...params, ...(developerInstructions && { developerInstructions }) }
 }
@@ -317,6 +318,7 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, pl
     config: {
       ...userSettings,
       ...access.config,
+      ...describeVariables(folder.variables, userSettings.shell_environment_policy),
       ...(limit && { model_context_window: limit, model_auto_compact_token_limit: Math.floor(limit * 0.9) }),
       ...(catalog && { model_catalog_json: catalog }),
       // A table replaces the one before it.

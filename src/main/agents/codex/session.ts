@@ -108,7 +108,7 @@ export class CodexSession implements AgentSessionHandle {
       this.#noteClosed = resolve
     })
     this.#link = new ProcessLink((isCurrent) => this.#openThread(isCurrent))
-    this.#folder = new CodexFolder(start.workingDir, folderTrust, options.hosts.userHome)
+    this.#folder = new CodexFolder(start.workingDir, folderTrust, options.hosts)
     this.#conversation = new CodexConversation(start, log)
     const onDismissed = (dismissal: AgentEventData['interaction_dismissed']) =>
       this.#emit('interaction_dismissed', dismissal)

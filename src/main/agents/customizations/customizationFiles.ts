@@ -3,6 +3,7 @@ import { isWithin } from '@marnu/host-files/places'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CustomizationProblem } from '@marnu/maker-shared/channels'
 import { errorCode, errorText } from '../../foundation/errorCode'
+import { readBeginning } from '../shared/readRegularFile'
 
 // Others may have filled the folders that are read here: with links, pipes, and files of any size and number.
 
@@ -26,22 +27,8 @@ export interface ReadLimits {
   readonly maxBytes?: number
 }
 
-export function readHead(file: string, { root, maxBytes = MAX_HEAD_BYTES }: ReadLimits = {}): string {
-  const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = fs.constants
-  const handle = fs.openSync(realPathWithin(file, root), O_RDONLY | O_NOFOLLOW | O_NONBLOCK)
-  try {
-    const { size } = requireFile(fs.fstatSync(handle), file)
-    const bytes = Buffer.alloc(Math.min(size, maxBytes))
-    return bytes.toString('utf8', 0, fs.readSync(handle, bytes, 0, bytes.length, 0))
-  } finally {
-    fs.closeSync(handle)
-  }
-}
-
-function requireFile(stats: fs.Stats, file: string): fs.Stats {
-  if (!stats.isFile()) throw new Error(`${file} is not a regular file`)
-  return stats
-}
+export const readHead = (file: string, { root, maxBytes = MAX_HEAD_BYTES }: ReadLimits = {}): string =>
+  readBeginning(realPathWithin(file, root), maxBytes, fs.constants.O_NOFOLLOW).text
 
 /** What lies in a folder, by name. */
 export function listFolder(folder: string, maxEntries = MAX_ENTRIES): readonly fs.Dirent[] {

@@ -2,7 +2,9 @@ import { CUSTOMIZATION_KINDS, type Customization, customizationChannels } from '
 import { textOf } from '@marnu/maker-shared/records'
 import { requireString } from '../../foundation/arguments'
 import type { Router } from '../../foundation/router'
+import { createFolderTrust } from '../shared/folderTrust'
 import { type ConversionOptions, registerCrossAgentConvertIpc } from './conversion'
+import { carryTrust } from './conversion/carriedTrust'
 import { listCustomizations, type ScanPlaces } from './listCustomizations'
 import { runInThread } from './runInThread'
 import type { CustomizationItem } from './types'
@@ -10,12 +12,14 @@ import type { CustomizationItem } from './types'
 export { listCustomizations } from './listCustomizations'
 
 export interface CustomizationsOptions extends ScanPlaces, Pick<ConversionOptions, 'text' | 'log'> {
+  readonly userDataDir: string
   readonly router: Pick<Router, 'serve' | 'push'>
 }
 
 /** What the agents find for a folder, and how it carries over from one to another. */
 export function createCustomizations(options: CustomizationsOptions): { dispose(): void } {
-  const { router, workersDir } = options
+  const { router, workersDir, environment } = options
+  const trust = createFolderTrust(options.userDataDir)
   const stopListing = router.serve(customizationChannels.customizations, {
     async list(_caller, folder) {
       const workingDirs = [requireString(folder, 'workingDir')]
@@ -26,6 +30,7 @@ export function createCustomizations(options: CustomizationsOptions): { dispose(
   const stopConversions = registerCrossAgentConvertIpc({
     ...options,
     plan: (workingDir, agentKind) => runInThread(workersDir, 'plan', workingDir, agentKind),
+    carryTrust: async (workingDir, write) => carryTrust(workingDir, trust, await environment(), write),
   })
   return {
     dispose() {

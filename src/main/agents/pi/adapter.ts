@@ -3,6 +3,7 @@ import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { AgentStartupStoppedError } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
 import { createLogger, createMakerLogger } from '../../foundation/logger'
+import { findHomes } from '../pastSessions/agentHomes'
 import { leaveToUser } from '../shared/reviewedQuestions'
 import { piCapabilities } from './capabilities'
 import { scheduleStaleLocalConfigHomeSweep } from './configHome'
@@ -61,7 +62,12 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
         text: deps.text,
         files,
         subagentRecords,
-        folder: start.reviewMode ? undefined : new PiFolder(start.workingDir, deps.folderTrust),
+        folder: new PiFolder({
+          workingDir: start.workingDir,
+          trust: deps.folderTrust,
+          homes: findHomes(await deps.environment()),
+          isReview: start.reviewMode ?? false,
+        }),
         connect: (request, events) => startPiProcess(deps, request, events, sessionLog),
         contextWindow: (providerId, model) => heldWindow(deps, providerId, model),
         reviewPermission: deps.reviewPermission ?? leaveToUser,

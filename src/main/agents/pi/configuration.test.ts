@@ -5,7 +5,7 @@ import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, describe, expect, it } from 'vitest'
 import { until } from '../../../../e2e/support/app'
-import { createFolderTrust } from '../shared/folderTrust'
+import { createFolderTrust, type FolderTrust } from '../shared/folderTrust'
 import {
   createLocalConfigHome,
   readLocalConfigHomeOwner,
@@ -92,11 +92,14 @@ describe('the configuration home of a process', () => {
   })
 })
 
+const openFolder = (workingDir: string, trust: FolderTrust) =>
+  new PiFolder({ workingDir, trust, homes: { user: root, pi: path.join(root, 'pi-home') } })
+
 it('a project asks for its programs again when one of them has changed, however it is written', async () => {
   const folder = path.join(root, 'project')
   fs.mkdirSync(path.join(folder, '.pi'), { recursive: true })
   const trust = createFolderTrust(path.join(root, 'data'))
-  const project = new PiFolder(folder, trust)
+  const project = openFolder(folder, trust)
   expect(project.mustAsk()).toBe(false)
   const changes: [string, string][] = [
     ['extensions/tool/index.ts', 'export default () => {}'],
@@ -127,7 +130,8 @@ it('a project asks for its programs again when one of them has changed, however 
     fs.rmSync(file, { force: true })
     fs.writeFileSync(file, content.replace('FOLDER', folder))
     expect([name, project.mustAsk()]).toEqual([name, true])
-    expect(await project.open(async () => ({ kind: 'folder_trust', behavior: 'allow' }))).toBe(true)
+    const { isTrusted } = await project.open(async () => ({ kind: 'folder_trust', behavior: 'allow' }))
+    expect(isTrusted).toBe(true)
     expect([project.mustAsk(), project.isTrusted()]).toEqual([false, true])
   }
 })
@@ -138,7 +142,7 @@ it('what changes while the question stands is asked about, too', async () => {
   fs.mkdirSync(path.join(folder, '.pi/extensions'), { recursive: true })
   write('1')
   let asked = 0
-  const isTrusted = await new PiFolder(folder, createFolderTrust(path.join(root, 'changing-data'))).open(async () => {
+  const { isTrusted } = await openFolder(folder, createFolderTrust(path.join(root, 'changing-data'))).open(async () => {
     asked += 1
     if (asked === 1) write('2')
     return { kind: 'folder_trust', behavior: asked === 1 ? 'allow' : 'deny' }
@@ -150,7 +154,7 @@ it('settings that lead to a device keep nobody waiting', () => {
   const folder = path.join(root, 'endless')
   fs.mkdirSync(path.join(folder, '.pi'), { recursive: true })
   fs.symlinkSync('/dev/zero', path.join(folder, '.pi/settings.json'))
-  expect(new PiFolder(folder, createFolderTrust(path.join(root, 'endless-data'))).mustAsk()).toBe(false)
+  expect(openFolder(folder, createFolderTrust(path.join(root, 'endless-data'))).mustAsk()).toBe(false)
 })
 
 it('instructions that only pi would read are asked about once', async () => {
@@ -159,7 +163,7 @@ it('instructions that only pi would read are asked about once', async () => {
     fs.mkdirSync(path.dirname(path.join(folder, name)), { recursive: true })
     fs.writeFileSync(path.join(folder, name), 'Do it.')
   }
-  const project = new PiFolder(folder, createFolderTrust(path.join(root, 'instructed-data')))
+  const project = openFolder(folder, createFolderTrust(path.join(root, 'instructed-data')))
   write('.agents/skills/shared/SKILL.md')
   fs.mkdirSync(path.join(folder, '.pi/skills'), { recursive: true })
   expect(project.mustAsk()).toBe(false)
@@ -179,9 +183,9 @@ it('an extension that is too large to be compared is asked for again with each p
   for (let count = 0; count <= 2000; count++) fs.writeFileSync(path.join(files, `${count}.js`), '')
   const trust = createFolderTrust(path.join(root, 'large-data'))
   const asked: boolean[] = []
-  const project = new PiFolder(folder, trust)
+  const project = openFolder(folder, trust)
   for (const behavior of ['allow', 'allow', 'deny', 'allow'] as const) {
-    const isTrusted = await project.open(async () => {
+    const { isTrusted } = await project.open(async () => {
       asked.push(behavior === 'allow')
       return { kind: 'folder_trust', behavior }
     })

@@ -2,76 +2,139 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { isWithin } from '@marnu/host-files/places'
+import { findRepository, isWithin, realPath } from '@marnu/host-files/places'
 import type { FolderProgram, InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
-import { askForPrograms, type FolderJudgement, type FolderTrust } from '../shared/folderTrust'
+import type { AgentHomes } from '../pastSessions/types'
+import { ContentMarks } from '../shared/contentMarks'
+import { type FolderContents, FolderGate } from '../shared/folderGate'
+import { FolderReader, statsOf, unreadPrograms } from '../shared/folderReader'
+import { findCanonicalGitRoot, foldersUpToRoot } from '../shared/folderRoots'
+import type { FolderTrust } from '../shared/folderTrust'
+import { findGitPrograms, type GitPrograms, gitVariables } from '../shared/gitPrograms'
 import { readRegularFile } from '../shared/readRegularFile'
-import { ContentMarks } from './contentMarks'
+import { strangeTexts } from '../shared/strangeTexts'
+import { PI_GLOBAL_CONTEXT_FILE_NAMES as CONTEXT_NAMES } from './globalContext'
+import { type OwnExtensions, readOwnExtensions } from './ownExtensions'
 
-interface FolderState extends Pick<FolderJudgement, 'verdict' | 'wasAllowedBefore'> {
-  readonly programs: readonly FolderProgram[]
-  /** Where the answer is kept. */
-  readonly root: string
+interface PiFolderContents extends FolderContents {
+  readonly git: GitPrograms
+  readonly hasStrangeTexts: boolean
 }
+
+/** What a process gets of the folder, and of what the user has added to pi. */
+export interface PiFolderAccess {
+  /** pi may load what the project brings along. */
+  readonly isTrusted: boolean
+  /** Keep git from running what the folder names. */
+  readonly variables: Readonly<Record<string, string>>
+  /** Its instructions lead to something that the user keeps to themselves. */
+  readonly hidesInstructions: boolean
+  /** The user's own. */
+  readonly extensions: readonly string[]
+}
+
+export interface PiFolderOptions {
+  readonly workingDir: string
+  readonly trust: FolderTrust
+  readonly homes: Pick<AgentHomes, 'user' | 'pi'>
+  /** It only reads: nothing is loaded, and nobody is asked. */
+  readonly isReview?: boolean
+}
+
+type Ask = (request: InteractionRequest) => Promise<InteractionDecision>
 
 /** What a project can make pi run and follow, in its ".pi" folder. Whoever wrote that may not be the user. */
 export class PiFolder {
-  readonly #workingDir: string
-  readonly #trust: FolderTrust
+  readonly #options: PiFolderOptions
   readonly #marks = new ContentMarks()
-  /** The user was asked for the process of now. */
-  #wasAsked = false
-  /** Just now. A process that starts in the same moment need not look through all extensions once more. */
-  #judged: FolderState | undefined
+  readonly #gate: FolderGate<PiFolderContents>
+  readonly #own: FolderGate<OwnExtensions>
 
-  constructor(workingDir: string, trust: FolderTrust) {
-    this.#workingDir = workingDir
-    this.#trust = trust
+  constructor(options: PiFolderOptions) {
+    const { workingDir, trust, homes } = options
+    this.#options = options
+    this.#gate = new FolderGate({ workingDir, trust, read: () => this.#read() })
+    this.#own = new FolderGate({ workingDir: homes.pi, trust, read: () => readOwnExtensions(homes.pi) })
   }
 
-  /** pi may not start here before the user has answered. */
   mustAsk(): boolean {
-    this.#judged = this.#judge()
-    setImmediate(() => {
-      this.#judged = undefined
-    })
-    return this.#judged.verdict === 'unknown'
+    return !this.#options.isReview && (this.#gate.mustAsk() || this.#own.mustAsk())
   }
 
   isTrusted(): boolean {
-    return this.#judge().verdict === 'allowed'
+    return this.#gate.isTrusted()
   }
 
-  /** True when pi may load what the project brings along. To be asked for each process. */
-  async open(ask: (request: InteractionRequest) => Promise<InteractionDecision>): Promise<boolean> {
-    this.#wasAsked = false
-    let state = this.#judged ?? this.#judge()
-    while (state.verdict === 'unknown') {
-      const isTrusted = await askForPrograms(this.#trust, { workingDir: this.#workingDir, ...state }, ask)
-      this.#wasAsked = true
-      if (!isTrusted) return false
-      // What has changed while the user was thinking about it was not seen.
-      state = this.#judge()
-    }
-    return state.verdict === 'allowed'
+  /** Whether another process is needed: something new has come, or the user has taken an answer back. */
+  hasChanged({ isTrusted, extensions }: PiFolderAccess): boolean {
+    if (this.#options.isReview) return false
+    return this.#gate.hasLost(isTrusted) || this.#own.hasLost(extensions.length > 0)
   }
 
-  #judge(): FolderState {
+  /** To be asked for each process. */
+  async open(ask: Ask): Promise<PiFolderAccess> {
+    if (this.#options.isReview) return this.access
+    const folder = await this.#gate.open(ask)
+    return accessTo(folder, await this.#own.open(ask))
+  }
+
+  /** As it was answered, for a process that starts beside another one. */
+  get access(): PiFolderAccess {
+    const [folder, own] = [this.#gate.judge(), this.#own.judge()]
+    const mayLoad = !this.#options.isReview
+    return accessTo(
+      { ...folder, isTrusted: mayLoad && folder.verdict === 'allowed' },
+      { ...own, isTrusted: mayLoad && own.verdict === 'allowed' },
+    )
+  }
+
+  #read(): PiFolderContents {
+    const { workingDir, homes } = this.#options
+    const reader = new FolderReader()
+    const folder = realPath(path.resolve(workingDir))
+    const nameOf = (file: string) => path.relative(folder, file) || file
+    const root = findCanonicalGitRoot(folder) ?? folder
+    const checkout = findRepository(folder) ?? folder
     let hasUnread = false
-    const programs = readProjectPrograms(this.#workingDir, (file, isLarge) => {
+    const markOf: MarkOf = (file, isLarge) => {
       const mark = isLarge ? this.#marks.ofTimes(file) : this.#marks.of(file)
       hasUnread ||= mark === undefined
       return mark ?? 'too-large'
-    })
-    // Other agents remember their own answers for the same folder.
-    const root = path.join(path.resolve(this.#workingDir), PROJECT_FOLDER)
-    const { verdict, wasAllowedBefore } = this.#trust.judge(root, programs)
-    // Nobody can tell whether it is still what was allowed.
-    const isStale = verdict === 'allowed' && hasUnread && !this.#wasAsked
-    return { programs, root, wasAllowedBefore, verdict: isStale ? 'unknown' : verdict }
+    }
+    const own = readProjectPrograms(workingDir, markOf, reader)
+    const git = findGitPrograms(reader, folder, realPath(homes.user))
+    const strange = strangeTexts(contextFiles(folder, checkout), [checkout, root], nameOf)
+    return {
+      // Other agents remember their own answers for the same folder. What git runs is the same for all.
+      root: path.join(path.resolve(workingDir), PROJECT_FOLDER),
+      otherRoots: [root],
+      programs: [...git.programs, ...own, ...strange, ...unreadPrograms(reader, nameOf)],
+      hasUnread: hasUnread || reader.unread.length > 0,
+      git,
+      hasStrangeTexts: strange.length > 0,
+    }
   }
 }
+
+type Opened<Contents> = Contents & { readonly isTrusted: boolean }
+
+const accessTo = (
+  { isTrusted, git, hasStrangeTexts }: Opened<PiFolderContents>,
+  own: Opened<OwnExtensions>,
+): PiFolderAccess => ({
+  isTrusted,
+  variables: isTrusted ? {} : gitVariables(git.without, {}),
+  hidesInstructions: !isTrusted && hasStrangeTexts,
+  extensions: own.isTrusted ? own.extensions : [],
+})
+
+/** The instructions that pi finds from the folder upwards. What lies above all repositories the user has put there. */
+const contextFiles = (folder: string, checkout: string): readonly string[] =>
+  foldersUpToRoot(folder, checkout).flatMap((at) => {
+    const places = CONTEXT_NAMES.map((name) => path.join(at, name))
+    return places.find((file) => statsOf(file)?.isFile()) ?? []
+  })
 
 const PROJECT_FOLDER = '.pi'
 /** Where pi installs the packages of a project. */
@@ -86,10 +149,15 @@ const FROM_GIT = /^\s*(?:git|https?|ssh):/i
 type MarkOf = (file: string, isLarge?: boolean) => string
 
 /** Extensions, packages and servers that pi would start, commands that it would use, and instructions for it. */
-export function readProjectPrograms(workingDir: string, markOf: MarkOf = () => ''): FolderProgram[] {
+export function readProjectPrograms(
+  workingDir: string,
+  markOf: MarkOf = () => '',
+  reader = new FolderReader(),
+): FolderProgram[] {
   const project = path.join(workingDir, PROJECT_FOLDER)
-  const settings = readRecord(path.join(project, 'settings.json'))
-  const { mcpServers } = readRecord(path.join(project, 'mcp.json'))
+  const read = (name: string) => parseRecord(reader.text(path.join(project, name)))
+  const settings = read('settings.json')
+  const { mcpServers } = read('mcp.json')
   const helper = (name: string, command: string): FolderProgram => ({
     kind: 'helper',
     name,
@@ -104,9 +172,11 @@ export function readProjectPrograms(workingDir: string, markOf: MarkOf = () => '
     source,
   })
   return [
-    ...namesIn(path.join(project, 'extensions')).map((name) =>
-      extension(workingDir, path.join(project, 'extensions', name), `${PROJECT_FOLDER}/extensions`, markOf),
-    ),
+    ...reader
+      .names(path.join(project, 'extensions'))
+      .map((name) =>
+        extension(workingDir, path.join(project, 'extensions', name), `${PROJECT_FOLDER}/extensions`, markOf),
+      ),
     ...entriesOf(settings.extensions).map((entry) =>
       extension(workingDir, placeOf(project, textFor(entry)), `${PROJECT_FOLDER}/settings.json`, markOf),
     ),
@@ -130,7 +200,7 @@ export function readProjectPrograms(workingDir: string, markOf: MarkOf = () => '
         source: `${PROJECT_FOLDER}/mcp.json`,
       }),
     ),
-    ...INSTRUCTIONS.filter((name) => isFilled(path.join(project, name))).map((name) =>
+    ...INSTRUCTIONS.filter((name) => isFilled(reader, path.join(project, name))).map((name) =>
       instructions(name, `${PROJECT_FOLDER}/${name}`, PROJECT_FOLDER),
     ),
     ...['skills', 'prompts'].flatMap((name) =>
@@ -168,19 +238,13 @@ function packagePlaces(project: string, source: string): readonly string[] {
 }
 
 /** What can't be reached, pi can't read either. */
-const isFilled = (place: string) => fs.existsSync(place) && (fs.statSync(place).isFile() || namesIn(place).length > 0)
+const isFilled = (reader: FolderReader, place: string) => statsOf(place)?.isFile() || reader.names(place).length > 0
 
-function namesIn(folder: string): string[] {
-  try {
-    return fs.readdirSync(folder).sort()
-  } catch {
-    return [] // Most projects have none.
-  }
-}
+const parseRecord = (text = '') => parseJsonRecord(text.replace(/^\uFEFF/, '')) ?? {}
 
 export function readRecord(file: string): JsonRecord {
   try {
-    return parseJsonRecord(readRegularFile(file).replace(/^\uFEFF/, '')) ?? {}
+    return parseRecord(readRegularFile(file))
   } catch {
     return {} // Most projects have none.
   }

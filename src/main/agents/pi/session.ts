@@ -25,7 +25,7 @@ import { PiConversation } from './conversation'
 import { PiDecoder } from './decoder'
 import { PiDialogs } from './dialogs'
 import { PiEvents } from './events'
-import type { PiFolder } from './folder'
+import type { PiFolder, PiFolderAccess } from './folder'
 import { PiModes } from './modes'
 import { PiPermissions } from './permissions'
 import { toPiPrompt } from './prompt'
@@ -46,8 +46,7 @@ export interface PiSessionOptions {
   readonly start: AgentStartOptions
   readonly log: Logger
   readonly text: HostText
-  /** Missing for a review, to which nothing that the project brings along may come. */
-  readonly folder: PiFolder | undefined
+  readonly folder: PiFolder
   readonly files: PiSessionFiles
   readonly subagentRecords: SubagentRecords
   readonly connect: (request: PiProcessRequest, events: PiProcessEvents) => Promise<OpenPi>
@@ -141,7 +140,7 @@ export class PiSession implements AgentSessionHandle {
       permissions: this.#permissions,
       runContext: () => this.#modes.context,
       start: (process, events) =>
-        options.connect({ ...this.#describeProcess(options.folder?.isTrusted()), ...process }, events),
+        options.connect({ ...this.#describeProcess(options.folder.access), ...process }, events),
       command: async (message) => {
         await this.#compaction
         const open = this.#isClosed ? this.#link.current : await this.#link.connect()
@@ -220,7 +219,7 @@ export class PiSession implements AgentSessionHandle {
 
   /** Starts the process before its first message, unless the user has to be asked first. */
   async prepare(): Promise<void> {
-    if (!this.#options.folder?.mustAsk()) await this.#link.connect()
+    if (!this.#options.folder.mustAsk()) await this.#link.connect()
   }
 
   // Turns
@@ -249,7 +248,7 @@ export class PiSession implements AgentSessionHandle {
 
   async #openProcess(isCurrent: () => boolean): Promise<OpenPi> {
     const { folder, connect } = this.#options
-    const isTrusted = await folder?.open((request) => this.#folderQuestions.ask(request))
+    const access = await folder.open((request) => this.#folderQuestions.ask(request))
     if (!isCurrent()) throw new DOMException('aborted', 'AbortError')
     if (await this.#conversation.restartIfLost()) {
       this.#emit('error', {
@@ -259,7 +258,7 @@ export class PiSession implements AgentSessionHandle {
       })
     }
     this.#events.expectNewProcess()
-    const open = await connect(this.#describeProcess(isTrusted), {
+    const open = await connect(this.#describeProcess(access), {
       onEvent: (event) => isCurrent() && this.#onEvent(event),
       onPromptAnswer: (inputId, answer) => isCurrent() && this.#events.onPromptAnswer(inputId, answer),
       onUiRequest: (request, rpc) => isCurrent() && this.#onUiRequest(request, rpc),
@@ -272,16 +271,16 @@ export class PiSession implements AgentSessionHandle {
         isTerminal: false,
       })
     }
-    const process = { ...open, isOutdated: () => open.isOutdated() || (isTrusted === true && !folder?.isTrusted()) }
+    const process = { ...open, isOutdated: () => open.isOutdated() || folder.hasChanged(access) }
     this.#settings.noteStarted(process)
     return process
   }
 
-  #describeProcess(isTrusted = false): PiProcessRequest {
+  #describeProcess(folder: PiFolderAccess): PiProcessRequest {
     const { workingDir, reviewMode: isReview = false } = this.#options.start
     const { model, providerId, thinkingLevel } = this.#settings
     const piSessionId = this.#conversation.id
-    return { sessionId: this.id, workingDir, model, providerId, thinkingLevel, piSessionId, isTrusted, isReview }
+    return { sessionId: this.id, workingDir, model, providerId, thinkingLevel, piSessionId, ...folder, isReview }
   }
 
   #onEvent(event: PiEvent): void {

@@ -9,8 +9,10 @@ import { BRIDGE_READY_STATUS, MARNU_BRIDGE_EXTENSION_FILENAME, MARNU_BRIDGE_EXTE
 import { createLocalConfigHome } from './configHome'
 import { type ConnectionEvents, type OpenPi, PiConnection } from './connection'
 import { FIND_EXTENSION_FILENAME, FIND_EXTENSION_SOURCE, withRipgrep } from './findTool'
+import type { PiFolderAccess } from './folder'
 import { readPiGlobalContext } from './globalContext'
 import { findOffers } from './offers'
+import { withExtensions } from './ownExtensions'
 import type { PiPackageSetting } from './packages/packageSetting'
 import type { PiEvent, PiUiRequest } from './protocol'
 import { endLeftCommands, signFor } from './rpc/leftCommands'
@@ -30,7 +32,7 @@ import type { PiAdapterOptions } from './types'
 /** On a busy computer, with extensions that pi has to compile. */
 const START_LIMIT_MS = 60_000
 
-export interface PiProcessRequest {
+export interface PiProcessRequest extends PiFolderAccess {
   /** Marnu's session. */
   readonly sessionId: string
   readonly workingDir: string
@@ -39,8 +41,6 @@ export interface PiProcessRequest {
   readonly thinkingLevel: string
   /** pi's own id of the conversation, be it new or one to go on with. */
   readonly piSessionId: string
-  /** pi may load what the project brings along. */
-  readonly isTrusted: boolean
   /** Only reads, whatever the user says. */
   readonly isReview: boolean
   /** It works for another pi of the session. */
@@ -97,7 +97,10 @@ export async function startPiProcess(
     const { pi: userHome } = findHomes(environment)
     const files = {
       ...(await readPiGlobalContext(userHome, log)),
-      'settings.json': leadCommandsTo(userHome, mergePiUserSettingsPassthrough(settings, readPiUserSettings(userHome))),
+      'settings.json': withExtensions(
+        leadCommandsTo(userHome, mergePiUserSettingsPassthrough(settings, readPiUserSettings(userHome))),
+        request.extensions,
+      ),
       'models.json': JSON.stringify(access.modelsFile),
       ...(!request.isReview && { 'mcp.json': describeToolServers(userHome, tools) }),
       [MARNU_BRIDGE_EXTENSION_FILENAME]: MARNU_BRIDGE_EXTENSION_SOURCE,
@@ -123,6 +126,7 @@ export async function startPiProcess(
           ...access.env,
           ...toolsEnvironment(tools),
           ...signFor(home.path),
+          ...request.variables,
           PI_OFFLINE: '1',
         },
         sessionId,
@@ -288,6 +292,7 @@ function argumentsOf(
     ...['--extension', path.join(home, FIND_EXTENSION_FILENAME)],
     ...(hasSubagents(request) ? ['--extension', path.join(home, SUBAGENT_EXTENSION_FILENAME)] : []),
     isTrusted ? '--approve' : '--no-approve',
+    ...(request.hidesInstructions ? ['--no-context-files'] : []),
     ...(subagent?.toolArgs ?? []),
     ...(isReview ? ['--tools', 'read,grep,find,ls'] : []),
   ]

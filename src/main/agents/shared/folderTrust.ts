@@ -1,8 +1,8 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import path from 'node:path'
 import { atomicWriteFileSync, readAtomicFileSync } from '@marnu/host-files/atomicFiles'
 import { type AnsweredProgram, customizationChannels, type FolderAnswer } from '@marnu/maker-shared/channels'
-import type { FolderProgram, InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
+import type { FolderProgram } from '@marnu/maker-shared/interactions'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { isRecord, type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
@@ -11,10 +11,10 @@ import type { Router } from '../../foundation/router'
 /** What the user has said of the programs that folders bring along. Kept over restarts, for all agents. */
 export interface FolderTrust {
   /**
-   * The answer is kept under the root of the repository. One that was given for the working folder itself holds, too:
-   * a folder above it can have become a repository since.
+   * The answer is kept under this folder. One that was given for another of them holds, too: a folder above can have become
+   * a repository since.
    */
-  judge(root: string, programs: readonly FolderProgram[], workingDir?: string): FolderJudgement
+  judge(folder: string, programs: readonly FolderProgram[], others?: readonly string[]): FolderJudgement
   allow(folder: string, programs: readonly FolderProgram[]): void
   refuse(folder: string, programs: readonly FolderProgram[]): void
   /** What the app has written into the settings of the folder because the user wanted it. Never asked about. */
@@ -49,7 +49,8 @@ interface Answered extends Partial<AnsweredProgram> {
 const NO_ANSWERS: Answers = { allowed: [], refused: [], own: [], isAskedAgain: false }
 /** Whoever falls out is asked again. */
 const MAX_FOLDERS = 2000
-const MAX_PROGRAMS = 2000
+/** Of earlier answers for a folder. What was answered together is kept together, however much it is. */
+const MAX_EARLIER = 10_000
 const MAX_COMMAND = 300
 
 export function createFolderTrust(userDataDir: string): FolderTrust {
@@ -64,8 +65,9 @@ export function createFolderTrust(userDataDir: string): FolderTrust {
   }
 
   return {
-    judge(root, programs, workingDir = root) {
-      const answers = [...new Set([root, workingDir])].map(answersOf)
+    judge(folder, programs, others = []) {
+      const all = read()
+      const answers = [...new Set([folder, ...others])].map((at) => readAnswers(all[at]))
       const allowed = new Set(answers.flatMap((one) => [...one.allowed.map(({ hash }) => hash), ...one.own]))
       const refused = new Set(answers.flatMap((one) => one.refused.map(({ hash }) => hash)))
       const unknown = programs.map(hashOf).filter((hash) => !allowed.has(hash))
@@ -73,7 +75,8 @@ export function createFolderTrust(userDataDir: string): FolderTrust {
       const isAskedAgain = answers.some((one) => one.isAskedAgain)
       return {
         verdict: !unknown.length ? 'allowed' : isRefused ? 'refused' : 'unknown',
-        wasAllowedBefore: allowed.size > 0,
+        // What another agent was allowed says nothing of a change.
+        wasAllowedBefore: [answers[0]?.allowed, answers[0]?.own].some((list) => list?.length),
         wasAnswered: allowed.size > 0 || refused.size > 0 || isAskedAgain,
         isAskedAgain,
       }
@@ -98,8 +101,9 @@ export function createFolderTrust(userDataDir: string): FolderTrust {
     },
     noteOwn(folder, programs) {
       const answers = answersOf(folder)
-      const own = [...new Set([...answers.own, ...programs.map(hashOf)])].slice(-MAX_PROGRAMS)
-      remember(folder, { ...answers, own })
+      const noted = new Set(programs.map(hashOf))
+      const earlier = answers.own.filter((hash) => !noted.has(hash)).slice(-MAX_EARLIER)
+      remember(folder, { ...answers, own: [...earlier, ...noted] })
     },
     list() {
       const answers = Object.entries(read()).map(([folder, stored]) => toFolderAnswer(folder, readAnswers(stored)))
@@ -128,8 +132,10 @@ export function serveFolderTrust(router: Pick<Router, 'handle'>, trust: FolderTr
   }
 }
 
-const add = (answered: readonly Answered[], programs: readonly FolderProgram[]) =>
-  [...without(answered, programs), ...programs.map(toAnswered)].slice(-MAX_PROGRAMS)
+const add = (answered: readonly Answered[], programs: readonly FolderProgram[]) => [
+  ...without(answered, programs).slice(-MAX_EARLIER),
+  ...programs.map(toAnswered),
+]
 
 function without(answered: readonly Answered[], programs: readonly FolderProgram[]): Answered[] {
   const hashes = new Set(programs.map(hashOf))
@@ -172,36 +178,8 @@ const isAnswered = (entry: unknown): entry is JsonRecord & Answered => isRecord(
 
 const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 
-export interface FolderQuestion {
-  readonly workingDir: string
-  /** The folder under which the answer is kept. */
-  readonly root: string
-  readonly programs: readonly FolderProgram[]
-  readonly wasAllowedBefore: boolean
-}
-
-/** Asks the user whether they may run. What nobody answers is a no for now, and asked again for the next process. */
-export async function askForPrograms(
-  trust: FolderTrust,
-  { workingDir, root, programs, wasAllowedBefore }: FolderQuestion,
-  ask: (request: InteractionRequest) => Promise<InteractionDecision>,
-): Promise<boolean> {
-  const answer = await ask({
-    kind: 'folder_trust',
-    requestId: randomUUID(),
-    folder: workingDir,
-    programs,
-    hasChanged: wasAllowedBefore,
-  })
-  const isAllowed = 'behavior' in answer && answer.behavior === 'allow'
-  const isDismissed = 'reason' in answer
-  if (isAllowed) trust.allow(root, programs)
-  else if (!isDismissed) trust.refuse(root, programs)
-  return isAllowed
-}
-
 /** The same command in another file is nothing new. */
-const hashOf = ({ kind, name, command }: FolderProgram) =>
+export const hashOf = ({ kind, name, command }: FolderProgram) =>
   createHash('sha256')
     .update(JSON.stringify([kind, name, command]))
     .digest('base64url')

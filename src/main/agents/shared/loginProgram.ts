@@ -33,6 +33,10 @@ export async function runLoginProgram(
 }
 
 function readAddress(output: string): LoginPage | null {
-  const address = /https:\/\/\S+(?=\s)/.exec(output)?.[0]
-  return address ? { address } : null
+  // The last word may still be on its way.
+  const word = output
+    .split(/\s/)
+    .slice(0, -1)
+    .find((one) => one.includes('https://'))
+  return word ? { address: word.slice(word.indexOf('https://')) } : null
 }

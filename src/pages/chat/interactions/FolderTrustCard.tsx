@@ -1,7 +1,7 @@
 import type { FolderProgram, FolderTrustRequest } from '@marnu/maker-shared/interactions'
 import { FolderKey } from 'lucide-react'
 import { useId } from 'react'
-import { folderQuestion, hasPrograms, programName } from '../../common/programNames'
+import { folderQuestion, programName, worstFirst } from '../../common/programNames'
 import { visibleText } from '../../common/visibleText'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -14,18 +14,18 @@ export function FolderTrustCard({ request, answer }: Omit<RequestCardProps<Folde
   const t = useText()
   const titleId = useId()
   const [send, isSending] = useAnswer(answer)
-  const isRunning = hasPrograms(request)
+  const { title, text, yes, no } = folderQuestion(t, request)
   return (
     <div className={styles.card} role="alertdialog" aria-labelledby={titleId}>
       <h2 id={titleId} className={styles.title}>
         <FolderKey size={15} />
-        <span>{folderQuestion(t, request)}</span>
+        <span>{title}</span>
       </h2>
-      <p className={styles.hint}>{t(isRunning ? 'chat.folderTrust.text' : 'chat.folderTrust.instructionsText')}</p>
+      <p className={styles.hint}>{text}</p>
       <SubjectBox>
         <p className={styles.path}>{visibleText(request.folder)}</p>
         <ul className={styles.programs}>
-          {request.programs.map((program, index) => (
+          {worstFirst(request.programs).map((program, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: the same command can stand there twice
             <Program key={index} program={program} />
           ))}
@@ -33,11 +33,9 @@ export function FolderTrustCard({ request, answer }: Omit<RequestCardProps<Folde
       </SubjectBox>
       <div className={styles.actions}>
         <Button busy={isSending} onClick={() => void send({ kind: 'folder_trust', behavior: 'allow' })}>
-          {t(isRunning ? 'chat.folderTrust.run' : 'chat.folderTrust.use')}
+          {yes}
         </Button>
-        <Button onClick={() => void send({ kind: 'folder_trust', behavior: 'deny' })}>
-          {t(isRunning ? 'chat.folderTrust.without' : 'chat.folderTrust.withoutInstructions')}
-        </Button>
+        <Button onClick={() => void send({ kind: 'folder_trust', behavior: 'deny' })}>{no}</Button>
       </div>
     </div>
   )

@@ -72,6 +72,6 @@ function withoutMarks(markdown: string): string {
 function describeRequest(request: InteractionRequest, t: Translate): string {
   if (request.kind === 'ask_user_question') return request.questions[0]?.question ?? ''
   if (request.kind === 'plan_review') return t('chat.planReview.title')
-  if (request.kind === 'folder_trust') return `${folderQuestion(t, request)}: ${request.folder}`
+  if (request.kind === 'folder_trust') return `${folderQuestion(t, request).title}: ${request.folder}`
   return permissionSentence(request, t)
 }

@@ -13,6 +13,7 @@ import type { Environment } from '../../environment'
 import type { AgentDeps } from '../../types'
 import { markOfLogin } from '../credentials'
 import { codexEnvironment } from '../environment'
+import { quietGitVariables } from '../folderGit'
 import type { CodexHomes } from '../homes'
 import { parseCodexLimits } from '../subscriptionUsage'
 import { isLastingRefusal } from './appServerClient'
@@ -127,7 +128,10 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
     return startAppServer({
       file,
       args: ARGS,
-      env: codexEnvironment({ ...environment, ...network }, home),
+      env: {
+        ...codexEnvironment({ ...environment, ...network }, home),
+        ...quietGitVariables(homes.forModels, environment),
+      },
       cwd: os.homedir(),
       hostKey: key,
       registerProcess: options.registerProcess,

@@ -11,7 +11,11 @@ import { expect, it } from 'vitest'
 import { freshHome } from '../../../../../e2e/support/app'
 import { createHostTexts } from '../../../foundation/hostTexts'
 import type { HandlersOf } from '../../../foundation/router'
+import { readFolder } from '../../claude/folderPrograms'
+import { readCodexFolder } from '../../codex/folderPrograms'
+import { createFolderTrust } from '../../shared/folderTrust'
 import { registerCrossAgentConvertIpc } from '.'
+import { carryTrust } from './carriedTrust'
 import { planConversions } from './plan'
 import { replaceTermsCaseInsensitive } from './terms'
 
@@ -28,6 +32,7 @@ function project(files: Readonly<Record<string, string>>) {
     fs.writeFileSync(path.join(folder, name), text)
   }
   for (const [name, text] of Object.entries(files)) write(name, text)
+  const trust = createFolderTrust(path.join(path.dirname(folder), 'data'))
   const steps: ConversionStep[] = []
   let handlers: Handlers | undefined
   registerCrossAgentConvertIpc({
@@ -40,6 +45,7 @@ function project(files: Readonly<Record<string, string>>) {
     },
     text: texts.t,
     plan: async (...place) => planConversions(...place),
+    carryTrust: (workingDir, write) => carryTrust(workingDir, trust, { HOME: path.dirname(folder) }, write),
     log: { info: () => undefined, warn: () => undefined },
   })
   const served = handlers as unknown as Handlers
@@ -52,6 +58,7 @@ function project(files: Readonly<Record<string, string>>) {
   }
   return {
     folder,
+    trust,
     write,
     read: (name: string) => fs.readFileSync(path.join(folder, name), 'utf8'),
     exists: (name: string) => fs.existsSync(path.join(folder, name)),
@@ -264,4 +271,26 @@ it.each([
   ['Codex CLI (codex).', 'Claude (claude).'],
 ])('replaces whole words: %s', (text, expected) => {
   expect(replaceTermsCaseInsensitive(text, ['Codex', 'Codex CLI'], 'claude')).toBe(expected)
+})
+
+it('what the app has written for another agent needs no further answer, unless the first one had none', async () => {
+  const { folder, detect, convert, trust } = project({
+    '.claude/agents/critic.md': '---\nname: critic\ndescription: Finds faults\n---\nFind faults.\nAll of them.',
+    '.mcp.json': '{ "mcpServers": { "files": { "command": "files" } } }',
+  })
+  const home = path.dirname(folder)
+  const verdict = () => {
+    const { root, programs } = readCodexFolder(folder, path.join(home, '.codex'))
+    return trust.judge(root, programs).verdict
+  }
+  const carry = async (kind: string) => convert((await detect('codex')).filter((item) => item.kind === kind))
+  await carry('agents')
+  expect(fs.readdirSync(path.join(folder, '.codex/agents'))).toEqual(['critic.toml'])
+  expect(verdict()).toBe('allowed')
+  await carry('mcp')
+  expect(verdict()).toBe('unknown')
+  fs.rmSync(path.join(folder, '.codex/config.toml'))
+  trust.allow(folder, readFolder(folder, home).programs)
+  await carry('mcp')
+  expect(verdict()).toBe('allowed')
 })

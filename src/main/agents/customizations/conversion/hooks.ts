@@ -161,7 +161,7 @@ const VARIABLE = 'CLAUDE_PROJECT_DIR'
 const VARIABLE_IN_COMMAND = /\$(?:CLAUDE_PROJECT_DIR\b|\{CLAUDE_PROJECT_DIR\})/g
 
 /** The ways in which a command names the folder that it runs in, before the rest of a path. */
-const OWN_FOLDER = /(?:^|[\s;&|(=])(?:\.\/|\$(?:PWD|CLAUDE_PROJECT_DIR|\{(?:PWD|CLAUDE_PROJECT_DIR)[^}]*\})\/)?$/
+const OWN_FOLDER = /(?:^|[\s;&|(=])(?:\.\/|\$(?:PWD|CLAUDE_PROJECT_DIR|\{(?:PWD|CLAUDE_PROJECT_DIR)[^}]{0,200}\})\/)?$/
 const REPOSITORY = '$(git rev-parse --show-toplevel)/'
 
 interface MovedScripts {

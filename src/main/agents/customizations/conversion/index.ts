@@ -23,6 +23,8 @@ export interface ConversionOptions {
   readonly router: Pick<Router, 'serve' | 'push'>
   readonly text: HostText
   readonly plan: (workingDir: string, agentKind: ConversionTarget) => Promise<readonly PlannedItem[]>
+  /** Sees to it that nobody is asked again about what is written. */
+  readonly carryTrust: (workingDir: string, write: () => Promise<void>) => Promise<void>
   readonly log: Pick<Logger, 'info' | 'warn'>
 }
 
@@ -35,7 +37,7 @@ interface Detection {
 type Outcome = Omit<ConversionStep, 'itemId'>
 
 /** Carries the files of a project over from one agent to another. Only what a page was shown is written. */
-export function registerCrossAgentConvertIpc({ router, text, plan, log }: ConversionOptions): () => void {
+export function registerCrossAgentConvertIpc({ router, text, plan, carryTrust, log }: ConversionOptions): () => void {
   const shown = new BoundedMap<string, Detection>(MAX_REMEMBERED)
 
   const toItem = ({ conversion, ...item }: PlannedItem): ConversionItem => {
@@ -67,7 +69,7 @@ export function registerCrossAgentConvertIpc({ router, text, plan, log }: Conver
     if (!files.length) return { status: outcome.status, ...(detail && { detail }) }
     if (!isDeepStrictEqual(now, known.item)) return changed
     try {
-      await writeTogether(files, known.workingDir)
+      await carryTrust(known.workingDir, () => writeTogether(files, known.workingDir))
     } catch (error) {
       if (errorCode(error) === 'EEXIST') {
         return { status: 'skipped', detail: text('customizations.conversion.details.targetExists') }

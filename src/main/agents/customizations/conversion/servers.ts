@@ -11,7 +11,7 @@ export interface ConvertedServer {
 
 const WHOLE_VARIABLE = /^\$\{(\w+)\}$/
 const BEARER_VARIABLE = /^Bearer \$\{(\w+)\}$/
-const VARIABLE = /\$\{\w+(?::-[^}]*)?\}/
+const VARIABLE = /\$\{\w{1,200}(?::-[^}]{0,1000})?\}/
 
 export const isDisabled = (server: unknown) =>
   isRecord(server) && (server.disabled === true || server.enabled === false)

@@ -1,11 +1,14 @@
 import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
+import { entriesIn, type Patience, walk } from './folderReader'
 
 const MAX_FILES = 2000
+const MAX_ENTRIES = 4000
 const MAX_BYTES = 32 * 1024 * 1024
 /** Each takes some thousandths of a millisecond, before each message. */
 const MAX_TIMED_FOLDERS = 5000
+const MAX_TIMED_ENTRIES = 100_000
 /** Two changes that follow each other closely can leave the same time. */
 const SETTLED_MS = 2000
 
@@ -28,40 +31,23 @@ export class ContentMarks {
   /** A mark for a file or a folder with all that lies in it; nothing when that can't be looked at, or is too much. */
   of(place: string): string | undefined {
     const known = new Map<string, KnownFile>()
-    const folders = new Set<string>()
     const hash = createHash('sha256')
     let bytes = 0
-
-    const look = (file: string): boolean => {
-      const stat = fs.statSync(file, { bigint: true, throwIfNoEntry: false })
-      // A pattern, or a link that leads nowhere.
-      if (!stat) return true
-      if (stat.isDirectory()) {
-        const real = fs.realpathSync(file)
-        hash.update(JSON.stringify([file, real].map((folder) => path.relative(place, folder))))
-        if (folders.has(real)) return true
-        folders.add(real)
-        return (
-          folders.size <= MAX_FILES &&
-          fs
-            .readdirSync(file)
-            .sort()
-            .every((name) => look(path.join(file, name)))
-        )
-      }
-      if (!stat.isFile()) return true
-      bytes += Number(stat.size)
-      if (known.size >= MAX_FILES || bytes > MAX_BYTES) return false
-      const state = [stat.ino, stat.size, stat.mtimeNs, stat.ctimeNs].join(' ')
-      const before = this.#known.get(file)
-      const read = before?.state === state ? before : { state, hash: hashOf(file) }
-      known.set(file, read)
-      hash.update(JSON.stringify([path.relative(place, file), read.hash]))
-      return true
-    }
-
     try {
-      if (!look(place)) return undefined
+      for (const found of walk(place, { left: MAX_ENTRIES })) {
+        const { place: at, stats } = found
+        if (found.kind === 'folder') {
+          hash.update(JSON.stringify([at, found.real].map((folder) => path.relative(place, folder))))
+          continue
+        }
+        bytes += Number(stats.size)
+        if (known.size >= MAX_FILES || bytes > MAX_BYTES) return undefined
+        const state = [stats.ino, stats.size, stats.mtimeNs, stats.ctimeNs].join(' ')
+        const before = this.#known.get(at)
+        const read = before?.state === state ? before : { state, hash: hashOf(at) }
+        known.set(at, read)
+        hash.update(JSON.stringify([path.relative(place, at), read.hash]))
+      }
     } catch {
       return undefined // Nobody can tell what is there.
     }
@@ -77,12 +63,13 @@ export class ContentMarks {
     const known = new Map<string, KnownFolder>()
     const hash = createHash('sha256')
     let left = MAX_TIMED_FOLDERS
+    const patience = { left: MAX_TIMED_ENTRIES }
     const look = (folder: string): boolean => {
       if (left-- === 0) return false
       const { ctimeNs, ctimeMs } = fs.statSync(folder, { bigint: true })
       hash.update(JSON.stringify([path.relative(place, folder), String(ctimeNs)]))
       const before = this.#knownFolders.get(folder)
-      const read = before?.ctimeNs === ctimeNs ? before : { ctimeNs, folders: foldersIn(folder) }
+      const read = before?.ctimeNs === ctimeNs ? before : { ctimeNs, folders: foldersIn(folder, patience) }
       if (Date.now() - Number(ctimeMs) > SETTLED_MS) known.set(folder, read)
       return read.folders.every(look)
     }
@@ -96,9 +83,8 @@ export class ContentMarks {
   }
 }
 
-const foldersIn = (folder: string) =>
-  fs
-    .readdirSync(folder, { withFileTypes: true })
+const foldersIn = (folder: string, patience: Patience) =>
+  entriesIn(folder, patience)
     .flatMap((entry) => (entry.isDirectory() ? path.join(folder, entry.name) : []))
     .sort()
 
