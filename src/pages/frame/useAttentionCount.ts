@@ -1,7 +1,7 @@
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { useEffect } from 'react'
 import { hostBridge } from '../host'
-import { type SessionPhases, sessionActivity } from '../stores/sessions/sessionActivity'
+import { type SessionPhases, sessionActivity, wantsUser } from '../stores/sessions/sessionActivity'
 import { sessionList } from '../stores/sessions/sessionList'
 import { isMainWindow } from './boot/isMainWindow'
 
@@ -36,9 +36,5 @@ export function useAttentionCount(): void {
 
 /** Those that wait for an answer, have failed or are done, as long as nobody has seen it. Schedules tell of their own. */
 function sessionsNeedingAttention(rows: readonly SessionRow[], phases: SessionPhases): readonly string[] {
-  return rows.flatMap(({ id, source }) => {
-    const phase = phases[id]
-    const wantsUser = phase === 'needs-interaction' || phase === 'error' || phase === 'completed'
-    return wantsUser && source !== 'scheduler' ? [id] : []
-  })
+  return rows.flatMap(({ id, source }) => (wantsUser(phases[id]) && source !== 'scheduler' ? [id] : []))
 }

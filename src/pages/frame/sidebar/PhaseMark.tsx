@@ -1,4 +1,4 @@
-import { CircleAlert, CircleDashed, CircleHelp, type LucideIcon } from 'lucide-react'
+import { CircleAlert, CircleDashed, CircleHelp, Clock, type LucideIcon } from 'lucide-react'
 import type { SessionPhase } from '../../stores/sessions/sessionActivity'
 import { useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
@@ -8,6 +8,7 @@ import styles from './SessionList.module.css'
 const SIGNS: Readonly<Record<Exclude<SessionPhase, 'running'>, LucideIcon | null>> = {
   'needs-interaction': CircleHelp,
   background: CircleDashed,
+  waiting: Clock,
   error: CircleAlert,
   completed: null,
 }

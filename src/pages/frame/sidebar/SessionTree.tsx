@@ -170,7 +170,9 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
           // What was marked with the mouse is meant, too.
           (!usesMouse() || chosen.length > 0) && {
             ...(chosen.length > 0 && { Escape: clear }),
-            ...(chosenKeys.has(item.key) && { [deleteKey]: () => void many.archive() }),
+            // On a heading nothing else is meant.
+            ...(chosen.length > 0 &&
+              (chosenKeys.has(item.key) || item.kind !== 'session') && { [deleteKey]: () => void many.archive() }),
             ...(!usesMouse() && keysOf(item, moveCursor)),
           }
         }

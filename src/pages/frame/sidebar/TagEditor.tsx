@@ -1,6 +1,6 @@
 import { MAX_TASK_TAGS, TASK_TAG_COLORS, TASK_TAG_LIMITS, type TaskTag } from '@marnu/maker-shared/taskTags'
 import { ArrowDown, ArrowUp, Trash2 } from 'lucide-react'
-import { type FormEvent, useState } from 'react'
+import { type FormEvent, useEffect, useState } from 'react'
 import { translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { confirm } from '../../ui/confirm'
@@ -56,8 +56,7 @@ function TagDialog({ sessionIds }: { readonly sessionIds: readonly string[] }) {
       )}
       <ul className={styles.tags}>
         {tags.map((tag, place) => (
-          // A change by somebody else shows at once.
-          <TagRow key={`${tag.id} ${tag.revision}`} tag={tag} place={place} tags={tags} run={run} />
+          <TagRow key={tag.id} tag={tag} place={place} tags={tags} run={run} />
         ))}
       </ul>
     </Dialog>
@@ -118,6 +117,8 @@ function TagRow({ tag, place, tags, run }: TagRowProps) {
   const t = useText()
   const label = tagLabel(tag)
   const [name, setName] = useState(label)
+  // A change by somebody else shows at once.
+  useEffect(() => setName(label), [label])
   const update = { action: 'update', tagId: tag.id, revision: tag.revision } as const
   const rename = async () => {
     const text = name.trim()

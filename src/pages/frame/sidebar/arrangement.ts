@@ -10,6 +10,7 @@ import { projectIdentityOf, projectKeyComparisonKey } from '@marnu/maker-shared/
 import type { TaskTag } from '@marnu/maker-shared/taskTags'
 import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
+import { sessionStore } from '../../stores/sessions'
 import { isCurrentOwner } from '../../stores/sessions/isCurrentOwner'
 import { Store } from '../../ui/Store'
 
@@ -53,9 +54,10 @@ class Arrangement extends Store<ArrangementState> {
       sidebarSettings.onChanged((settings, stamp) => isCurrentOwner(stamp) && this.#change(settings)),
       localDb.projectAliases.onChanged((aliases, stamp) => isCurrentOwner(stamp) && this.#takeAliases(aliases)),
       localDb.taskTags.onChanged((result, stamp) => isCurrentOwner(stamp) && this.#takeTags(result)),
-      // Who starts something in a project wants to see it.
+      // Who starts something in a project wants to see it. What schedules, teams and imports make there is no such wish.
       localDb.sessionsPush.onCreated(({ session }, stamp) => {
         if (session.workspaceKind !== 'project' || !isCurrentOwner(stamp)) return
+        if (!sessionStore.getSnapshot(session.id).historyLoaded) return
         const identity = projectIdentityOf(projectFolderOf(session.workingDir))
         const hidden = this.getSnapshot().hiddenProjectKeys.find((key) => projectKeyComparisonKey(key) === identity)
         if (hidden) this.hideProject(hidden, false).catch(() => {}) // the menu of the sidebar has it, too

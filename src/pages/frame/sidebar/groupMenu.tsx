@@ -26,7 +26,14 @@ interface GroupMenuContext {
 export function projectMenu(group: SessionGroup, context: GroupMenuContext): readonly MenuEntry[] {
   const { key, isPinned, name } = group
   const { navigate } = context
-  const hide = async (isHidden: boolean) => arrangement.hideProject(key, isHidden).catch(showFailure)
+  const hide = (isHidden: boolean) =>
+    arrangement.hideProject(key, isHidden).then(
+      () => true,
+      (failure: unknown) => {
+        showFailure(failure)
+        return false
+      },
+    )
   return [
     {
       label: translate('arrangement.project.newSession'),
@@ -60,7 +67,7 @@ export function projectMenu(group: SessionGroup, context: GroupMenuContext): rea
       label: translate('arrangement.project.hide'),
       icon: <EyeOff size={14} />,
       async onSelect() {
-        await hide(true)
+        if (!(await hide(true))) return
         notices.success(translate('arrangement.project.hidden', { name }), {
           label: translate('sessionList.undo'),
           onSelect: () => void hide(false),

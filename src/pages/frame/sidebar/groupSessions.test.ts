@@ -70,7 +70,7 @@ test('the order, the names and the pins of the user count more than activity', (
     'new: d',
     'dialogues: b',
   ])
-  const flat = groupSessions(rows, own, true)
+  const flat = groupSessions(rows, own, { isFlat: true })
   expect(flat.map(({ kind, sessions }) => `${kind}: ${sessions.map(({ id }) => id)}`)).toEqual([
     'pinned: k,i,j',
     'all: a,b,c,d,e,g,h',

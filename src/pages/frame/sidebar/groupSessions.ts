@@ -20,6 +20,12 @@ type Arranged = Pick<
   'aliases' | 'pinnedOrder' | 'hiddenProjectKeys' | 'projectOrder' | 'manualProjectOrder'
 >
 
+interface GroupingOptions {
+  readonly isFlat?: boolean
+  /** Such a session stands there although its project was removed from the sidebar. */
+  readonly callsUser?: (sessionId: string) => boolean
+}
+
 /** By this name the order of pins knows a session. */
 export const pinOfSession = (sessionId: string): string => `session:${sessionId}`
 
@@ -30,9 +36,9 @@ export const pinOfSession = (sessionId: string): string => `session:${sessionId}
 export function groupSessions(
   rows: readonly SessionRow[],
   arranged: Arranged,
-  isFlat = false,
+  { isFlat = false, callsUser = () => false }: GroupingOptions = {},
 ): readonly SessionGroup[] {
-  const groups = projectsOf(rows, arranged)
+  const groups = projectsOf(rows, arranged, callsUser)
   if (!isFlat) return groups
   const [pinned, others] = [
     groups.filter(({ kind }) => kind === 'pinned'),
@@ -44,7 +50,11 @@ export function groupSessions(
   return sessions.length ? [...pinned, all] : pinned
 }
 
-function projectsOf(rows: readonly SessionRow[], arranged: Arranged): readonly SessionGroup[] {
+function projectsOf(
+  rows: readonly SessionRow[],
+  arranged: Arranged,
+  callsUser: (sessionId: string) => boolean,
+): readonly SessionGroup[] {
   const groups = new Map<string, { key: string; directory: string; sessions: SessionRow[] }>()
   const hidden = new Set(arranged.hiddenProjectKeys.map(projectKeyComparisonKey))
   const projectKeys = new Map<string, string>()
@@ -54,7 +64,7 @@ function projectsOf(rows: readonly SessionRow[], arranged: Arranged): readonly S
     const key = projectKeys.get(directory) ?? normalizeProjectKey(directory) ?? 'dialogues'
     projectKeys.set(directory, key)
     const identity = projectKeyComparisonKey(key)
-    if (hidden.has(identity)) continue
+    if (hidden.has(identity) && !callsUser(row.id)) continue
     const group = groups.get(identity)
     if (group) group.sessions.push(row)
     else groups.set(identity, { key, directory: key === 'dialogues' ? '' : directoryOf(key), sessions: [row] })

@@ -35,6 +35,7 @@ export async function archiveMany(rows: Rows, place: ListPlace): Promise<boolean
   if (!isSure) return false
   const reopen = leave(rows, place)
   const failed = await changeAll(sessionList, rows, 'archived')
+  if (failed.length === rows.length) reopen()
   if (failed.length) notices.error(translate('arrangement.many.notArchived', { titles: titlesOf(failed) }))
   const done = rows.filter((row) => !failed.includes(row))
   if (!done.length) return true
@@ -63,8 +64,9 @@ export async function deleteMany(list: SessionListStore, rows: Rows, place: List
     destructive: true,
   })
   if (!isSure) return false
-  leave(rows, place)
+  const reopen = leave(rows, place)
   const failed = await changeAll(list, rows, 'deleted')
+  if (failed.length === rows.length) reopen()
   if (failed.length) notices.error(translate('arrangement.many.notDeleted', { titles: titlesOf(failed) }))
   return true
 }

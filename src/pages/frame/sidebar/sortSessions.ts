@@ -7,7 +7,8 @@ const URGENCY: Readonly<Record<SessionPhase, number>> = {
   error: 1,
   running: 2,
   completed: 3,
-  background: 4,
+  waiting: 4,
+  background: 5,
 }
 const LEAST_URGENT = Number.POSITIVE_INFINITY
 

@@ -54,6 +54,7 @@ export function useSessionActions(): SessionActions {
       try {
         await sessionList.setStatus(row, 'archived')
       } catch (failure) {
+        if (isOpen) open(row.id)
         return showFailure(failure)
       }
       notices.success(translate('sessionList.archived', { title: row.title || translate('sessionList.untitled') }), {

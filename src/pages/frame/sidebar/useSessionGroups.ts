@@ -1,7 +1,7 @@
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { TaskTag } from '@marnu/maker-shared/taskTags'
 import { useMemo, useRef } from 'react'
-import type { SessionPhases } from '../../stores/sessions/sessionActivity'
+import { type SessionPhases, wantsUser } from '../../stores/sessions/sessionActivity'
 import { useStore } from '../../ui/useStore'
 import { arrangement } from './arrangement'
 import { groupSessions } from './groupSessions'
@@ -30,10 +30,14 @@ export function useSessionGroups(newestFirst: readonly SessionRow[], phases: Ses
   const sorted = useMemo(() => sortSidebarSessions(filtered, sortBy, decisive), [filtered, sortBy, decisive])
   const rows = useCalmOrder(sorted, isPointed)
   const { aliases, pinnedOrder, hiddenProjectKeys, projectOrder, manualProjectOrder } = arranged
-  const groups = useMemo(
-    () => groupSessions(rows, { aliases, pinnedOrder, hiddenProjectKeys, projectOrder, manualProjectOrder }, isFlat),
-    [rows, isFlat, aliases, pinnedOrder, hiddenProjectKeys, projectOrder, manualProjectOrder],
-  )
+  const calling = hiddenProjectKeys.length
+    ? rows.flatMap(({ id }) => (wantsUser(phases[id]) ? [id] : [])).join(' ')
+    : ''
+  const groups = useMemo(() => {
+    const ids = new Set(calling.split(' '))
+    const own = { aliases, pinnedOrder, hiddenProjectKeys, projectOrder, manualProjectOrder }
+    return groupSessions(rows, own, { isFlat, callsUser: (sessionId) => ids.has(sessionId) })
+  }, [rows, isFlat, calling, aliases, pinnedOrder, hiddenProjectKeys, projectOrder, manualProjectOrder])
   return { rows, groups, tagsOf, isFiltered: filter.length > 0 }
 }
 

@@ -9,7 +9,8 @@ import { sessionPath } from '../../common/places'
 import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { useProviderCatalog } from '../../stores/providerCatalog'
-import { currentLocale, useText } from '../../texts'
+import { currentLocale, describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
 import { IconButton } from '../../ui/IconButton'
 import { SegmentedControl } from '../../ui/SegmentedControl'
@@ -39,8 +40,8 @@ export function UsageSettings() {
 function History() {
   const t = useText()
   const [range, setRange] = useState<Range>('month')
-  const shown = useSpendingHistory(RANGES[range])
-  if (!shown) return null
+  const { shown, failure, tryAgain } = useSpendingHistory(RANGES[range])
+  if (!shown && failure === undefined) return null
   return (
     <>
       <div className={styles.head}>
@@ -55,7 +56,15 @@ function History() {
           }))}
         />
       </div>
-      {shown.history.days.length ? (
+      {failure !== undefined && (
+        <EmptyState
+          compact
+          title={t('spending.notRead')}
+          text={describeFailure(failure)}
+          actions={<Button onClick={tryAgain}>{t('sessionList.tryAgain')}</Button>}
+        />
+      )}
+      {!shown ? null : shown.history.days.length ? (
         <Dashboard {...shown} />
       ) : (
         <EmptyState icon={<ChartColumn size={20} />} title={t('spending.nothing')} text={t('spending.nothingHint')} />

@@ -1,8 +1,6 @@
 import type { SpendingHistory } from '@marnu/maker-shared/channels'
 import { useEffect, useState } from 'react'
 import { hostBridge } from '../../host'
-import { describeFailure } from '../../texts'
-import { notices } from '../../ui/notices'
 
 /** Several agents can end their turns at about the same time. */
 const SETTLE_MS = 500
@@ -13,17 +11,22 @@ export interface ShownHistory {
 }
 
 /** What was used on so many days until today, and what is used from now on. The last answer stays until the next one. */
-export function useSpendingHistory(dayCount: number): ShownHistory | undefined {
+export function useSpendingHistory(dayCount: number) {
   const [shown, setShown] = useState<ShownHistory>()
+  const [failure, setFailure] = useState<unknown>()
+  const [tries, setTries] = useState(0)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each try reads anew.
   useEffect(() => {
     let isCurrent = true
     let timer: ReturnType<typeof setTimeout> | undefined
     const load = async () => {
       try {
         const history = await hostBridge.spending.readHistory(dayCount)
-        if (isCurrent) setShown({ history, dayCount })
-      } catch (failure) {
-        if (isCurrent) notices.error(describeFailure(failure))
+        if (!isCurrent) return
+        setShown({ history, dayCount })
+        setFailure(undefined)
+      } catch (reason) {
+        if (isCurrent) setFailure(reason)
       }
     }
     void load()
@@ -36,6 +39,6 @@ export function useSpendingHistory(dayCount: number): ShownHistory | undefined {
       clearTimeout(timer)
       stop()
     }
-  }, [dayCount])
-  return shown
+  }, [dayCount, tries])
+  return { shown, failure, tryAgain: () => setTries((count) => count + 1) }
 }

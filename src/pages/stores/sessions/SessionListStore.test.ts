@@ -79,6 +79,7 @@ function openList(rows: readonly SessionRow[]) {
     pushes: { onCreated, onPatched },
     isCurrentOwner: () => true,
     untilAtRest: async () => {},
+    soon: (show) => show(),
     status: 'active',
   })
   return {

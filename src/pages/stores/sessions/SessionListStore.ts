@@ -19,6 +19,8 @@ export interface SessionListOptions {
   readonly status: 'active' | 'archived'
   /** Between the pages: the first one fills the window, and the others must not keep it from being drawn. */
   readonly untilAtRest: () => Promise<void>
+  /** Hundreds of sessions can change at once: what arrives within a moment is shown together. */
+  readonly soon: (show: () => void) => void
 }
 
 const FIRST_PAGE = 100
@@ -37,6 +39,8 @@ export class SessionListStore extends Store<SessionListState> {
   #reading: Promise<void> | undefined
   /** Where the next page begins. Pushed rows can be older than that. */
   #last: { readonly updatedAt: string; readonly id: string } | undefined
+  /** Not shown yet. */
+  readonly #arrived = new Map<string, SessionRow>()
 
   constructor(options: SessionListOptions) {
     super(nothing)
@@ -47,7 +51,7 @@ export class SessionListStore extends Store<SessionListState> {
   start(): () => void {
     const { pushes, isCurrentOwner } = this.#options
     const stops = [
-      pushes.onCreated(({ session }, stamp) => isCurrentOwner(stamp) && this.#put(session)),
+      pushes.onCreated(({ session }, stamp) => isCurrentOwner(stamp) && this.#putSoon(session)),
       pushes.onPatched(({ sessionId, patch }, stamp) => {
         if (isCurrentOwner(stamp)) void this.#patch(sessionId, patch)
       }),
@@ -59,6 +63,7 @@ export class SessionListStore extends Store<SessionListState> {
       this.#reading = undefined
       this.#last = undefined
       this.#changes.clear()
+      this.#arrived.clear()
       this.replace(nothing)
     }
   }
@@ -100,7 +105,7 @@ export class SessionListStore extends Store<SessionListState> {
   readonly setStatus = async (row: SessionRow, status: SessionStatus): Promise<void> => {
     this.#put({ ...row, status })
     try {
-      this.#put(await this.#options.sessions.setStatus(row.id, status))
+      this.#putSoon(await this.#options.sessions.setStatus(row.id, status))
     } catch (failure) {
       this.#put(row)
       throw failure
@@ -139,29 +144,46 @@ export class SessionListStore extends Store<SessionListState> {
 
   async #patch(sessionId: string, patch: Partial<SessionRow>): Promise<void> {
     const known = this.#find(sessionId)
-    if (known) return this.#put({ ...known, ...patch })
+    if (known) return this.#putSoon({ ...known, ...patch })
     // Of a session that isn't in the list, only its coming and going matters.
     if (patch.status) this.#changes.set(sessionId, ++this.#change)
     if (patch.status !== this.#options.status) return
     const run = this.#run
     const row = await this.#options.sessions.get(sessionId).catch(() => null)
-    if (row && run === this.#run) this.#put(row)
+    if (row && run === this.#run) this.#putSoon(row)
   }
 
+  /** What the user does shows at once. */
   #put(row: SessionRow): void {
+    this.#note(row)
+    this.#show()
+  }
+
+  #putSoon(row: SessionRow): void {
+    const isFirst = !this.#arrived.size
+    this.#note(row)
+    if (isFirst) this.#options.soon(() => this.#show())
+  }
+
+  #note(row: SessionRow): void {
     this.#changes.set(row.id, ++this.#change)
+    this.#arrived.set(row.id, row)
+  }
+
+  #show(): void {
+    if (!this.#arrived.size) return
     const state = this.getSnapshot()
-    const others = state.rows.filter(({ id }) => id !== row.id)
-    if (row.status !== this.#options.status || !isListedOnDesktop(row)) {
-      if (others.length < state.rows.length) this.replace({ ...state, rows: others })
-      return
-    }
-    const place = others.findIndex((other) => newestFirst(row, other) < 0)
-    this.replace({ ...state, rows: others.toSpliced(place < 0 ? others.length : place, 0, row) })
+    const listed = [...this.#arrived.values()].filter(
+      (row) => row.status === this.#options.status && isListedOnDesktop(row),
+    )
+    const others = state.rows.filter(({ id }) => !this.#arrived.has(id))
+    this.#arrived.clear()
+    if (!listed.length && others.length === state.rows.length) return
+    this.replace({ ...state, rows: [...others, ...listed].sort(newestFirst) })
   }
 
   #find(sessionId: string): SessionRow | undefined {
-    return this.getSnapshot().rows.find(({ id }) => id === sessionId)
+    return this.#arrived.get(sessionId) ?? this.getSnapshot().rows.find(({ id }) => id === sessionId)
   }
 }
 

@@ -4,8 +4,13 @@ import type { SessionState } from './types'
 
 /** What a list shows of a session; nothing when it is idle and seen. */
 export type SessionPhase = AtWork | UnseenEnd | 'background'
-type AtWork = 'needs-interaction' | 'running'
+/** "waiting": it goes on by itself, once a limit has ended, say. */
+type AtWork = 'needs-interaction' | 'running' | 'waiting'
 type UnseenEnd = 'error' | 'completed'
+
+/** It waits for an answer, has failed or is done, and nobody has seen it. */
+export const wantsUser = (phase: SessionPhase | undefined): boolean =>
+  phase === 'needs-interaction' || phase === 'error' || phase === 'completed'
 
 export type SessionPhases = Readonly<Record<string, SessionPhase>>
 
@@ -26,9 +31,9 @@ class SessionActivity extends Store<SessionPhases> {
   #background: Readonly<Record<string, 'background'>> = {}
 
   readonly follow = (state: SessionState, isViewed: boolean): void => {
-    const { sessionId, status, interactions, error, continuation, hasEndedQuietly } = state
+    const { sessionId, status, interactions, error, hasEndedQuietly } = state
     this.#noteBackground(sessionId, Object.keys(state.tasks).length > 0)
-    const phase = interactions.length ? 'needs-interaction' : status.isRunning ? 'running' : undefined
+    const phase = interactions.length ? 'needs-interaction' : status.isRunning ? 'running' : phaseOf(state)
     const isSame = phase === this.#live[sessionId]
     // The reason of an end can come after it.
     const isToldLater = isSame && error !== null && this.#unseen.getSnapshot()[sessionId] === 'completed'
@@ -36,7 +41,7 @@ class SessionActivity extends Store<SessionPhases> {
     const { [sessionId]: _, ...others } = this.#live
     this.#merge(phase ? { ...others, [sessionId]: phase } : others)
     // Until it has ended, nobody knows whether it takes the place of the end before it.
-    if (phase || continuation || (hasEndedQuietly && !error)) return
+    if (phase || (hasEndedQuietly && !error)) return
     this.#note(sessionId, isViewed ? undefined : error ? 'error' : 'completed')
   }
 
@@ -75,6 +80,10 @@ class SessionActivity extends Store<SessionPhases> {
     this.replace({ ...this.#background, ...this.#unseen.getSnapshot(), ...live })
   }
 }
+
+/** An interrupted turn that can go on has not ended: either the user decides, or it waits for its time. */
+const phaseOf = ({ continuation, queuePaused }: SessionState): AtWork | undefined =>
+  continuation ? (queuePaused ? 'needs-interaction' : 'waiting') : undefined
 
 export const sessionActivity = new SessionActivity()
 

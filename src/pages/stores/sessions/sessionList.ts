@@ -3,11 +3,14 @@ import { isCurrentOwner } from './isCurrentOwner'
 import { SessionListStore } from './SessionListStore'
 import { untilAtRest } from './untilAtRest'
 
+const A_FRAME_MS = 16
+
 const host = {
   sessions: hostBridge.localDb.sessions,
   pushes: hostBridge.localDb.sessionsPush,
   isCurrentOwner,
   untilAtRest,
+  soon: (show: () => void) => void setTimeout(show, A_FRAME_MS),
 }
 
 /** The sessions that the user works with, newest first. */
