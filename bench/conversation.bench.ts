@@ -1,8 +1,8 @@
 import fs from 'node:fs'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
-import { openSession, say } from '../e2e/support/conversation'
-import { attachToApp, launchHost, makeHome, type RunningApp, until } from '../e2e/support/host'
+import { idle, openSession, say } from '../e2e/support/conversation'
+import { attachToApp, launchHost, makeHome, type RunningApp } from '../e2e/support/host'
 import { RESULT_END, writeConversation } from '../e2e/support/longConversation'
 import { modelServer } from '../e2e/support/modelServer'
 import { median, printFigure } from './support/figure'
@@ -134,13 +134,13 @@ async function measureFlood(page: Page, sessionId: string) {
     atMost: 50,
   })
   const whole = Array.from({ length: EVENTS }, (_, i) => `w${i}`).join(' ')
-  const stored = await until('the answer to be stored', () =>
-    page.evaluate(async (id) => {
-      const { localDb } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-      const { messages } = await localDb.messages.list(id, { limit: 1 })
-      return messages[0]?.content.trim()
-    }, sessionId),
-  )
+  // Until the turn is over, its last second may not be stored.
+  await idle(page)
+  const stored = await page.evaluate(async (id) => {
+    const { localDb } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    const { messages } = await localDb.messages.list(id, { limit: 1 })
+    return messages[0]?.content.trim()
+  }, sessionId)
   printFigure('events of the answer that are stored out of order', stored === whole ? 0 : 1, undefined, { atMost: 0 })
 }
 

@@ -111,7 +111,8 @@ const order = (page: Page) =>
   page.evaluate(async () => {
     const { maintenance } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.localDb
     const { scanId } = await maintenance.scan({ archiveAgeMonths: 1, includeActiveTasks: false })
-    await maintenance.schedule({ scanId, backupEnabled: true })
+    // The app ends by it, maybe before it has answered.
+    maintenance.schedule({ scanId, backupEnabled: true }).catch(() => undefined)
   })
 
 test('a host killed in the middle costs nothing, nor does a user who changes their mind', { timeout }, async () => {

@@ -1,5 +1,7 @@
+import fs from 'node:fs'
 import path from 'node:path'
-import { openWithPragmas } from '../../src/main/localDb/dbConnection'
+import type { Database } from 'better-sqlite3'
+import { hasTable, openWithPragmas } from '../../src/main/localDb/dbConnection'
 import { rebuildFts } from '../../src/main/localDb/search'
 
 const WORDS =
@@ -13,7 +15,7 @@ const DAY_MS = 86_400_000
  * They belong to 24 projects in turn and to all agents; every fifth is archived, and each is two hours older than the last.
  */
 export function writeSessions(home: string, count: number, messagesEach: number): void {
-  const connection = openWithPragmas(path.join(home, 'data/marnu-local.db'))
+  const connection = openDatabase(home)
   const addSession = connection.prepare(
     `INSERT INTO sessions (id, title, status, working_dir, agent_kind, created_at, updated_at, user_send_at)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
@@ -61,7 +63,7 @@ export function writeSessions(home: string, count: number, messagesEach: number)
 
 /** One more, without messages. */
 export function addSession(home: string, id: string): void {
-  const connection = openWithPragmas(path.join(home, 'data/marnu-local.db'))
+  const connection = openDatabase(home)
   const now = Date.now()
   connection
     .prepare('INSERT INTO sessions (id, title, working_dir, created_at, updated_at) VALUES (?, ?, ?, ?, ?)')
@@ -71,7 +73,7 @@ export function addSession(home: string, id: string): void {
 
 /** A turn in which the agent speaks between its steps, which the conversation folds up. */
 export function writeWorkingTurn(home: string, sessionId: string, interim: string): void {
-  const connection = openWithPragmas(path.join(home, 'data/marnu-local.db'))
+  const connection = openDatabase(home)
   const insert = connection.prepare(
     `INSERT INTO messages (id, session_id, client_id, role, content, tool_use_id, agent_kind, created_at)
      VALUES (?, ?, ?, ?, ?, ?, 'cc', ?)`,
@@ -96,9 +98,24 @@ export function writeWorkingTurn(home: string, sessionId: string, interim: strin
 
 /** Puts words of its own into one of these messages. */
 export function rewriteMessage(home: string, clientId: string, content: string): void {
-  const connection = openWithPragmas(path.join(home, 'data/marnu-local.db'))
+  const connection = openDatabase(home)
   connection.prepare('UPDATE messages SET content = ? WHERE client_id = ?').run(content, clientId)
   connection.close()
+}
+
+/** A window can stand before the app has made its tables. */
+function openDatabase(home: string): Database {
+  const file = path.join(home, 'data/marnu-local.db')
+  for (let tries = 0; tries < 600; tries++) {
+    if (fs.existsSync(file)) {
+      const connection = openWithPragmas(file)
+      // The last one that the first start makes.
+      if (hasTable(connection, 'spending')) return connection
+      connection.close()
+    }
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 50)
+  }
+  throw new Error('the app has made no database')
 }
 
 /** Always the same words, the first of the list far more often than the last, as in any language. */

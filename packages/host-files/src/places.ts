@@ -11,6 +11,12 @@ export function isWithin(folder: string, place: string): boolean {
   return !path.isAbsolute(relative) && relative.split(path.sep)[0] !== '..'
 }
 
+/**
+ * `\\host\share` or `//host/share`. Windows logs in there as soon as somebody looks whether it exists, so nobody may look
+ * because a text names it.
+ */
+export const isNetworkPath = (place: string): boolean => /^[\\/]{2}/.test(place)
+
 /** Also for a link to one. */
 export const isFolder = (place: string): Promise<boolean> =>
   stat(place).then(

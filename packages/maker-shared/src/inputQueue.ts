@@ -116,4 +116,6 @@ export interface InputQueueProjection {
   readonly clearBoundaryMs: number | null
   /** The input whose turn is being dispatched or runs. */
   readonly activeClientId: string | null
+  /** Since when it is no longer one that waits. */
+  readonly activeSinceMs?: number
 }

@@ -99,7 +99,7 @@ export function connectHelperTools({ captureOwner }: Data, sessions: Sessions): 
           targetSessionId,
           sessionInput({ clientId, message, createOpts, caller, title: sender?.title }),
         )
-        if (coordinator.steer(targetSessionId, clientId)) return { ok: true, queuedMessageId: clientId }
+        if (coordinator.joinTurn(targetSessionId, clientId)) return { ok: true, queuedMessageId: clientId }
         coordinator.takeBack(targetSessionId, clientId)
         return refuse('SESSION_NOT_RUNNING', 'Its turn has just ended.')
       },

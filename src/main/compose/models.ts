@@ -30,6 +30,7 @@ export async function createModels(core: Core, { localDb, media, captureOwner }:
     accounts,
     catalog: providers.catalog,
     providers,
+    usageLimitEnd: providers.usageLimitEnd,
     loadImageCodec: media.loadCodec,
     onUnreachable: createNetworkFailureTip(router),
   })

@@ -59,28 +59,26 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     coordinator,
     transaction: createSendTransaction({ coordinator, records: records.inputRecords }),
     host: sessionHost,
-    captureOwner: data.captureOwner,
   })
 
   records.onStatusChanged(({ id, agentKind, sdkSessionId, status }) => {
     const kind = fromStoredAgentKind(agentKind)
     const adapter = sdkSessionId !== null && agents.adapters.find((one) => one.kind === kind)
-    // Who deletes a session here still finds the agent's own record in the terminal.
     if (!adapter || status === 'deleted') return
     adapter
       .archiveConversation?.({ sdkSessionId, isArchived: status === 'archived' })
       .catch((error) => core.log.info('the agent keeps its conversation where it was', { sessionId: id, error }))
   })
 
-  records.onStatusChanged(({ id, agentKind, sdkSessionId, status }) => {
-    if (status !== 'deleted') return
-    for (const { kind, forgetSession } of agents.adapters) {
-      const conversation = kind === fromStoredAgentKind(agentKind) ? sdkSessionId : null
-      forgetSession?.(id, conversation).catch((error) =>
-        core.log.warn('an agent keeps parts of a deleted session', { id, error }),
-      )
-    }
+  records.forgetRecords.set(async (id, known) => {
+    const ends = agents.adapters.map(async ({ kind, forgetSession }) => {
+      const own = known.flatMap(({ agentKind, sdkSessionId }) => (agentKind === kind ? sdkSessionId : []))
+      for (const conversation of own.length ? own : [null]) await forgetSession?.(id, conversation)
+    })
+    // One that fails keeps no other from it.
+    for (const end of await Promise.allSettled(ends)) if (end.status === 'rejected') throw end.reason
   })
+  readySteps.add('deleted sessions', records.finishDeletions)
 
   const anySession = (test: (session: LiveSession) => boolean) => () => sessionHost.listActiveSessions().some(test)
   quit.addActivity(

@@ -55,7 +55,7 @@ function open() {
 const say = (session: string, id: string, content: string, columns = {}) =>
   addMessage(database.connection, session, id, { content, created_at: Date.now() + 1, ...columns })
 const jobs = () => database.connection.prepare('SELECT source_id, status, attempts FROM embedding_jobs').raw().all()
-const scope = { sessionStatuses: ['active'], sessionSources: ['desktop'] }
+const scope = { sessionStatuses: ['active'], sessionCondition: "sessions.source = 'desktop'" }
 const find = async (embedder: ReturnType<typeof open>, query: string) =>
   (await embedder.find(query, scope, 10)).map(({ sessionId, id }) => `${sessionId}/${id}`)
 

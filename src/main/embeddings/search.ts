@@ -18,24 +18,28 @@ export async function findLikeMessages(
   vector: Float32Array,
   scope: Pick<
     MessageSearchRequest,
-    'sessionStatuses' | 'sessionSources' | 'workingDirs' | 'agentKind' | 'activeSinceMs'
+    'sessionStatuses' | 'sessionCondition' | 'workingDirs' | 'agentKind' | 'activeSinceMs'
   >,
   limit: number,
 ): Promise<readonly LikeHit[]> {
-  const sessions = sessionConditions({ ...scope, excludeHidden: true })
+  const sessions = sessionConditions(scope)
   // Of vectors of length 1, the distance tells the angle.
   return db.query<LikeHit>(
-    `WITH near AS MATERIALIZED (
+    // Only of what is searched: the nearest of all could all lie elsewhere.
+    `WITH searched AS MATERIALIZED (
+       SELECT job.id FROM sessions JOIN messages ON session_id = sessions.id
+         JOIN embedding_jobs AS job ON job.source = 'chat' AND job.source_id = messages.id
+       WHERE rewind_at IS NULL AND messages.created_at > coalesce(sessions.cleared_at, -1) AND ${sessions.sql}
+     ), near AS MATERIALIZED (
        SELECT rowid AS job_id, vec_distance_cosine(embedding, ?) AS distance FROM ${VEC_TABLE}
-       WHERE embedding MATCH ? AND k = ${NEAREST}
+       WHERE embedding MATCH ? AND k = ${NEAREST} AND rowid IN (SELECT id FROM searched)
      )
      SELECT messages.id, session_id AS sessionId, client_id AS clientId, role, messages.created_at AS createdAt,
        max(1 - distance) AS likeness
      FROM near JOIN embedding_jobs AS job ON job.id = job_id
-       JOIN messages ON messages.id = job.source_id JOIN sessions ON sessions.id = session_id
-     WHERE distance <= ${1 - LEAST_LIKENESS} AND rewind_at IS NULL
-       AND messages.created_at > coalesce(sessions.cleared_at, -1) AND ${sessions.sql}
+       JOIN messages ON messages.id = job.source_id
+     WHERE distance <= ${1 - LEAST_LIKENESS}
      GROUP BY session_id ORDER BY likeness DESC LIMIT ${limit}`,
-    [vector, vector, ...sessions.params],
+    [...sessions.params, vector, vector],
   )
 }

@@ -141,7 +141,7 @@ export interface InputCoordinator {
   getProjection(sessionId: string): InputQueueProjection
   onProjection(listener: (projection: InputQueueProjection) => void): Unsubscribe
   drop(sessionId: string, clientId: string): boolean
-  /** Changes what a waiting input says; false when it is on its way, or may have been there. */
+  /** Changes what a waiting input of the user says; false when it is on its way, or may have been there. */
   updateContent(sessionId: string, clientId: string, content: QueuedContent): boolean
   /** To a place among the waiting inputs, counted before it is taken out. */
   move(sessionId: string, clientId: string, position: number): void
@@ -151,6 +151,8 @@ export interface InputCoordinator {
   setEditLock(sessionId: string, clientId: string, isLocked: boolean): void
   /** Gives a waiting input to the running turn. Without one that takes it, it comes next. False when it is not there. */
   steer(sessionId: string, clientId: string): boolean
+  /** The same for an input that the user hasn't sent: without a turn that takes it, it stays where it is. False then. */
+  joinTurn(sessionId: string, clientId: string): boolean
   /** Undoes `enqueue` for an input that could not be stored; false when it is on its way to the agent. */
   takeBack(sessionId: string, clientId: string): boolean
   resume(sessionId: string): InputQueueProjection

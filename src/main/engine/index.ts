@@ -5,6 +5,7 @@ import type { SessionHostDeps } from './maker/types'
 import { createToolLoopMonitors, type ReviewToolLoop } from './toolLoop'
 
 export type * from './contracts'
+export { sendableQueue } from './input/inputJson'
 export type { Maker } from './maker/maker'
 export type { SessionHostDeps, SessionMetaStore } from './maker/types'
 export { isAnswer, isTurnProgress } from './session/turnStream'

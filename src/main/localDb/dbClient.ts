@@ -1,13 +1,15 @@
 import { errorCode, errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
 import type { DbOperation } from './dbOperations'
-import { DRAIN_MS, MAX_REQUEST_TRIES, SLOW_REQUEST_MS } from './limits'
+import { DRAIN_MS, MAX_REQUEST_TRIES, SLOW_REQUEST_MS, SLOW_REQUESTS_LOG_MS } from './limits'
 import type { WorkerTermination, WorkerThreadTransport } from './transport'
 import type { DbClient, DbQueryBuilder } from './types'
 
 /** Reports what goes wrong on the way to the database and decides whether a lost worker is replaced. */
 export class DbErrorBoundary {
   terminatedCount = 0
+  /** The slowest of the last moment, and how many there were. */
+  #slow: { readonly op: string; readonly what: string; readonly ms: number; readonly requests: number } | undefined
 
   constructor(
     private readonly logger: Logger,
@@ -24,8 +26,20 @@ export class DbErrorBoundary {
       throw error
     } finally {
       const ms = Math.round(performance.now() - started)
-      if (ms >= SLOW_REQUEST_MS) this.logger.info('slow database request', { op, what, ms })
+      if (ms >= SLOW_REQUEST_MS) this.#noteSlow(op, what, ms)
     }
+  }
+
+  /** Whatever waits behind a slow request is slow as well: hundreds of them are one line. */
+  #noteSlow(op: string, what: string, ms: number): void {
+    if (!this.#slow) {
+      setTimeout(() => {
+        this.logger.info('slow database request', { ...this.#slow })
+        this.#slow = undefined
+      }, SLOW_REQUESTS_LOG_MS).unref()
+    }
+    const { requests = 0, ...slowest } = this.#slow ?? { op, what, ms }
+    this.#slow = { ...(ms > slowest.ms ? { op, what, ms } : slowest), requests: requests + 1 }
   }
 
   onWorkerTerminated({ code, signal }: WorkerTermination): { readonly shouldRestart: boolean } {

@@ -14,6 +14,8 @@ const START_UP_PRAGMAS = [
   'mmap_size = 268435456',
   'cache_size = -65536',
   'busy_timeout = 5000',
+  // Old words don't stay between the new ones, where that takes no further writing.
+  'secure_delete = FAST',
 ]
 
 /**

@@ -34,3 +34,5 @@ const MIN_BACKUP_BUDGET_BYTES = 1024 * 1024 * 1024
 export const isoBackupTotalBudgetBytes = (databaseBytes: number) => Math.max(2 * databaseBytes, MIN_BACKUP_BUDGET_BYTES)
 /** A request that takes longer, its wait included, is in the log. */
 export const SLOW_REQUEST_MS = 40
+/** All of so much time are one line. */
+export const SLOW_REQUESTS_LOG_MS = 1000

@@ -47,6 +47,7 @@ test('a page gets what messages name, but nothing else', async () => {
     return storedAddressOf(path.join(root, name))
   }
   expect(await load(write('ü &1#.JPG'))).toMatchObject({ headers: { 'content-type': 'image/jpeg' } })
+  expect(await load(storedAddressOf(`/${path.join(root, 'ü &1#.JPG')}`))).toMatchObject({ status: 403, text: '' })
   expect(await load(write('secret.png'))).toMatchObject({ status: 403, text: '' })
   for (const address of [write('notes.txt'), storedAddressOf('/missing.png'), stored.url.replace(/.\.png/, '!.png')]) {
     expect(await load(address), address).toBeNull()

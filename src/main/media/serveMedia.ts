@@ -1,6 +1,7 @@
 import { constants } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
 import path from 'node:path'
+import { isNetworkPath } from '@marnu/host-files/places'
 import { MEDIA_TYPES, parseBlobUrl } from '@marnu/maker-shared/mediaAddress'
 import type { PageFileAnswer, PageFileRequest } from '../../shell/types'
 import type { PathGuard } from '../foundation/requests'
@@ -33,7 +34,7 @@ export function createMediaServer(files: Pick<MediaFiles, 'pathOf'>, isPathAllow
     if (blob) return answerFile(files.pathOf(blob), 'private, max-age=31536000, immutable', range)
     const file = name === 'file' && query.get('path')
     if (!file) return null
-    if (!isPathAllowed(file)) return { status: 403, headers: {}, body: new Uint8Array() }
+    if (isNetworkPath(file) || !isPathAllowed(file)) return { status: 403, headers: {}, body: new Uint8Array() }
     return answerFile(file, 'no-cache', range)
   }
 }

@@ -35,7 +35,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
   const callers = new Callers()
   const send = createSendUpstream(network, log, options.onUnreachable)
   const sendWithRecovery = createRecovery(log)
-  const limitEnds = createLimitEnds()
+  const limitEnds = createLimitEnds(options.usageLimitEnd)
   const putImagesInWords = createImagesInWords(options, log)
   const shrinkImages = createImageNormalizationTransform(options.loadImageCodec ?? (() => loadImageCodec(log)))
   const normalizeImages = (body: JsonObject) =>

@@ -4,6 +4,7 @@ import { model, provider, startProxy, startUpstream } from './testProxy'
 test.each([
   ['its head', { 'retry-after': '3600' }, {}],
   ['its words', {}, { resets_in_seconds: 3600 }],
+  ['only the account of the subscription', {}, {}],
 ])('a long limit that %s tells of ends the turn at once, and the error knows how long', async (_, headers, about) => {
   const refusal = JSON.stringify({ error: { type: 'rate_limit_error', message: 'Too many requests', ...about } })
   let isLimited = true
@@ -11,7 +12,9 @@ test.each([
     if (isLimited) res.writeHead(429, { 'content-type': 'application/json', ...headers }).end(refusal)
     else res.writeHead(200, { 'content-type': 'application/json' }).end('{"type":"message"}')
   })
-  const { proxy } = startProxy([provider('one', 'claude-code', { upstream: upstream.url }, [model('m1')])])
+  const { proxy } = startProxy([provider('one', 'claude-code', { upstream: upstream.url }, [model('m1')])], {
+    usageLimitEnd: (...about) => (String(about) === 'one,m1' ? Date.now() + 3_600_000 : null),
+  })
   const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId: 'one', model: 'm1' })
   const ask = () =>
     fetch(`${env.ANTHROPIC_BASE_URL}/v1/messages`, {

@@ -5,6 +5,7 @@ import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { extractUsageLimitRecoveryHint } from '@marnu/maker-shared/usageLimits'
 import type { Caller } from './callers'
 import { MAX_ERROR_BODY_BYTES } from './limits'
+import type { ModelProxyOptions } from './types'
 import { only, type SendUpstream, type UpstreamAnswer } from './upstream'
 
 /** Agents wait out less by themselves. */
@@ -17,16 +18,17 @@ export type LimitEnds = ReturnType<typeof createLimitEnds>
  * Until when providers refuse the requests of sessions. Some agents would sleep that long in the middle of a turn, others
  * end it and lose the time: here they end it, and the error gets its time back.
  */
-export function createLimitEnds() {
+export function createLimitEnds(knownEnd: ModelProxyOptions['usageLimitEnd'] = () => null) {
   const ends = new BoundedMap<string, number>(MAX_SESSIONS)
   return {
-    watch(send: SendUpstream, { sessionId, isAppsOwn }: Caller, res: ServerResponse): SendUpstream {
+    watch(send: SendUpstream, { sessionId, isAppsOwn, route }: Caller, res: ServerResponse): SendUpstream {
       if (isAppsOwn) return send
       return async (address, init) => {
         const answer = await send(address, init)
         if (answer.status < 300 || answer.status === 429) ends.delete(sessionId)
         if (answer.status !== 429) return answer
-        const { resetAtMs, unread } = await readLimit(answer)
+        const { resetAtMs: told, unread } = await readLimit(answer)
+        const resetAtMs = told ?? (route.providerId ? knownEnd(route.providerId, route.model) : null)
         if (resetAtMs === null || resetAtMs - Date.now() < LONG_WAIT_MS) return unread
         ends.set(sessionId, resetAtMs)
         if (!res.headersSent) res.setHeader('x-should-retry', 'false')

@@ -36,6 +36,8 @@ export interface ModelProxyOptions {
   > & { readonly secrets: Pick<Accounts['secrets'], 'readCustomProviderKey' | 'providerKeys'> }
   readonly catalog: { getActiveCatalog(): ModelCatalog; getSelectableCatalog(): ModelCatalog }
   readonly providers: RouteCredentials
+  /** When a used-up subscription allows work with the model again, for refusals that don't say so. */
+  readonly usageLimitEnd?: (providerId: string, model: string) => number | null
   /** Where pictures are made smaller; by default in this process. */
   readonly loadImageCodec?: () => Promise<ImageCodec | undefined>
   /** A provider could not be reached, though it may be at the next try. */

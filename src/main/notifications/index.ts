@@ -1,7 +1,6 @@
 import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
 import { type ScheduleNews, scheduleChannels, sessionChannels } from '@marnu/maker-shared/channels'
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
-import { DESKTOP_TASK_LIST_SESSION_SOURCES } from '@marnu/maker-shared/sessionSources'
 import type { AppWindow, Shell } from '../../shell/types'
 import type { InputCoordinator } from '../engine'
 import { type Clock, systemClock } from '../foundation/clock'
@@ -9,7 +8,7 @@ import { createLogger } from '../foundation/logger'
 import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import type { HostText, Logger } from '../foundation/types'
-import type { SessionRecords } from '../sessions'
+import { IS_LISTED, type SessionRecords } from '../sessions'
 import { createAttention } from './attention'
 import { answerInPlace } from './notificationAnswers'
 import { createNotificationSettings } from './notificationSettings'
@@ -167,14 +166,8 @@ async function readTitles(owner: OwnerWork, news: ReadonlyMap<string, Notice>): 
   const rows = await owner.db.query<{ readonly id: string; readonly title: string; readonly isRun: 0 | 1 }>(
     `SELECT id, title, EXISTS (SELECT 1 FROM schedule_runs
        WHERE session_id = sessions.id AND coalesce(finished_at, ?) >= ?) AS isRun FROM sessions
-     WHERE id IN (SELECT value FROM json_each(?)) AND status = 'active' AND hidden_at IS NULL
-       AND source IN (SELECT value FROM json_each(?))`,
-    [
-      Date.now(),
-      Date.now() - RUN_NEWS_MS,
-      JSON.stringify([...news.keys()]),
-      JSON.stringify(DESKTOP_TASK_LIST_SESSION_SOURCES),
-    ],
+     WHERE id IN (SELECT value FROM json_each(?)) AND status = 'active' AND ${IS_LISTED}`,
+    [Date.now(), Date.now() - RUN_NEWS_MS, JSON.stringify([...news.keys()])],
   )
   return rows.flatMap(({ id, title, isRun }) => {
     const notice = news.get(id)

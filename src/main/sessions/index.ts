@@ -16,6 +16,7 @@ import { EventDelivery } from './pipeline/eventDelivery'
 import { SessionEventPipeline } from './pipeline/sessionEventPipeline'
 import { registerSessionRequests } from './requests'
 import { createStoredSession } from './requests/createSession'
+import { createEmptying, type ForgetRecords, finishDeletions } from './requests/emptyDeleted'
 import { createAttachmentRemoval } from './requests/ownAttachments'
 import { createSettingsChange } from './requests/sessionSettings'
 import { changeSessionStatus, type LiveSide } from './requests/sessionStatus'
@@ -24,6 +25,7 @@ import { WritableDirectoryGrants } from './requests/writableDirectoryGrants'
 import type { SessionRecords, SessionRecordsOptions } from './types'
 
 export { tellOutsideNews } from './agentSwitch/outsideNews'
+export { IS_LISTED } from './rows/isListed'
 export type * from './types'
 
 /** Everything about sessions that is stored and told to the windows. */
@@ -50,8 +52,10 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
   const grants = new WritableDirectoryGrants()
   const modelsOnOffer = createHook<() => ModelsOnOffer>(() => ({ providers: [], visibility: {} }))
   const subscriptions: Unsubscribe[] = []
+  const forgetRecords = createHook<ForgetRecords>(async () => undefined)
   const statusChange = {
     logger,
+    empty: createEmptying((...args) => forgetRecords.call(...args), logger),
     dialogueRoot: options.dialogueRoot,
     removeAttachmentsOf: createAttachmentRemoval(options.removeAttachments ?? (async () => undefined)),
     onStatusChanged: (session: SessionRow) => statusListeners.call(session),
@@ -80,9 +84,13 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     })
   }
 
+  const changeStatus: SessionRecords['changeStatus'] = (sessionId, status) =>
+    changeSessionStatus(captureOwner(), live, sessionId, status, statusChange)
+
   return {
     inputRecords,
     modelsOnOffer,
+    forgetRecords,
     makeWorktree: createHook<SessionRecords['makeWorktree']['call']>(async ({ folder }) => ({
       workingDir: folder,
       branch: null,
@@ -105,6 +113,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
       subscriptions.push(
         host.onSession((session) => follow(session, attached)),
         inputRecords.follow(coordinator),
+        coordinator.onProjection((projection) => delivery.deliverQueue(captureOwner(), projection)),
       )
     },
     async createSession(request, source) {
@@ -115,7 +124,8 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
       return made.sessionId
     },
     changeSettings,
-    changeStatus: (sessionId, status) => changeSessionStatus(captureOwner(), live, sessionId, status, statusChange),
+    changeStatus,
+    finishDeletions: () => finishDeletions(captureOwner(), (id) => changeStatus(id, 'deleted')),
     registerRequests() {
       subscriptions.push(
         registerSessionRequests({
@@ -142,8 +152,8 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     async dispose() {
       for (const unsubscribe of subscriptions.splice(0)) unsubscribe()
       interactions.dispose()
-      delivery.flush()
       await persister.close()
+      delivery.dispose()
     },
   }
 }

@@ -1,6 +1,9 @@
 /** A crash costs at most this much of a streaming answer. */
 export const STREAM_STORE_MS = 900
 
+/** The windows hear of the end of a turn after this time at the latest, though a slow disk has not stored it yet. */
+export const STORED_BEFORE_TOLD_MS = 10_000
+
 /** How often a write is tried again while the disk takes nothing, and for how long. */
 export const STORAGE_RETRY_MS = 1000
 export const STORAGE_RETRY_LIMIT_MS = 60 * 60 * 1000
@@ -31,6 +34,11 @@ export const MAX_TITLE_CHARS = 200
 export const MAX_AUTO_TITLE_CHARS = 60
 export const MAX_PREVIEW_CHARS = 200
 export const MAX_PATH_CHARS = 4096
+
+/** An agent that has not taken a change of its settings by then is ended: its next one begins with them. */
+export const SETTINGS_CHANGE_LIMIT_MS = 3500
+/** How long the change then waits for that end. */
+export const ENDING_AGENT_LIMIT_MS = 1000
 
 /** A picked folder has to be used within this time. */
 export const WRITABLE_DIRECTORY_GRANT_MS = 60 * 60 * 1000

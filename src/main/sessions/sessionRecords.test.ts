@@ -1,6 +1,6 @@
 import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
 import { type SessionEventPush, sessionChannels } from '@marnu/maker-shared/channels'
-import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { createSessionHost } from '../engine'
@@ -229,6 +229,16 @@ test.each(Object.entries(conversations))('%s', async (_, { events, rows }) => {
   expect(JSON.stringify(app.pushes)).not.toContain('verysecret')
 })
 
+test('a tool that the user has stopped is marked as such, however much it had said', async () => {
+  const said = (end: string): FakeEvent[] => [startTool(end), resultOf(end, `${'line\n'.repeat(200)}${end}`)]
+  const app = startApp({ turns: [[...said('Command aborted'), ...said('It says: Command aborted'), done()]] })
+  await app.send('build')
+  await vi.waitFor(async () => expect((await app.session())?.turnEndedAt).not.toBeNull())
+  const { messages } = await app.ask(localDb.messages.list, 's1', { limit: 100, cutsResults: true })
+  const results = messages.filter(({ role }) => role === 'tool_result')
+  expect(results.map(({ agentMeta }) => agentMeta?.callOutcome)).toEqual(['stopped', undefined])
+})
+
 test('equal answers of two turns are two messages', async () => {
   const app = startApp({
     turns: [
@@ -271,6 +281,28 @@ test('a long stream reaches the windows whole and in order, in few pushes, and t
   expect(messages[0]).toMatchObject({ content: `${pieces.join('')}more`, isStreaming: true })
   app.agent.handle.emit(done())
   await app.settle()
+})
+
+test('whoever hears that a turn is over finds it stored, and hears of the queue after that', async () => {
+  const app = startApp({ turns: [[delta('all '), delta('of '), delta('it'), done()], [fail('broken')]] })
+  const heard: unknown[] = []
+  const { connection } = database
+  app.router.onPush((name, payload) => {
+    const { event } = payload as SessionEventPush
+    const { activeClientId, error } = payload as InputQueueProjection
+    if (name === maker.input.onProjection.name && activeClientId === null) heard.push(`queue: ${error ?? 'free'}`)
+    if (name !== maker.onEvent.name || (event.type !== 'done' && event.type !== 'error')) return
+    const last = 'SELECT content FROM messages ORDER BY created_at DESC, rowid DESC'
+    const isOver = 'SELECT last_turn_ended_at >= active_turn_started_at FROM sessions'
+    heard.push([event.type, connection.prepare(last).pluck().get(), connection.prepare(isOver).pluck().get()])
+  })
+  for (const text of ['one', 'two']) {
+    heard.length = 0
+    await app.send(text)
+    const end = text === 'one' ? ['done', 'all of it', 1] : ['error', expect.stringContaining('broken'), 1]
+    const fromEnd = () => heard.slice(heard.findIndex(Array.isArray))
+    await vi.waitFor(() => expect(fromEnd()).toEqual([end, text === 'one' ? 'queue: free' : 'queue: broken']))
+  }
 })
 
 test('what a full disk refuses is kept, and stored as soon as there is room', async () => {
@@ -724,6 +756,21 @@ test('a change that a closing session can no longer take is stored for the next 
   app.agent.handle.faults.setPermissionMode = () => app.host.closeSession('s1')
   const patch = { permissionMode: 'acceptEdits', planMode: true }
   expect(await app.ask(maker.setSessionSettings, 's1', patch)).toMatchObject(patch)
+})
+
+test('an agent that does not answer a change of its settings is ended, and the next one works with them', async () => {
+  const app = startApp()
+  await app.send('a')
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  app.agent.handle.faults.setPermissionMode = () => new Promise(() => {})
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const changes = ['acceptEdits', 'ask'].map((permissionMode) =>
+    app.ask(maker.setSessionSettings, 's1', { permissionMode }),
+  )
+  await app.settle()
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(await Promise.all(changes)).toMatchObject([{ permissionMode: 'acceptEdits' }, { permissionMode: 'ask' }])
+  expect(app.host.getSession('s1')).toBeUndefined()
 })
 
 test('a setting that the agent takes only anew waits for the end of the turn', async () => {

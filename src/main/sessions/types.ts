@@ -13,6 +13,7 @@ import type { Logger } from '../foundation/types'
 import type { LocalDb } from '../localDb'
 import type { ModelsOnOffer } from './newSessionDefaults'
 import type { StorePicture } from './persister/storedPictures'
+import type { ForgetRecords } from './requests/emptyDeleted'
 
 export interface SessionRecordsOptions {
   readonly localDb: Pick<LocalDb, 'getDbClient'>
@@ -66,6 +67,10 @@ export interface SessionRecords {
   changeSettings(sessionId: string, patch: SessionSettingsPatch): Promise<unknown>
   /** What the lists of the windows can do: to archive a session, say. Its agent ends. */
   changeStatus(sessionId: string, status: SessionStatus): Promise<unknown>
+  /** What agents keep of a deleted session goes with it. */
+  readonly forgetRecords: Hook<ForgetRecords>
+  /** Does what is left to do of earlier deletions. */
+  finishDeletions(): Promise<void>
   /** Listens to every live session from now on. Call it once, before the first session is built. */
   attach(host: SessionHost, coordinator: InputCoordinator): void
   registerRequests(): void

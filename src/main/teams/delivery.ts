@@ -15,7 +15,7 @@ export interface DeliveryOptions {
 export interface DeliveryDeps {
   readonly coordinator: Pick<
     InputCoordinator,
-    'ensureQueueRestored' | 'enqueue' | 'steer' | 'getProjection' | 'onProjection' | 'shouldQueueNewTurn'
+    'ensureQueueRestored' | 'enqueue' | 'joinTurn' | 'getProjection' | 'onProjection' | 'shouldQueueNewTurn'
   >
   readonly sessionHost: Pick<SessionHost, 'getSession'>
   readonly records: Pick<SessionRecords, 'inputRecords' | 'onTurnEnded'>
@@ -65,7 +65,7 @@ export function createDelivery(
     })
     if (!isBusy) return isPaused ? 'queued' : 'started'
     const session = sessionHost.getSession(toSessionId)
-    return session?.isTurnRunning() && session.canSteer() && coordinator.steer(toSessionId, clientId)
+    return session?.isTurnRunning() && session.canSteer() && coordinator.joinTurn(toSessionId, clientId)
       ? 'steered'
       : 'queued'
   }

@@ -16,6 +16,7 @@ function storage() {
     getItem: (key: string) => items.get(key) ?? null,
     setItem: (key: string, value: string) => void items.set(key, value),
     removeItem: (key: string) => void items.delete(key),
+    flush: async () => {},
   }
 }
 
@@ -77,7 +78,7 @@ test('a page that ends while messages are on their way leaves those to the next 
   const drafts = page(kept)
   for (const clientId of ['taken', 'lost', 'lost too']) {
     drafts.updateDraftText('s', saying(clientId))
-    drafts.beginSend('s').leaves({ sessionId: 's', clientId })
+    void drafts.beginSend('s').leaves({ sessionId: 's', clientId })
   }
   drafts.updateDraftText('s', saying('next'))
   const next = page(kept, ['taken'])
@@ -95,12 +96,35 @@ test.each([
   const removeSession = vi.fn()
   const crashing = page(kept, [], { schedule: () => {} })
   crashing.updateDraftText('new', saying('first'))
-  crashing.beginSend('new').leaves({ sessionId: 's', clientId: 'first' })
+  void crashing.beginSend('new').leaves({ sessionId: 's', clientId: 'first' })
   const next = page(kept, host.known, { removeSession })
   expect(next.get('new').text).toBeUndefined()
   await vi.waitFor(() => expect(kept.getItem('me.new') ?? '').not.toContain('clientId'))
   expect(next.get('new').text).toEqual(host.draft)
   expect(removeSession.mock.calls).toEqual(host.removed)
+})
+
+test.each([
+  { what: 'taken out', kept: [], own: undefined },
+  { what: 'refused', kept: ['gone'], own: undefined },
+  { what: 'taken out before the draft of its composer', kept: [], own: saying('next') },
+])('what a message said that is $what is always in one place', async ({ kept: after, own }) => {
+  const kept = storage()
+  let conversation: readonly string[] = ['gone']
+  const options = { listMessages: async () => conversation }
+  const drafts = page(kept, [], options)
+  if (own) drafts.updateDraftText('s', own)
+  const message = { sessionId: 's', clientId: 'gone' }
+  const said = { text: saying('it'), attachments: [] }
+  const expected = after.length ? own : saying('it', ...(own ? ['next'] : []))
+  await drafts.takeBack(message, said, async () => {
+    conversation = after
+    // The app dies here.
+    const next = page(kept, [], options)
+    next.get('s')
+    await vi.waitFor(() => expect(next.get('s').text).toEqual(expected))
+  })
+  expect(drafts.get('s').text).toEqual(expected)
 })
 
 test('a draft that the browser kept although it was sent is dropped, and one that was not stays', async () => {
@@ -129,7 +153,7 @@ test('a refused message comes back although another window has written meanwhile
   const sending = page(kept)
   sending.updateDraftText('s', saying('first'))
   const { leaves, end } = sending.beginSend('s')
-  leaves({ sessionId: 's', clientId: 'first' })
+  void leaves({ sessionId: 's', clientId: 'first' })
   page(kept, [], { windowId: 2 }).updateDraftText('s', saying('from there'))
   sending.readAgain('me.s')
   end('The host is not ready.')
@@ -141,7 +165,7 @@ test('a window that opens while another one sends waits for the outcome', async 
   const removeSession = vi.fn()
   const sending = page(kept)
   sending.updateDraftText('new', saying('first'))
-  sending.beginSend('new').leaves({ sessionId: 's', clientId: 'first' })
+  void sending.beginSend('new').leaves({ sessionId: 's', clientId: 'first' })
   const taken: string[] = []
   const wait = async () => void taken.push('first')
   const other = page(kept, taken, { windowId: 2, removeSession, wait })

@@ -17,21 +17,26 @@ import {
 export const NEW_SESSION_DRAFT = 'new'
 
 export interface DraftSend {
-  /** To be called before the host hears of the message, or of the session that is made for it. */
-  leaves(message: SentMessage): void
+  /**
+   * To be called before the host hears of the message, or of the session that is made for it. Resolves when a crash can't
+   * forget whose message it is.
+   */
+  leaves(message: SentMessage): Promise<void>
   /** Without a problem the draft is gone for good. */
   end(problem?: string): void
 }
 
 export interface DraftStorage extends Pick<Storage, 'getItem' | 'setItem' | 'removeItem'> {
   readonly keys: () => readonly string[]
+  /** Resolves once all that was set lies on the disk. */
+  readonly flush: () => Promise<void>
 }
 
 export interface ComposerDraftOptions {
   readonly storage: DraftStorage
   readonly owner: () => string
-  /** The client ids of what the host has of a session's latest messages, waiting ones included. */
-  readonly listMessages: (sessionId: string) => Promise<readonly string[]>
+  /** The client ids of a session's latest messages, waiting ones included, and this one's if the host has it. */
+  readonly listMessages: (sessionId: string, clientId: string) => Promise<readonly string[]>
   readonly removeSession: (sessionId: string) => void
   readonly windowId: number
   readonly wait: (ms: number) => Promise<unknown>
@@ -93,6 +98,7 @@ export class ComposerDraftStore {
         this.#change(key, { draft, inFlight: inFlight.map((other) => (other === known ? sent : other)) })
         // A page that crashes doesn't save any more.
         this.save()
+        return this.#options.storage.flush().catch((failure) => log.warn('a draft may not outlive a crash', failure))
       },
       end: (problem) => {
         const { draft, inFlight } = this.#entry(key)
@@ -101,6 +107,28 @@ export class ComposerDraftStore {
         this.#change(key, { inFlight: rest, draft: problem ? { ...joinDrafts([sent, draft]), problem } : draft })
         if (problem) this.#notify(key)
       },
+    }
+  }
+
+  /**
+   * Has the host take a message out of its conversation. What it said lies on the disk before it goes, and is the composer's
+   * once the host has it no more, whoever ends in between.
+   */
+  readonly takeBack = async <T>(
+    { sessionId, clientId }: SentMessage,
+    said: ComposerDraft,
+    remove: () => Promise<T>,
+  ): Promise<T> => {
+    const key = this.#storageKey(sessionId)
+    const { draft, inFlight } = this.#entry(key)
+    const returning = { ...said, message: { sessionId, clientId, windowId: this.#options.windowId } }
+    this.#change(key, { draft, inFlight: [...inFlight, returning] })
+    this.save()
+    try {
+      await this.#options.storage.flush()
+      return await remove()
+    } finally {
+      await this.#takeBackRefused(key, [returning])
     }
   }
 
@@ -172,8 +200,9 @@ export class ComposerDraftStore {
   async #dropTaken(key: string, draft: ComposerDraft): Promise<void> {
     const sessionId = key.slice(key.lastIndexOf('.') + 1)
     if (sessionId === NEW_SESSION_DRAFT) return
-    const known: readonly string[] = await this.#options.listMessages(sessionId).catch(() => [])
-    if (!known.includes(draft.clientId ?? '') || this.#entry(key).draft !== draft) return
+    const { clientId = '' } = draft
+    const known: readonly string[] = await this.#options.listMessages(sessionId, clientId).catch(() => [])
+    if (!known.includes(clientId) || this.#entry(key).draft !== draft) return
     this.#change(key, { ...this.#entry(key), draft: emptyDraft })
     this.#notify(key)
   }
@@ -185,7 +214,7 @@ export class ComposerDraftStore {
       // Another window may be sending it right now, and tells what became of it.
       if (sender !== windowId) await wait(otherWindowMs)
       if (!this.#entry(key).inFlight.includes(sent)) continue
-      const known = await listMessages(sessionId).catch(() => undefined)
+      const known = await listMessages(sessionId, clientId).catch(() => undefined)
       const isTaken = known?.includes(clientId)
       const { draft, inFlight } = this.#entry(key)
       const rest = inFlight.filter((other) => other !== sent)

@@ -34,6 +34,8 @@ export class HostDraftStorage implements DraftStorage {
     if (this.#texts.delete(key)) this.#host.save(key, null)
   }
 
+  readonly flush = (): Promise<void> => this.#host.flush()
+
   readonly onSavedElsewhere = (listener: (key: string) => void): void => {
     this.#host.onSaved(({ key, text, windowId }) => {
       if (windowId === this.#windowId) return

@@ -41,10 +41,11 @@ document.addEventListener('visibilitychange', composerDrafts.save)
 storage.onSavedElsewhere(composerDrafts.readAgain)
 composerDrafts.removeOldest()
 
-async function listMessages(sessionId: string): Promise<readonly string[]> {
+async function listMessages(sessionId: string, clientId: string): Promise<readonly string[]> {
   const { activeClientId, pendingQueue } = await hostBridge.maker.input.getProjection(sessionId)
   const { messages } = await hostBridge.localDb.messages.list(sessionId, { limit: 100, cutsResults: true })
-  const ids = [...pendingQueue, ...messages].map(({ clientId }) => clientId)
+  const own = await hostBridge.localDb.messages.getMany(sessionId, [clientId])
+  const ids = [...pendingQueue, ...messages, ...own].map((message) => message.clientId)
   return activeClientId ? [activeClientId, ...ids] : ids
 }
 

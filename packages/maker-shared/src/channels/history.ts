@@ -10,6 +10,8 @@ export interface MessageAddress {
 export interface RewindPreview {
   /** Messages of the user that leave the conversation, this one included. */
   readonly messageCount: number
+  /** What the user had written, to be changed and sent again. */
+  readonly messages: readonly SessionMessage[]
   /** Files that their turns have changed, and that can be brought back to what they were. */
   readonly files: readonly string[]
   /** Changed files that stay as they are in any case. */
@@ -33,13 +35,7 @@ export interface RefusedHistoryChange {
 }
 
 /** Refused: conversation and files are as they were. */
-export type RewindResult =
-  | {
-      readonly kind: 'done'
-      /** What the user had written, to be changed and sent again. */
-      readonly messages: readonly SessionMessage[]
-    }
-  | RefusedHistoryChange
+export type RewindResult = { readonly kind: 'done' } | RefusedHistoryChange
 
 export type DeleteMessageResult =
   { readonly kind: 'done'; readonly clientIds: readonly string[] } | RefusedHistoryChange

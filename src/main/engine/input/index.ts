@@ -83,6 +83,7 @@ export function createInputCoordinator(
     setHeld: (sessionId, clientId, isHeld) => queueOf(sessionId).setHeld(clientId, isHeld),
     setEditLock: (sessionId, clientId, isLocked) => queueOf(sessionId).setEditLock(clientId, isLocked),
     steer: (sessionId, clientId) => queueOf(sessionId).steer(clientId),
+    joinTurn: (sessionId, clientId) => queueOf(sessionId).joinTurn(clientId),
     takeBack: (sessionId, clientId) => queueOf(sessionId).takeBack(clientId),
     resume: (sessionId) => queueOf(sessionId).resume(),
     clearError: (sessionId) => queueOf(sessionId).clearError(),

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { done, say } from '../testing/fakeAgent'
 import { settled } from '../testing/fakeClock'
+import { SteerRefusedError } from '../types'
 import { inputOf, startApp } from './app.testing'
 
 async function appWith(...texts: string[]) {
@@ -68,6 +69,46 @@ test('an agent that never says whether it has read the message does not hold the
   app.agent.handle.emit(done())
   await app.clock.advance(5000)
   expect(app.received()).toEqual(['one', expect.stringMatching(/may have received[\s\S]*two$/)])
+})
+
+test('what was joining a turn that the user stops waits for the user', async () => {
+  const app = await appWith('one', 'two')
+  let refuse = (_: Error) => {}
+  app.agent.handle.faults.steer = () => new Promise<void>((_, reject) => (refuse = reject))
+  app.coordinator.steer('s1', 'two')
+  await settled()
+  const stopped = app.coordinator.stop('s1')
+  refuse(new SteerRefusedError('The turn has ended'))
+  await stopped
+  await app.clock.advance(1000)
+  expect([app.received(), app.shown()]).toEqual([['one'], { waiting: ['two'], paused: true }])
+})
+
+test('the word of an agent ends no pause of the user, and the user changes only what is his own', async () => {
+  const app = await appWith('one', 'two')
+  await app.coordinator.stop('s1')
+  const { text, persistedContent, chatMessage } = inputOf('do all')
+  for (const kind of ['session', 'orca'] as const) {
+    app.coordinator.enqueue('s1', inputOf(kind, { origin: { kind } }))
+    expect(app.coordinator.joinTurn('s1', kind)).toBe(false)
+    expect(app.coordinator.updateContent('s1', kind, { text, persistedContent, chatMessage })).toBe(false)
+  }
+  await settled()
+  expect([app.received(), app.shown()]).toEqual([['one'], { waiting: ['two', 'session', 'orca'], paused: true }])
+})
+
+test('an input that is taken back before it joins does not hold the queue', async () => {
+  let begin = () => {}
+  const app = startApp({
+    checkpoint: (name) => (name === 'start' ? new Promise<void>((go) => (begin = go)) : undefined),
+  })
+  for (const text of ['one', 'two', 'three']) app.coordinator.enqueue('s1', inputOf(text))
+  await settled()
+  app.coordinator.steer('s1', 'two')
+  app.coordinator.takeBack('s1', 'two')
+  begin()
+  await settled()
+  expect(app.coordinator.getProjection('s1').steeringQueueClientIds).toEqual([])
 })
 
 test('what the user changes holds for the queue and for the next start of the app', async () => {

@@ -8,7 +8,7 @@ import { findEditable, moveWaiting, setHeld } from './queueEdits'
 import type { QueuePartHost } from './queuePart'
 import type { Resumption } from './resumption'
 import type { QueueEntry } from './state'
-import { goOn } from './transitions'
+import { goOn, unpauseWithoutWaiting } from './transitions'
 
 interface SteeringDeps {
   readonly host: Pick<SessionHost, 'getSession'>
@@ -35,25 +35,37 @@ export class Steering {
   /** Without a turn that takes it the input comes next. False when it is not in the queue. */
   steer(clientId: string): boolean {
     const { state, changed, drain } = this.#queue
-    if (!findEditable(state, clientId)) return state.steering.has(clientId)
-    state.editLocks.delete(clientId)
-    setHeld(state, clientId, false)
-    moveWaiting(state, clientId, 0)
-    const session = this.#deps.host.getSession(state.sessionId)
-    const isBeginning = state.activeTurn !== null && state.activeTurn.dispatchLifecycle !== 'dispatched'
-    const isOpen = state.restore === 'restored' && !state.queueAbortPending
-    if (isOpen && (isBeginning || (session?.canSteer() && session.isTurnRunning()))) {
-      state.steering.add(clientId)
-      changed()
-      if (isBeginning) this.#joinsOnceTaken.push(clientId)
-      else void this.#join(clientId)
-      return true
-    }
+    if (this.joinTurn(clientId)) return true
+    if (!findEditable(state, clientId)) return false
+    this.#bringForward(clientId)
     goOn(state)
     this.#resumption.supersede()
     changed()
     drain()
     return true
+  }
+
+  /** False when no turn takes it: then nothing has changed. What the user has stopped stays so. */
+  joinTurn(clientId: string): boolean {
+    const { state, changed } = this.#queue
+    if (!findEditable(state, clientId)) return state.steering.has(clientId)
+    const session = this.#deps.host.getSession(state.sessionId)
+    const isBeginning = state.activeTurn !== null && state.activeTurn.dispatchLifecycle !== 'dispatched'
+    const isOpen = state.restore === 'restored' && !state.queueAbortPending
+    if (!isOpen || !(isBeginning || (session?.canSteer() && session.isTurnRunning()))) return false
+    this.#bringForward(clientId)
+    state.steering.add(clientId)
+    changed()
+    if (isBeginning) this.#joinsOnceTaken.push(clientId)
+    else void this.#join(clientId)
+    return true
+  }
+
+  #bringForward(clientId: string): void {
+    const { state } = this.#queue
+    state.editLocks.delete(clientId)
+    setHeld(state, clientId, false)
+    moveWaiting(state, clientId, 0)
   }
 
   /** The dispatch is decided. Without a turn they stay in the queue. */
@@ -64,7 +76,13 @@ export class Steering {
   async #join(clientId: string): Promise<void> {
     const { state, changed, drain } = this.#queue
     const entry = state.pendingQueue.find(({ item }) => item.clientId === clientId)
-    if (!entry) return
+    if (!entry) {
+      // Its sender has taken it back.
+      state.steering.delete(clientId)
+      changed()
+      drain()
+      return
+    }
     try {
       if (await this.#deps.hooks.findCommand.call(state.sessionId, entry.item)) {
         throw new SteerRefusedError('The app does this itself, after the turn')
@@ -77,6 +95,7 @@ export class Steering {
       if (!(error instanceof SteerRefusedError)) await this.#noteDoubt(entry, error)
     }
     state.steering.delete(clientId)
+    unpauseWithoutWaiting(state)
     changed()
     drain()
   }

@@ -1,4 +1,5 @@
 import type { QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
+import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
 import type { AgentInputState, QueueEntry } from './state'
 
 // What the user does with inputs that wait. One that is joining the running turn can't be changed any more.
@@ -15,8 +16,8 @@ export function updateQueuedContent(
   { text, persistedContent, chatMessage, files }: QueuedContent,
 ): QueueEntry | undefined {
   const entry = findEditable(state, clientId)
-  // What the agent may know already can't be unsaid.
-  if (!entry || entry.mayHaveArrived || (!text.trim() && !files?.length)) return undefined
+  // What somebody else wrote would become the user's word. What the agent may know already can't be unsaid.
+  if (!entry || !isUsersOwn(entry.item) || entry.mayHaveArrived || (!text.trim() && !files?.length)) return undefined
   const { files: _, ...old } = entry.item
   const { createdAt } = old.chatMessage
   const changed = {

@@ -22,8 +22,7 @@ export class QueueSnapshots {
     return items
   }
 
-  offer(items: readonly StoredQueuedInput[]): void {
-    const json = JSON.stringify(items)
+  offer(json: string): void {
     if (json === this.#lastQueueSnapshotJson) return
     this.#lastQueueSnapshotJson = json
     if (this.#isWriteWaiting) return

@@ -14,10 +14,12 @@ import { Resumption, type ResumptionDeps } from './resumption'
 import {
   type ActiveInputTurn,
   type AgentInputState,
-  computeQueueSnapshotItems,
+  computeQueueSnapshot,
   createInitialInputState,
   hasKnownClientId,
+  hasWaiting,
   isActiveTurnBeforeVendorDispatch,
+  isBeingEdited,
   isUserInput,
   nextEntry,
   projectState,
@@ -143,14 +145,22 @@ export class SessionQueue {
 
   setEditLock(clientId: string, isLocked: boolean): void {
     const { editLocks } = this.#state
+    const now = this.#deps.clock.now()
+    const wasLocked = isBeingEdited(this.#state, clientId, now)
     if (!isLocked) editLocks.delete(clientId)
-    else if (findEditable(this.#state, clientId)) editLocks.set(clientId, this.#deps.clock.now() + EDIT_LOCK_MS)
+    else if (findEditable(this.#state, clientId)) editLocks.set(clientId, now + EDIT_LOCK_MS)
+    // Who goes on editing says so again and again.
+    if (isLocked && wasLocked) return
     this.#changed()
     this.#drain()
   }
 
   steer(clientId: string): boolean {
     return this.#steering.steer(clientId)
+  }
+
+  joinTurn(clientId: string): boolean {
+    return this.#steering.joinTurn(clientId)
   }
 
   resume(): InputQueueProjection {
@@ -233,7 +243,7 @@ export class SessionQueue {
     this.#stops += 1
     this.#resumption.supersede({ alsoUsageLimit: true })
     if (!state.isCompacting) this.#settleCompaction(false)
-    state.queuePaused = nextEntry(state) !== undefined
+    state.queuePaused = hasWaiting(state)
     state.queuePausedByRestore = false
     if (activeTurn && isActiveTurnBeforeVendorDispatch(activeTurn)) {
       this.#cancelPreSendActiveTurn(activeTurn)
@@ -346,6 +356,7 @@ export class SessionQueue {
     state.pendingQueue = state.pendingQueue.filter((other) => other !== entry)
     const turn: ActiveInputTurn = {
       entry,
+      sinceMs: this.#deps.clock.now(),
       dispatchLifecycle: 'persisting',
       earlier: [],
       steered: [],
@@ -537,7 +548,7 @@ export class SessionQueue {
 
   #changed(): void {
     if (this.#isOver) return
-    if (this.#state.restore === 'restored') this.#snapshots.offer(computeQueueSnapshotItems(this.#state))
+    if (this.#state.restore === 'restored') this.#snapshots.offer(computeQueueSnapshot(this.#state))
     this.#deps.onChange(this.project())
   }
 }

@@ -1,5 +1,6 @@
 import type { InputQueueProjection, InputRecovery, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { StoredQueuedInput } from '../contracts'
+import { inputJson } from './inputJson'
 
 /** An input with what is known of its earlier tries. */
 export interface QueueEntry {
@@ -19,6 +20,7 @@ type DispatchLifecycle = 'persisting' | 'awaiting-dispatch-hooks' | 'sending' | 
 /** The input that is being dispatched, or whose turn runs. */
 export interface ActiveInputTurn {
   entry: QueueEntry
+  readonly sinceMs: number
   dispatchLifecycle: DispatchLifecycle
   /** Earlier inputs that the agent gets together with this one. */
   earlier: readonly QueueEntry[]
@@ -102,6 +104,11 @@ export function nextEntry({ pendingQueue, steering }: AgentInputState): QueueEnt
   return pendingQueue.find(({ item }) => !item.isHeld && !steering.has(item.clientId))
 }
 
+/** Something is left that could begin a turn, one that is just joining the running turn included: that can fail. */
+export function hasWaiting({ pendingQueue }: AgentInputState): boolean {
+  return pendingQueue.some(({ item }) => !item.isHeld)
+}
+
 export function isBeingEdited({ editLocks }: AgentInputState, clientId: string, now: number): boolean {
   return (editLocks.get(clientId) ?? 0) > now
 }
@@ -121,16 +128,24 @@ export function hasKnownClientId(state: AgentInputState, clientId: string): bool
   )
 }
 
+/** How far an input had come when it was stored. */
+type DeliveryMarks = Pick<StoredQueuedInput, 'delivery' | 'failure'>
+
+interface SnapshotItem {
+  readonly item: QueuedAgentInput
+  readonly marks?: DeliveryMarks
+}
+
 /**
- * What must survive a crash: every input that the agent does not have for certain, in order. Until it answers, it may not
- * have written down what it was asked.
+ * What must survive a crash, as JSON: every input that the agent does not have for certain, in order. Until it answers, it
+ * may not have written down what it was asked.
  */
-export function computeQueueSnapshotItems(state: AgentInputState): readonly StoredQueuedInput[] {
+export function computeQueueSnapshot(state: AgentInputState): string {
   const { activeTurn, recovery, error: message, errorReason: reason } = state
-  const items = state.undelivered.map(toContext)
+  const items: SnapshotItem[] = state.undelivered.map(toContext)
   if (recovery?.kind === 'active-turn' && !recovery.wasTaken) {
     const { item, mayHaveArrived } = recovery.entry
-    items.push({ ...item, delivery: mayHaveArrived ? 'unknown' : 'failed', failure: { message, reason } })
+    items.push({ item, marks: { delivery: mayHaveArrived ? 'unknown' : 'failed', failure: { message, reason } } })
   } else if (recovery?.kind === 'active-turn' && recovery.isForgotten) items.push(toContext(recovery.entry))
   if (activeTurn?.dispatchLifecycle === 'dispatched') {
     const { isAnswered, earlier, entry: own, steered } = activeTurn
@@ -139,15 +154,20 @@ export function computeQueueSnapshotItems(state: AgentInputState): readonly Stor
   } else if (activeTurn) items.push(toStored(activeTurn.entry, activeTurn.dispatchLifecycle !== 'persisting'))
   items.push(...state.pendingQueue.map((entry) => toStored(entry, state.steering.has(entry.item.clientId))))
   // A schedule makes its inputs anew.
-  return items.filter(({ origin }) => origin?.kind !== 'scheduler')
+  const kept = items.filter(({ item }) => item.origin?.kind !== 'scheduler')
+  return `[${kept.map(({ item, marks }) => withMarks(inputJson(item), marks)).join(',')}]`
 }
 
-function toContext({ item, isStopped }: QueueEntry): StoredQueuedInput {
-  return { ...item, delivery: isStopped ? 'stopped' : 'interrupted' }
+function withMarks(json: string, marks: DeliveryMarks | undefined): string {
+  return marks ? `${json.slice(0, -1)},${JSON.stringify(marks).slice(1)}` : json
 }
 
-function toStored({ item, mayHaveArrived }: QueueEntry, isOnItsWay = false): StoredQueuedInput {
-  return mayHaveArrived || isOnItsWay ? { ...item, delivery: 'unknown' } : item
+function toContext({ item, isStopped }: QueueEntry): SnapshotItem {
+  return { item, marks: { delivery: isStopped ? 'stopped' : 'interrupted' } }
+}
+
+function toStored({ item, mayHaveArrived }: QueueEntry, isOnItsWay = false): SnapshotItem {
+  return mayHaveArrived || isOnItsWay ? { item, marks: { delivery: 'unknown' } } : { item }
 }
 
 export function projectState(
@@ -167,6 +187,7 @@ export function projectState(
     errorReason: state.errorReason,
     clearBoundaryMs: null,
     activeClientId: state.activeTurn?.entry.item.clientId ?? null,
+    ...(state.activeTurn && { activeSinceMs: state.activeTurn.sinceMs }),
   }
 }
 

@@ -7,6 +7,7 @@ import {
   type ActiveInputTurn,
   type AgentInputState,
   hasKnownClientId,
+  hasWaiting,
   isUserInput,
   nextEntry,
   type QueueEntry,
@@ -103,8 +104,13 @@ export function removeWaiting(state: AgentInputState, clientId: string): QueueEn
   state.pendingQueue = state.pendingQueue.filter((other) => other !== entry)
   if (state.recovery?.kind === 'queue-head' && state.recovery.clientId === clientId) clearFailure(state)
   state.editLocks.delete(clientId)
-  if (!nextEntry(state)) unpause(state)
+  unpauseWithoutWaiting(state)
   return entry
+}
+
+/** A pause is for what waits. */
+export function unpauseWithoutWaiting(state: AgentInputState): void {
+  if (!hasWaiting(state)) unpause(state)
 }
 
 /** These are no longer part of the conversation: nobody tries them again, and the agent hears nothing of them. */

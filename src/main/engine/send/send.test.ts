@@ -1,6 +1,5 @@
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import { expect, test, vi } from 'vitest'
-import type { OwnerWork } from '../../foundation/ownerWork'
 import { createRouter } from '../../foundation/router'
 import { inputOf, startApp } from '../input/app.testing'
 import { done } from '../testing/fakeAgent'
@@ -14,10 +13,9 @@ function serve(options: Parameters<typeof startApp>[0] = {}) {
   const app = startApp(options)
   const router = createRouter({ bridge: { onCall: () => () => {} }, windows: { all: () => [] } } as never)
   const pushed: unknown[] = []
-  router.onPush((name, payload) => pushed.push([name, payload]))
+  app.coordinator.onProjection((projection) => pushed.push(projection))
   const transaction = createSendTransaction({ ...app, logger })
-  const captureOwner = () => ({ isCurrent: () => true, push: router.push }) as unknown as OwnerWork
-  registerSendRequests({ router, transaction, captureOwner, ...app })
+  registerSendRequests({ router, transaction, ...app })
   const ask = async (channel: { name: string }, ...args: unknown[]) =>
     router.dispatch({ kind: 'device', deviceId: 'phone' }, channel.name, args)
   return { ...app, pushed, ask }
@@ -38,7 +36,7 @@ test('a page sends, drops, stops and resumes', async () => {
   await ask(maker.stopTurn, 's1')
   await settled()
   expect([received(), shown()]).toEqual([['one'], { waiting: ['three'], paused: true }])
-  expect(pushed.at(-1)).toEqual([maker.input.onProjection.name, await ask(maker.input.getProjection, 's1')])
+  expect(pushed.at(-1)).toEqual(await ask(maker.input.getProjection, 's1'))
   expect(await ask(maker.input.resume, 's1')).toMatchObject({ projection: { activeClientId: 'three' } })
   await settled()
   expect(received()).toEqual(['one', 'three'])

@@ -3,7 +3,6 @@ import { isIpcError, throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { Unsubscribe } from '../../../shell/types'
 import { requireString } from '../../foundation/arguments'
 import { errorText } from '../../foundation/errorCode'
-import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { Router } from '../../foundation/router'
 import type { InputCoordinator, SessionHost } from '../contracts'
 import { parseIncomingInput, parseQueuedContent } from './incomingInput'
@@ -14,92 +13,83 @@ export interface SendRequestDeps {
   readonly coordinator: InputCoordinator
   readonly transaction: SendTransaction
   readonly host: Pick<SessionHost, 'findUsableSession' | 'closeSession'>
-  readonly captureOwner: CaptureOwner
 }
 
 /** Serves what windows and linked devices ask of a session's inputs. The answer takes all of it back. */
 export function registerSendRequests(deps: SendRequestDeps): Unsubscribe {
-  const { router, coordinator, transaction, host, captureOwner } = deps
+  const { router, coordinator, transaction, host } = deps
   const { send, stopTurn, stopAgentTask, stopSessionBackgroundTasks, compact, input } = sessionChannels.maker
   const change = (sessionId: unknown, act: (id: string) => void) => {
     const id = requireSessionId(sessionId)
     act(id)
     return coordinator.getProjection(id)
   }
-  const registered = [
-    router.serve(
-      { send, stopTurn, stopAgentTask, stopSessionBackgroundTasks, compact, input },
-      {
-        send: (_, sessionId, sent) =>
-          transaction.sendToAgentAccepted(requireSessionId(sessionId), parseIncomingInput(sent)),
-        async stopTurn(_, sessionId) {
+  return router.serve(
+    { send, stopTurn, stopAgentTask, stopSessionBackgroundTasks, compact, input },
+    {
+      send: (_, sessionId, sent) =>
+        transaction.sendToAgentAccepted(requireSessionId(sessionId), parseIncomingInput(sent)),
+      async stopTurn(_, sessionId) {
+        const id = requireSessionId(sessionId)
+        await transaction.stop(id)
+        return coordinator.getProjection(id)
+      },
+      async stopAgentTask(_, sessionId, taskId) {
+        const id = requireSessionId(sessionId)
+        const task = requireId(taskId, 'taskId required')
+        const session = await host.findUsableSession(id)
+        await session?.stopBackgroundTask(task).catch(throwStopTaskFailure)
+        return { ok: true } as const
+      },
+      async stopSessionBackgroundTasks(_, sessionId) {
+        await host.closeSession(requireSessionId(sessionId))
+        return { ok: true } as const
+      },
+      async compact(_, sessionId) {
+        const id = requireSessionId(sessionId)
+        const compacted = await coordinator.compact(id)
+        return { compacted, projection: coordinator.getProjection(id) }
+      },
+      input: {
+        async getProjection(_, sessionId) {
           const id = requireSessionId(sessionId)
-          await transaction.stop(id)
+          // A queue that can't be read is logged; the page still gets what is known.
+          await coordinator.ensureQueueRestored(id).catch(() => {})
           return coordinator.getProjection(id)
         },
-        async stopAgentTask(_, sessionId, taskId) {
+        async drop(_, sessionId, clientId) {
           const id = requireSessionId(sessionId)
-          const task = requireId(taskId, 'taskId required')
-          const session = await host.findUsableSession(id)
-          await session?.stopBackgroundTask(task).catch(throwStopTaskFailure)
-          return { ok: true } as const
+          const dropped = coordinator.drop(id, requireString(clientId, 'clientId'))
+          // What can't be stored now is written with the queue's next change.
+          await coordinator.whenStored(id).catch(() => {})
+          return { dropped, projection: coordinator.getProjection(id) }
         },
-        async stopSessionBackgroundTasks(_, sessionId) {
-          await host.closeSession(requireSessionId(sessionId))
-          return { ok: true } as const
-        },
-        async compact(_, sessionId) {
+        async updateContent(_, sessionId, clientId, content) {
           const id = requireSessionId(sessionId)
-          const compacted = await coordinator.compact(id)
-          return { compacted, projection: coordinator.getProjection(id) }
+          const client = requireString(clientId, 'clientId')
+          const updated = coordinator.updateContent(id, client, parseQueuedContent(client, content))
+          await coordinator.whenStored(id).catch(() => {})
+          return { updated, projection: coordinator.getProjection(id) }
         },
-        input: {
-          async getProjection(_, sessionId) {
-            const id = requireSessionId(sessionId)
-            // A queue that can't be read is logged; the page still gets what is known.
-            await coordinator.ensureQueueRestored(id).catch(() => {})
-            return coordinator.getProjection(id)
-          },
-          async drop(_, sessionId, clientId) {
-            const id = requireSessionId(sessionId)
-            const dropped = coordinator.drop(id, requireString(clientId, 'clientId'))
-            // What can't be stored now is written with the queue's next change.
-            await coordinator.whenStored(id).catch(() => {})
-            return { dropped, projection: coordinator.getProjection(id) }
-          },
-          async updateContent(_, sessionId, clientId, content) {
-            const id = requireSessionId(sessionId)
-            const client = requireString(clientId, 'clientId')
-            const updated = coordinator.updateContent(id, client, parseQueuedContent(client, content))
-            await coordinator.whenStored(id).catch(() => {})
-            return { updated, projection: coordinator.getProjection(id) }
-          },
-          move: (_, sessionId, clientId, position) =>
-            change(sessionId, (id) =>
-              coordinator.move(id, requireString(clientId, 'clientId'), requireIndex(position)),
-            ),
-          setHeld: (_, sessionId, clientId, isHeld) =>
-            change(sessionId, (id) => coordinator.setHeld(id, requireString(clientId, 'clientId'), isHeld === true)),
-          setEditLock: (_, sessionId, clientId, isLocked) =>
-            change(sessionId, (id) =>
-              coordinator.setEditLock(id, requireString(clientId, 'clientId'), isLocked === true),
-            ),
-          steer(_, sessionId, clientId) {
-            const id = requireSessionId(sessionId)
-            const found = coordinator.steer(id, requireString(clientId, 'clientId'))
-            return { found, projection: coordinator.getProjection(id) }
-          },
-          resume: (_, sessionId) => ({ projection: coordinator.resume(requireSessionId(sessionId)) }),
-          clearError: (_, sessionId) => coordinator.clearError(requireSessionId(sessionId)),
-          retryLastError: (_, sessionId) => ({ projection: coordinator.retryLastError(requireSessionId(sessionId)) }),
+        move: (_, sessionId, clientId, position) =>
+          change(sessionId, (id) => coordinator.move(id, requireString(clientId, 'clientId'), requireIndex(position))),
+        setHeld: (_, sessionId, clientId, isHeld) =>
+          change(sessionId, (id) => coordinator.setHeld(id, requireString(clientId, 'clientId'), isHeld === true)),
+        setEditLock: (_, sessionId, clientId, isLocked) =>
+          change(sessionId, (id) =>
+            coordinator.setEditLock(id, requireString(clientId, 'clientId'), isLocked === true),
+          ),
+        steer(_, sessionId, clientId) {
+          const id = requireSessionId(sessionId)
+          const found = coordinator.steer(id, requireString(clientId, 'clientId'))
+          return { found, projection: coordinator.getProjection(id) }
         },
+        resume: (_, sessionId) => ({ projection: coordinator.resume(requireSessionId(sessionId)) }),
+        clearError: (_, sessionId) => coordinator.clearError(requireSessionId(sessionId)),
+        retryLastError: (_, sessionId) => ({ projection: coordinator.retryLastError(requireSessionId(sessionId)) }),
       },
-    ),
-    coordinator.onProjection((projection) => captureOwner().push(input.onProjection, projection)),
-  ]
-  return () => {
-    for (const takeBack of registered) takeBack()
-  }
+    },
+  )
 }
 
 function requireSessionId(value: unknown): string {

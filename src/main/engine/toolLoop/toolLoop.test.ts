@@ -14,6 +14,12 @@ interface Call {
 
 const logger = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
 
+test('a long number, or a long gap, in an output holds nobody up', async () => {
+  for (const output of ['9'.repeat(400_000), `1${' '.repeat(400_000)}x`, '1:23'.repeat(100_000)]) {
+    expect(await loopOf((index) => ({ command: `${index}`, output: index ? '' : output }))).toBeUndefined()
+  }
+})
+
 async function loopOf(
   callAt: (index: number) => Call,
   review: ReviewToolLoop = async () => 'stop',

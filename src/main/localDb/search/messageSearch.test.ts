@@ -69,7 +69,7 @@ describe('filters', () => {
     [{}, ['cleared', 'old', 'running']],
     [{ excludeCleared: true }, ['old', 'running']],
     [{ sessionStatuses: ['active'] }, ['cleared', 'running']],
-    [{ sessionSources: ['feishu'], workingDirs: ['/w', '/v'], agentKind: 'codex' }, ['old']],
+    [{ sessionCondition: "sessions.source = 'feishu'", workingDirs: ['/w', '/v'], agentKind: 'codex' }, ['old']],
     [{ roles: ['assistant'] }, ['running']],
     [{ fromMs: 20, toMs: 29 }, ['running']],
     [{ sessionIds: [] }, []],

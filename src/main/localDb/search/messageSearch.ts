@@ -10,7 +10,8 @@ export interface MessageSearchRequest {
   readonly sessionIds?: readonly string[]
   readonly excludedSessionIds?: readonly string[]
   readonly sessionStatuses?: readonly string[]
-  readonly sessionSources?: readonly string[]
+  /** One that holds of the rows of `sessions`, without parameters. */
+  readonly sessionCondition?: string
   readonly workingDirs?: readonly string[]
   /** As stored: "cc", "codex" or "pi". */
   readonly agentKind?: string
@@ -21,8 +22,6 @@ export interface MessageSearchRequest {
   readonly activeSinceMs?: number
   /** Leaves out what was cleared from its session. */
   readonly excludeCleared?: boolean
-  /** Leaves out sessions that no list shows. */
-  readonly excludeHidden?: boolean
 }
 
 export interface MessageSearchHit {
@@ -80,18 +79,17 @@ export function messageSearchStatement(request: MessageSearchRequest): Statement
 
 type SessionScope = Pick<
   MessageSearchRequest,
-  'sessionStatuses' | 'sessionSources' | 'workingDirs' | 'agentKind' | 'activeSinceMs' | 'excludeHidden'
+  'sessionStatuses' | 'sessionCondition' | 'workingDirs' | 'agentKind' | 'activeSinceMs'
 >
 
 /** What holds of the rows of `sessions` that a search looks at. */
 export function sessionConditions(scope: SessionScope): Statement {
   const conditions = new Conditions()
   conditions.add('sessions.status IN (SELECT value FROM json_each(?))', scope.sessionStatuses)
-  conditions.add('sessions.source IN (SELECT value FROM json_each(?))', scope.sessionSources)
   conditions.add('sessions.working_dir IN (SELECT value FROM json_each(?))', scope.workingDirs)
   conditions.add('sessions.agent_kind = ?', scope.agentKind)
   conditions.add('max(sessions.updated_at, coalesce(sessions.user_send_at, 0)) >= ?', scope.activeSinceMs)
-  if (scope.excludeHidden) conditions.sql.push("sessions.hidden_at IS NULL AND sessions.orca_role IS NOT 'worker'")
+  if (scope.sessionCondition) conditions.sql.push(scope.sessionCondition)
   return { sql: `${conditions}`, params: conditions.params }
 }
 

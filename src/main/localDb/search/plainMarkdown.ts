@@ -1,6 +1,7 @@
 const MARKS = /\*\*|`+|^#+ |^>+ /gm
 const FENCE = /^[ \t]*(?:```|~~~).*$\n?/gm
-const LINK = /(!?)\[([^\]\n]*)\]\([^()\s]*(?:\([^()\s]*\)[^()\s]*)*(?: "[^"\n]*")?\)/g
+// Brackets that never close would each be followed to the end of their line.
+const LINK = /(!?)\[([^\]\n]{0,500})\]\([^()\s]*(?:\([^()\s]*\)[^()\s]*)*(?: "[^"\n]*")?\)/g
 
 /** An answer about as its reader sees it. */
 export function plainMarkdown(text: string): string {

@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3'
 import { EMBEDDING_TRANSACTIONS } from './embeddings'
+import { EMPTIED_SESSION_TRANSACTIONS } from './emptiedSessions'
 import { MESSAGE_TRANSACTIONS } from './messages'
 import type { NamedTransactions } from './namedTransaction'
 import { SESSION_TRANSACTIONS } from './sessions'
@@ -12,6 +13,7 @@ import { TRANSCRIPT_TRANSACTIONS } from './transcript'
 /** Every named transaction by its key. A subsystem adds the record of its own file here. */
 const REGISTRY: NamedTransactions = {
   ...SESSION_TRANSACTIONS,
+  ...EMPTIED_SESSION_TRANSACTIONS,
   ...MESSAGE_TRANSACTIONS,
   ...TOOL_RESULT_TRANSACTIONS,
   ...SPENDING_TRANSACTIONS,

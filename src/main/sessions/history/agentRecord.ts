@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { repeatAfterLoss } from '../../localDb'
+import { storeMessage } from '../persister/storeMessage'
 import type { StoredConversation } from './historyRows'
 import type { RecordCopy } from './types'
 
@@ -8,6 +9,8 @@ import type { RecordCopy } from './types'
 export interface OpenRecord {
   /** The agent goes on with this record, or with none when nothing is left of the conversation. */
   goOnWith(sdkSessionId: string | null): Promise<void>
+  /** Another agent had the conversation at its new end: a line says who goes on with it. */
+  showSuccessor(clientIds: readonly string[]): Promise<void>
 }
 
 /**
@@ -15,11 +18,12 @@ export interface OpenRecord {
  * next input what stands in the conversation until this time. So it knows what is shown, wherever a crash comes in between.
  */
 export async function leaveRecord(
-  { db }: OwnerWork,
+  owner: OwnerWork,
   sessionId: string,
   { agentKind, sdkSessionId, model, providerId, clearedAt }: StoredConversation,
   createdAt: number,
 ): Promise<OpenRecord> {
+  const { db } = owner
   const clientId = randomUUID()
   const line = {
     reason: 'native-session-recovery',
@@ -42,6 +46,22 @@ export async function leaveRecord(
     replacementRoute: { expectedSdkSessionId: sdkSessionId },
   })
   return {
+    async showSuccessor(gone) {
+      const left = await db.queryOne<{ agentKind: string | null }>(
+        `SELECT iif(json_valid(content), content ->> 'fromAgentKind', NULL) AS agentKind FROM messages
+         WHERE session_id = ? AND role = 'agent_switch' AND client_id IN (SELECT value FROM json_each(?))
+         ORDER BY created_at, rowid LIMIT 1`,
+        [sessionId, JSON.stringify(gone)],
+      )
+      if (!left?.agentKind || left.agentKind === agentKind) return
+      const route = { toAgentKind: agentKind, toModel: model, toProviderId: providerId }
+      const content = JSON.stringify({ ...line, ...route, fromAgentKind: left.agentKind })
+      const own = [sessionId, clientId]
+      await repeatAfterLoss(() =>
+        db.exec("UPDATE messages SET role = 'agent_switch' WHERE session_id = ? AND client_id = ?", own),
+      )
+      await storeMessage(owner, { sessionId, clientId, role: 'agent_switch', content, createdAt })
+    },
     async goOnWith(next) {
       await repeatAfterLoss(() => db.exec('UPDATE sessions SET sdk_session_id = ? WHERE id = ?', [next, sessionId]))
       await repeatAfterLoss(() =>
@@ -60,8 +80,10 @@ export async function renameMessages({ db }: OwnerWork, sessionId: string, { mes
   if (!messageIds?.size) return
   await repeatAfterLoss(() =>
     db.exec(
-      `UPDATE messages SET agent_meta = json_set(agent_meta, '$.uuid', ids.value)
-       FROM json_each(?) AS ids
+      // A list of its own has an index: else each row would be compared with each id.
+      `WITH ids AS MATERIALIZED (SELECT key, value FROM json_each(?))
+       UPDATE messages SET agent_meta = json_set(agent_meta, '$.uuid', ids.value)
+       FROM ids
        WHERE session_id = ? AND rewind_at IS NULL AND iif(json_valid(agent_meta), agent_meta ->> 'uuid', NULL) = ids.key`,
       [JSON.stringify(Object.fromEntries(messageIds)), sessionId],
     ),

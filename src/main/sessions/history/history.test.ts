@@ -130,11 +130,7 @@ const THREE_TURNS = [answer('one'), answer('two'), answer('three')]
 test('the agent goes on with a copy that ends where the conversation ends, time and again', async () => {
   const app = startApp({ turns: [...THREE_TURNS, answer('four')] })
   await app.send('a', 'b', 'c')
-  const result = await app.rewind('c')
-  expect(result).toMatchObject({
-    kind: 'done',
-    messages: [{ content: 'c', persistedContent: inputOf('c').persistedContent }],
-  })
+  expect(await app.rewind('c')).toEqual({ kind: 'done' })
   expect([await app.shown(), await app.record()]).toEqual(['a one b two', 'copy 1 of agent'])
   expect(await app.told()).toBeNull()
 
@@ -164,6 +160,24 @@ test('an agent whose record can not end there begins a new one and is told what 
   expect(await app.told()).not.toContain('Agent: one')
 })
 
+test('who goes back past a change of agent sees who goes on', async () => {
+  const app = startApp({ turns: [[done()], answer('two'), answer('three')] })
+  await app.send('a', 'b')
+  const line = JSON.stringify({ fromAgentKind: 'codex', toAgentKind: 'cc', handoff: null, consumed: true })
+  database.connection
+    .prepare(
+      `INSERT INTO messages (id, session_id, client_id, role, content, created_at)
+       SELECT 'switch', 's1', 'switch', 'agent_switch', ?, max(created_at) FROM messages`,
+    )
+    .run(line)
+  await app.send('c')
+  await app.rewind('b')
+  const { messages } = await app.ask(localDb.messages.list, 's1', { limit: 100 })
+  expect(messages.map(({ role }) => role)).toEqual(['user', 'agent_switch'])
+  expect(JSON.parse(messages[1]?.content ?? '')).toMatchObject({ fromAgentKind: 'codex', toAgentKind: 'cc' })
+  expect(await app.told()).toContain('User: a')
+})
+
 test('while the agent works nothing changes', async () => {
   const app = startApp({ turns: [answer('one'), [say('still at it')]] })
   await app.send('a', 'b')
@@ -189,6 +203,7 @@ test('files go back with their turns, the latest first; one that somebody has ch
   await app.send('a', 'b', 'c')
   expect(await app.ask(history.previewRewind, { sessionId: 's1', clientId: 'input:b' })).toEqual({
     messageCount: 2,
+    messages: [expect.objectContaining({ content: 'b', persistedContent: inputOf('b').persistedContent })],
     files: ['third.txt', 'second.txt'],
     stayingFiles: ['picture.txt'],
     lacksFiles: true,

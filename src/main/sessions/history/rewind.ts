@@ -15,7 +15,9 @@ export async function previewRewind(
   { sessionId, clientId }: MessageAddress,
 ): Promise<RewindPreview> {
   const rows = await readRows(owner, sessionId)
-  const leaving = rows.slice(findTurnStart(rows, findMessage(rows, clientId)))
+  const target = findMessage(rows, clientId)
+  const place = findTurnStart(rows, target)
+  const leaving = rows.slice(place)
   const gone = userMessages(leaving)
   const changes = await listChanges(turnChanges, sessionId, gone)
   const pathsOf = (isReversible: boolean) => {
@@ -24,6 +26,7 @@ export async function previewRewind(
   }
   return {
     messageCount: leaving.filter(({ role, agentMeta }) => role === 'user' && agentMeta.autoResume !== true).length,
+    messages: await readUserMessages(owner, sessionId, rows.slice(place, target + 1)),
     files: pathsOf(true),
     stayingFiles: pathsOf(false),
     lacksFiles: changes.some(({ incompleteReasons }) =>
@@ -50,12 +53,10 @@ export async function rewind(
   const { logger, turnChanges } = deps
   const conversation = await readConversation(owner, sessionId)
   const rows = await readRows(owner, sessionId)
-  const target = findMessage(rows, clientId)
-  const place = findTurnStart(rows, target)
-  const messages = await readUserMessages(owner, sessionId, rows.slice(place, target + 1))
+  const place = findTurnStart(rows, findMessage(rows, clientId))
   const leaving = rows.slice(place)
   const [first] = leaving
-  if (!first) return { result: { kind: 'done', messages }, gone: [] }
+  if (!first) return { result: { kind: 'done' }, gone: [] }
   const changes = takesFilesBack ? await listChanges(turnChanges, sessionId, userMessages(leaving)) : []
   const reversible = changes.filter(({ isReversible }) => isReversible)
   const files = await takeBack(turnChanges, reversible)
@@ -74,7 +75,7 @@ export async function rewind(
         .goOnWith(copy.sdkSessionId)
         .then(() => renameMessages(owner, sessionId, copy))
         .catch((error) => logger.warn("the copy of the agent's record is not used", { sessionId, error }))
-    }
+    } else await record.showSuccessor(leaving.map((row) => row.clientId))
   } catch (error) {
     await discardCopy(copy, logger)
     await files.undo()
@@ -82,5 +83,5 @@ export async function rewind(
   }
   const gone = leaving.map((row) => row.clientId)
   await tellGone(owner, sessionId, clientId, gone)
-  return { result: { kind: 'done', messages }, gone }
+  return { result: { kind: 'done' }, gone }
 }

@@ -35,16 +35,19 @@ async function markOpenCalls(db: DbClient, startedBefore: number): Promise<void>
        iif(json_valid(agent_meta), agent_meta, '{}'),
        iif(json_valid(agent_meta) AND agent_meta ->> 'awaitsPermission', ?, ?)
      )
-     FROM sessions
-     WHERE sessions.id = session_id AND active_turn_started_at > coalesce(last_turn_ended_at, 0)
-       AND active_turn_started_at < ? AND messages.created_at >= active_turn_started_at
-       AND role = 'tool_use' AND rewind_at IS NULL
-       AND (NOT json_valid(agent_meta) OR agent_meta ->> 'runtimeActivity' IS NULL)
-       AND NOT EXISTS (
-         SELECT 1 FROM messages AS result
-         WHERE result.session_id = messages.session_id AND result.created_at >= messages.created_at
-           AND result.role = 'tool_result' AND result.tool_use_id = messages.tool_use_id
-       )`,
+     -- The few sessions first: else SQLite goes through all messages there are.
+     WHERE rowid IN (
+       SELECT call.rowid FROM sessions CROSS JOIN messages AS call
+       WHERE call.session_id = sessions.id AND active_turn_started_at > coalesce(last_turn_ended_at, 0)
+         AND active_turn_started_at < ? AND call.created_at >= active_turn_started_at
+         AND call.role = 'tool_use' AND call.rewind_at IS NULL
+         AND (NOT json_valid(call.agent_meta) OR call.agent_meta ->> 'runtimeActivity' IS NULL)
+         AND NOT EXISTS (
+           SELECT 1 FROM messages AS result
+           WHERE result.session_id = call.session_id AND result.created_at >= call.created_at
+             AND result.role = 'tool_result' AND result.tool_use_id = call.tool_use_id
+         )
+     )`,
     [outcome('not-run'), outcome('cut-off'), startedBefore],
   )
 }

@@ -170,6 +170,10 @@ export class TurnPersister {
     this.#sessions.delete(sessionId)
   }
 
+  whenStoredOrBlocked(owner: OwnerWork): Promise<void> {
+    return this.#chain.whenStoredOrBlocked(owner)
+  }
+
   /** Everything that was said until now is stored when this resolves. For the end of the app. */
   async close(): Promise<void> {
     this.#storeGrown()

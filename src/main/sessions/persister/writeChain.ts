@@ -26,6 +26,8 @@ export class WriteChain {
   #blockedSince: number | undefined
   #isClosing = false
   #endPause: (() => void) | undefined
+  /** Who waits until all is stored, and for no full disk. */
+  readonly #waiting = new Set<() => void>()
 
   /** `onBlocked`: nothing can be stored just now. */
   constructor(captureOwner: CaptureOwner, logger: Logger, onBlocked: () => void = () => {}) {
@@ -54,6 +56,19 @@ export class WriteChain {
     }
   }
 
+  /** Resolves once all that is queued now is written, or when nothing can be written for the moment. */
+  whenStoredOrBlocked(owner: OwnerWork): Promise<void> {
+    if (this.#blockedSince !== undefined) return Promise.resolve()
+    return new Promise((resolve) => {
+      const settle = () => {
+        this.#waiting.delete(settle)
+        resolve()
+      }
+      this.#waiting.add(settle)
+      this.#append(owner, async () => {}).then(settle, settle)
+    })
+  }
+
   /** Resolves once everything that is queued now was tried. From now on nothing waits for a disk that takes nothing. */
   async close(): Promise<void> {
     this.#isClosing = true
@@ -80,6 +95,7 @@ export class WriteChain {
   }
 
   #pause(): Promise<void> {
+    for (const settle of this.#waiting) settle()
     return new Promise((resolve) => {
       const timer = setTimeout(resolve, STORAGE_RETRY_MS)
       this.#endPause = () => {

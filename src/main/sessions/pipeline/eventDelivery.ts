@@ -1,11 +1,20 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { type SessionEventPush, sessionChannels } from '@marnu/maker-shared/channels'
+import type { InputQueueProjection } from '@marnu/maker-shared/inputQueue'
+import { sendableQueue } from '../../engine'
 import type { OwnerWork } from '../../foundation/ownerWork'
-import { FRAME_MS } from '../limits'
+import { FRAME_MS, STORED_BEFORE_TOLD_MS } from '../limits'
 
 interface Waiting {
   readonly owner: OwnerWork
   push: SessionEventPush
+}
+
+/** What the windows hear of a session once the end of its turn is stored. */
+interface Held {
+  readonly events: (Waiting | 'queue')[]
+  ends: number
+  queue?: { readonly owner: OwnerWork; readonly projection: InputQueueProjection }
 }
 
 /**
@@ -14,10 +23,57 @@ interface Waiting {
  */
 export class EventDelivery {
   readonly #waiting = new Map<string, Waiting[]>()
+  readonly #held = new Map<string, Held>()
   #frame: NodeJS.Timeout | undefined
+
+  /**
+   * The windows hear of the end of a turn, and of all that follows, when that is stored: whoever has read an answer to its
+   * end finds it again, whatever happens to the app. A disk that takes nothing doesn't keep the turn open for them.
+   */
+  holdUntil(sessionId: string, stored: Promise<unknown>): void {
+    this.flush(sessionId)
+    const held = this.#held.get(sessionId) ?? { events: [], ends: 0 }
+    this.#held.set(sessionId, held)
+    held.ends++
+    let isOver = false
+    const release = () => {
+      if (isOver) return
+      isOver = true
+      clearTimeout(limit)
+      held.ends--
+      if (!held.ends) this.#release(sessionId, held)
+    }
+    const limit = setTimeout(release, STORED_BEFORE_TOLD_MS).unref()
+    stored.then(release, release)
+  }
+
+  #release(sessionId: string, held: Held): void {
+    if (this.#held.get(sessionId) !== held) return
+    this.#held.delete(sessionId)
+    for (const item of held.events) {
+      if (item !== 'queue') this.deliver(item.owner, item.push)
+      else if (held.queue) this.deliverQueue(held.queue.owner, held.queue.projection)
+    }
+  }
+
+  /** What the queue makes of the end of a turn comes after that. Of what it says meanwhile only the latest counts. */
+  deliverQueue(owner: OwnerWork, projection: InputQueueProjection): void {
+    const held = this.#held.get(projection.sessionId)
+    if (!held) {
+      owner.push(sessionChannels.maker.input.onProjection, sendableQueue(projection))
+      return
+    }
+    if (!held.queue) held.events.push('queue')
+    held.queue = { owner, projection }
+  }
 
   deliver(owner: OwnerWork, push: SessionEventPush): void {
     const { sessionId, event } = push
+    const held = this.#held.get(sessionId)
+    if (held) {
+      held.events.push({ owner, push })
+      return
+    }
     if (!canWait(event)) {
       this.flush(sessionId)
       owner.push(sessionChannels.maker.onEvent, push)
@@ -33,7 +89,13 @@ export class EventDelivery {
     this.#frame ??= setTimeout(() => this.flush(), FRAME_MS)
   }
 
-  /** Sends what waits, of one session or of all. */
+  /** Nothing more is stored: what is held goes now. */
+  dispose(): void {
+    for (const [sessionId, held] of [...this.#held]) this.#release(sessionId, held)
+    this.flush()
+  }
+
+  /** Sends what waits for the end of the frame, of one session or of all. */
   flush(sessionId?: string): void {
     if (sessionId === undefined) {
       clearTimeout(this.#frame)

@@ -1,4 +1,5 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
+import { saysStopped } from '@marnu/maker-shared/toolCalls/stoppedCall'
 import type { LiveSession } from '../../engine'
 import { MAX_TOOL_RESULT_CHARS } from '../limits'
 import { redactTurnError } from '../persister/turnErrorContent'
@@ -9,9 +10,12 @@ export function prepareSessionEvent(event: SessionEvent): readonly SessionEvent[
   if (event.type === 'turn_diff') return []
   if (event.type === 'error') return [{ ...event, data: redactTurnError(event.data) }]
   if (event.type === 'tool_result_full') {
-    const { fullText } = event.data
-    if (fullText.length <= MAX_TOOL_RESULT_CHARS) return [event]
-    return [{ ...event, data: { ...event.data, fullText: withoutMiddle(fullText, MAX_TOOL_RESULT_CHARS) } }]
+    const { fullText, isError } = event.data
+    // Who reads the history gets only the beginning of what a tool has answered.
+    const isStopped = isError !== false && saysStopped(fullText)
+    const marked = isStopped ? { ...event, agentMeta: { ...event.agentMeta, callOutcome: 'stopped' } } : event
+    if (fullText.length <= MAX_TOOL_RESULT_CHARS) return [marked]
+    return [{ ...marked, data: { ...event.data, fullText: withoutMiddle(fullText, MAX_TOOL_RESULT_CHARS) } }]
   }
   if (event.type === 'tool_result' && event.data.toolUseIds.length > 1) {
     return event.data.toolUseIds.map((id) => ({ ...event, data: { ...event.data, toolUseIds: [id] } }))

@@ -86,6 +86,7 @@ export class SessionEventPipeline {
       use: this.#contextUse.get(session),
       usage: usageOf(event),
     })
+    delivery.holdUntil(sessionId, persister.whenStoredOrBlocked(owner))
     delivery.deliver(owner, { sessionId, event: willResume ? withoutError(event) : shown, ...persisted })
     this.#deps.onTurnEnded(session, outcome)
     coordinator.onTurnEnded(sessionId, outcome)

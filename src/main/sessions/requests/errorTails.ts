@@ -1,6 +1,6 @@
 import type { ErrorTail } from '@marnu/maker-shared/channels'
-import { DESKTOP_TASK_LIST_SESSION_SOURCES } from '@marnu/maker-shared/sessionSources'
 import { type DbClient, runAsBackgroundDbWork } from '../../localDb'
+import { IS_LISTED } from '../rows/isListed'
 
 /** The sessions whose last message is an error that the user hasn't dismissed. */
 export function listErrorTailPendingRows(db: DbClient): Promise<readonly ErrorTail[]> {
@@ -12,7 +12,7 @@ export function listErrorTailPendingRows(db: DbClient): Promise<readonly ErrorTa
          WHERE session_id = sessions.id AND role = 'error' AND rewind_at IS NULL
          ORDER BY created_at DESC, rowid DESC LIMIT 1
        )
-       WHERE status = 'active' AND hidden_at IS NULL AND source IN (SELECT value FROM json_each(?))
+       WHERE status = 'active' AND ${IS_LISTED}
          AND failure.created_at > coalesce(cleared_at, -1)
          AND (CASE WHEN json_valid(failure.content) THEN failure.content ->> 'dismissed' END) IS NOT 1
          AND NOT EXISTS (
@@ -20,7 +20,6 @@ export function listErrorTailPendingRows(db: DbClient): Promise<readonly ErrorTa
            WHERE later.session_id = sessions.id AND later.rewind_at IS NULL
              AND (later.created_at, later.rowid) > (failure.created_at, failure.rowid)
          )`,
-      [JSON.stringify(DESKTOP_TASK_LIST_SESSION_SOURCES)],
     ),
   )
 }

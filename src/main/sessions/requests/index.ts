@@ -4,7 +4,7 @@ import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import type { Unsubscribe } from '../../../shell/types'
 import { requireBoolean, requireEnum, requireInteger, requireObject, requireString } from '../../foundation/arguments'
-import type { CaptureOwner } from '../../foundation/ownerWork'
+import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
 import type { Caller, Router } from '../../foundation/router'
 import type { DbClient } from '../../localDb'
 import type { OpenRequests } from '../interactions/openRequests'
@@ -34,6 +34,7 @@ export interface SessionRequestDeps extends CreateSessionDeps, LeftoverDeps {
   readonly live: () => LiveSide | undefined
   readonly changeSettings: ChangeSettings
   readonly onStatusChanged: (session: SessionRow) => void
+  readonly empty: (owner: OwnerWork, session: SessionRow) => Promise<void>
 }
 
 const STATUSES = ['active', 'archived', 'deleted'] as const satisfies readonly SessionStatus[]

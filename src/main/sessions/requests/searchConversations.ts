@@ -11,12 +11,12 @@ import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
 import { projectIdentityOf } from '@marnu/maker-shared/projectKeys'
 import type { SessionStatus } from '@marnu/maker-shared/sessionRecords'
-import { DESKTOP_TASK_LIST_SESSION_SOURCES } from '@marnu/maker-shared/sessionSources'
 import { foldCase, fuzzyTitleMatch, isWordBoundary } from '@marnu/maker-shared/textMatches'
 import { requireBoolean, requireEnum, requireInteger, requireObject, requireString } from '../../foundation/arguments'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { type MessageSearchRequest, messageSearchStatement, sessionConditions } from '../../localDb'
 import { MAX_TITLE_CHARS } from '../limits'
+import { IS_LISTED } from '../rows/isListed'
 import { selectSessionsByIds } from '../rows/sessionQueries'
 import { mergeConversationSearchResults, type RankedHit, type TitleHit } from './rankConversations'
 
@@ -24,7 +24,7 @@ const DEFAULT_LIMIT = 24
 const MAX_LIMIT = 100
 /** A longer text finds no more than its beginning. */
 const MAX_QUERY_CHARS = 256
-/** The newest titles that hold the letters. */
+/** Titles that hold the letters: first those that are the text, have words that begin with it, or hold it anywhere. */
 const MAX_TITLES = 500
 const MAX_FOLDERS = 100
 const CONTENT_PAGE_LIMIT = 200
@@ -42,7 +42,7 @@ interface Search {
 }
 
 /** The sessions that are searched, as the database knows them. */
-type Scope = Required<Pick<MessageSearchRequest, 'sessionStatuses' | 'sessionSources'>> &
+type Scope = Required<Pick<MessageSearchRequest, 'sessionStatuses' | 'sessionCondition'>> &
   Pick<MessageSearchRequest, 'workingDirs' | 'agentKind' | 'activeSinceMs'>
 
 /** Finds sessions by their titles and by what was said in them. All of the work is done where the database lives. */
@@ -111,7 +111,7 @@ export async function scopeOf(owner: OwnerWork, { filters, statuses }: Search, n
   const { workingDirs, agentKind = 'all', lastActivity = 'all' } = filters
   return {
     sessionStatuses: statuses,
-    sessionSources: DESKTOP_TASK_LIST_SESSION_SOURCES,
+    sessionCondition: IS_LISTED,
     ...(agentKind !== 'all' && { agentKind: toStoredAgentKind(agentKind) }),
     ...(lastActivity !== 'all' && { activeSinceMs: now - SPAN_MS[lastActivity] }),
     ...(workingDirs && { workingDirs: await foldersOfProjects(owner, workingDirs) }),
@@ -129,11 +129,14 @@ async function foldersOfProjects(owner: OwnerWork, projects: readonly string[]):
 
 async function findTitles(owner: OwnerWork, query: string, scope: Scope): Promise<readonly TitleHit[]> {
   if (query.length > MAX_TITLE_CHARS) return []
-  const { sql, params } = sessionConditions({ ...scope, excludeHidden: true })
+  const { sql, params } = sessionConditions(scope)
+  const literal = query.replace(/[\\%_]/g, '\\$&')
   const candidates = await owner.db.query<{ id: string; title: string; updatedAt: number }>(
     `SELECT id, title, updated_at AS updatedAt FROM sessions WHERE title LIKE ? ESCAPE '\\' AND ${sql}
-     ORDER BY updated_at DESC LIMIT ?`,
-    [scatteredPattern(query), ...params, MAX_TITLES],
+     ORDER BY title LIKE ? ESCAPE '\\' DESC, ' ' || title LIKE ? ESCAPE '\\' DESC, title LIKE ? ESCAPE '\\' DESC,
+       updated_at DESC
+     LIMIT ?`,
+    [scatteredPattern(query), ...params, literal, `% ${literal}%`, `%${literal}%`, MAX_TITLES],
   )
   return candidates.flatMap(({ id, title, updatedAt }) => {
     const match = fuzzyTitleMatch(title, query)
@@ -195,7 +198,6 @@ async function readContentPage(
     poolLimit: CONTENT_PAGE_LIMIT,
     ...scope,
     excludeCleared: true,
-    excludeHidden: true,
     ...(excludedSessionIds.length && { excludedSessionIds }),
   })
   if (!statement) return []

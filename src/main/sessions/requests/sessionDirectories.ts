@@ -3,6 +3,7 @@ import { parseJson } from '@marnu/maker-shared/records'
 import type { LiveSession, SessionHost } from '../../engine'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Caller } from '../../foundation/router'
+import { changeLiveAgent } from './changeLiveAgent'
 import { readDirectories } from './createSession'
 import type { WritableDirectoryGrants } from './writableDirectoryGrants'
 
@@ -57,18 +58,8 @@ async function apply(
   change: (live: LiveSession) => Promise<void>,
 ): Promise<readonly string[]> {
   const live = await host?.findUsableSession(sessionId)
-  const isRefused = live && (await isNotSupported(change(live)))
+  const told = host && live ? await changeLiveAgent(host, live, () => change(live)) : 'ended'
   await owner.db.exec(`UPDATE sessions SET ${column} = ? WHERE id = ?`, [JSON.stringify(directories), sessionId])
-  if (isRefused) await host?.refreshWhenResting(sessionId)
+  if (told === 'restart') await host?.refreshWhenResting(sessionId)
   return directories
-}
-
-async function isNotSupported(change: Promise<void>): Promise<boolean> {
-  try {
-    await change
-    return false
-  } catch (error) {
-    if (error instanceof Error && error.name === 'NotSupportedError') return true
-    throw error
-  }
 }

@@ -47,6 +47,15 @@ test('sessions are found by title and by what was said, each with the passage', 
   await expect(search('  ')).rejects.toThrow('query is required')
 })
 
+test('an old session is found by its title, a worker of a team too, whatever newer titles share the letters', async () => {
+  const { connection } = database
+  addSession(connection, 'old', { title: 'Tea kettle', orca_role: 'worker' })
+  for (let index = 0; index < 600; index++) {
+    addSession(connection, `new ${index}`, { title: `Take the area ${index}`, updated_at: 9 })
+  }
+  expect(await found('tea')).toEqual(['old'])
+})
+
 test('a session that is full of the word hides no other', async () => {
   const { connection } = database
   addSession(connection, 'quiet')

@@ -8,6 +8,7 @@ import type { Caller } from '../../foundation/router'
 import { addMessage, addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { startTestRecords } from '../records.testing'
+import type { ForgetRecords } from './emptyDeleted'
 import { setWritableDirs } from './sessionDirectories'
 import { WritableDirectoryGrants } from './writableDirectoryGrants'
 
@@ -130,6 +131,42 @@ test('with a session go its empty folder and the attachments that nothing else n
   await app.ask(localDb.sessions.setStatus, 'full', 'deleted')
   expect(removed.map((file) => path.basename(file)).slice(2)).toEqual(['shared.bin', 'waits elsewhere.bin'])
   expect([existsSync(emptyDir), existsSync(path.join(fullDir, 'result.md'))]).toEqual([false, true])
+})
+
+test('what was said in a deleted session is nowhere, also when the app ends in the middle or an agent fails', async () => {
+  const { connection } = database
+  const secret = 'swordfishes'
+  const columns = { title: secret, working_dir: `/work/${secret}`, list_preview: secret, sdk_session_id: 'record 2' }
+  addSession(connection, 'gone', columns)
+  addSession(connection, 'kept', { title: 'kept' })
+  for (let index = 0; index < 450; index++) addMessage(connection, 'gone', `${index}`, { content: `It is ${secret}.` })
+  connection.exec("UPDATE messages SET content = content || ' Yes.'")
+  const line = JSON.stringify({ fromAgentKind: 'codex', toAgentKind: 'cc', fromSdkSessionId: 'record 1' })
+  addMessage(connection, 'gone', 'switch', { role: 'agent_switch', content: line })
+  addMessage(connection, 'kept', 'mine', { content: 'a word' })
+  const file = () => connection.serialize().toString('latin1')
+  expect(file()).toContain(secret)
+
+  const forgotten = vi.fn<ForgetRecords>().mockRejectedValueOnce(new Error('the agent is busy')).mockResolvedValue(0)
+  app.records.forgetRecords.set(forgotten)
+  await app.ask(localDb.sessions.setStatus, 'gone', 'deleted')
+  await expect(app.ask(localDb.messages.list, 'gone', { limit: 10 })).rejects.toThrow('History is unavailable')
+  expect(await app.ask(localDb.messages.getMany, 'gone', ['1'])).toEqual([])
+  await vi.waitFor(() => expect(file()).not.toContain(secret))
+
+  // As every start of the app does.
+  for (let start = 0; start < 3; start++) {
+    await app.records.finishDeletions()
+    await vi.waitFor(() => expect(forgotten).toHaveBeenCalledTimes(2))
+    const isDone = "SELECT cleared_at >= updated_at FROM sessions WHERE id = 'gone'"
+    await vi.waitFor(() => expect(connection.prepare(isDone).pluck().get()).toBe(1))
+  }
+  const codex = { agentKind: 'codex', sdkSessionId: 'record 1' }
+  const claude = { agentKind: 'claude-code', sdkSessionId: 'record 2' }
+  expect(forgotten.mock.calls[0]).toEqual(['gone', [codex, claude]])
+  expect(await app.ask(localDb.messages.list, 'kept', { limit: 10 })).toMatchObject({
+    messages: [{ content: 'a word' }],
+  })
 })
 
 test('many sessions that are deleted at once look through all messages together', async () => {

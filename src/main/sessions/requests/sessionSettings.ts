@@ -6,6 +6,7 @@ import type { LiveSession, SessionHost } from '../../engine'
 import { requireBoolean, requireObject, requireString } from '../../foundation/arguments'
 import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
 import { selectSession } from '../rows/sessionQueries'
+import { changeLiveAgent } from './changeLiveAgent'
 import type { LiveSide } from './sessionStatus'
 
 export function parseSettingsPatch(value: unknown): SessionSettingsPatch {
@@ -47,7 +48,7 @@ async function changeSessionSettings(
 ): Promise<SessionRow> {
   const live = await host?.findUsableSession(sessionId)
   const before = await requireSession(owner, sessionId)
-  const mustRestart = live ? await applyToLiveSession(live, before, patch) : false
+  const mustRestart = host && live ? await applyToLiveSession(host, live, before, patch) : false
   const { model, providerId, effort, permissionMode, fastMode, planMode } = patch
   const columns = {
     model,
@@ -70,6 +71,7 @@ async function changeSessionSettings(
 
 /** True when the agent can't take the change while it lives. */
 async function applyToLiveSession(
+  host: SessionHost,
   live: LiveSession,
   before: SessionRow,
   patch: SessionSettingsPatch,
@@ -85,14 +87,9 @@ async function applyToLiveSession(
   if (fastMode !== undefined && fastMode !== before.fastMode) steps.push(() => live.setFastMode(fastMode))
   let mustRestart = false
   for (const step of steps) {
-    try {
-      await step()
-    } catch (error) {
-      // The next one starts with what is stored.
-      if (live.hasStartedClosing()) return false
-      if (!(error instanceof Error) || error.name !== 'NotSupportedError') throw error
-      mustRestart = true
-    }
+    const change = await changeLiveAgent(host, live, step)
+    if (change === 'ended') return false
+    if (change === 'restart') mustRestart = true
   }
   return mustRestart
 }

@@ -17,7 +17,10 @@ export async function changeSessionStatus(
   live: LiveSide | undefined,
   sessionId: string,
   status: SessionStatus,
-  leftovers: LeftoverDeps & { readonly onStatusChanged: (session: SessionRow) => void },
+  leftovers: LeftoverDeps & {
+    readonly onStatusChanged: (session: SessionRow) => void
+    readonly empty: (owner: OwnerWork, session: SessionRow) => Promise<void>
+  },
 ): Promise<SessionRow> {
   const condition = status === 'deleted' ? '' : "AND status <> 'deleted'"
   const { changes } = await owner.db.exec(`UPDATE sessions SET status = ? WHERE id = ? ${condition}`, [
@@ -38,6 +41,12 @@ export async function changeSessionStatus(
     )
   }
   leftovers.onStatusChanged(session)
+  if (status === 'deleted') {
+    // Nobody waits for it. What fails is done by the next start.
+    leftovers.empty(owner, session).catch((error) => {
+      leftovers.logger.warn('a deleted session is not empty yet', { sessionId, error })
+    })
+  }
   return session
 }
 

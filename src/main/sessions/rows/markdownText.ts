@@ -31,7 +31,7 @@ function textOf(node: Nodes, source: string): string {
     case 'imageReference':
       return node.alt ?? ''
     case 'html':
-      return `${/<img\b[^>]*\salt\s*=\s*(["'])(.*?)\1/i.exec(node.value)?.[2] ?? ''} `
+      return `${altOf(node.value)} `
     case 'break':
     case 'thematicBreak':
       return ' '
@@ -41,6 +41,12 @@ function textOf(node: Nodes, source: string): string {
       return INLINE.has(node.type) ? text : ` ${text} `
     }
   }
+}
+
+function altOf(html: string): string {
+  const [image = ''] = /<img\b[^>]*/i.exec(html) ?? []
+  const [, double, single = ''] = /\salt\s*=\s*(?:"([^"]*)"|'([^']*)')/i.exec(image) ?? []
+  return double ?? single
 }
 
 /** Names and sums hold what Markdown takes for marks: `__init__.py`, a path with stars, `2*3*4`. */

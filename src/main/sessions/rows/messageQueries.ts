@@ -30,7 +30,7 @@ export async function selectMessagePage(
   { limit, at, cutsResults = false, parentToolUseId }: MessagePageRequest,
 ): Promise<StoredMessagePage | null> {
   const session = await db.queryOne<{ clearedAt: number | null }>(
-    'SELECT cleared_at AS clearedAt FROM sessions WHERE id = ?',
+    "SELECT cleared_at AS clearedAt FROM sessions WHERE id = ? AND status <> 'deleted'",
     [sessionId],
   )
   if (!session) return null
@@ -72,7 +72,7 @@ export function selectMessages(
   return db.query(
     `SELECT ${messageColumns(false)} FROM messages
      WHERE session_id = ? AND client_id IN (SELECT value FROM json_each(?)) AND ${VISIBLE}
-       AND created_at > coalesce((SELECT cleared_at FROM sessions WHERE sessions.id = session_id), -1)
+       AND created_at > (SELECT coalesce(cleared_at, -1) FROM sessions WHERE sessions.id = session_id AND status <> 'deleted')
      ORDER BY created_at, messages.rowid`,
     [sessionId, JSON.stringify(clientIds)],
   )

@@ -1,10 +1,8 @@
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
-import { DESKTOP_TASK_LIST_SESSION_SOURCES } from '@marnu/maker-shared/sessionSources'
 import type { DbClient } from '../../localDb'
+import { IS_LISTED } from './isListed'
 import { fillMissingPreviews } from './missingPreviews'
 import { SESSION_COLUMNS, type StoredSession, toSessionRow } from './storedSession'
-
-const LISTED_SOURCES = DESKTOP_TASK_LIST_SESSION_SOURCES.map((source) => `'${source}'`).join(', ')
 
 /** In the order of the ids; unknown ones are left out. */
 export async function selectSessionsByIds(db: DbClient, ids: readonly string[]): Promise<SessionRow[]> {
@@ -33,7 +31,7 @@ export async function selectSessionListRows(db: DbClient, page: SessionPageReque
   const { status, limit, before } = page
   const rows = await db.query<StoredSession>(
     `SELECT ${SESSION_COLUMNS} FROM sessions
-     WHERE status = ? AND hidden_at IS NULL AND source IN (${LISTED_SOURCES})
+     WHERE status = ? AND ${IS_LISTED}
        ${before ? 'AND (updated_at, id) < (?, ?)' : ''}
      ORDER BY updated_at DESC, id DESC LIMIT ?`,
     [status, ...(before ? [before.updatedAt, before.id] : []), limit],

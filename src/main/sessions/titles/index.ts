@@ -1,4 +1,5 @@
 import { isAgentKind } from '@marnu/maker-shared/agentKinds'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { type PredictionCompletion, type RenewedTitle, utilityModelChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { Locale } from '@marnu/maker-shared/texts'
@@ -11,7 +12,7 @@ import { runAsBackgroundDbWork } from '../../localDb'
 import type { RequestText, TextFailure } from '../../providers'
 import { titleFromMessage } from '../rows/previewText'
 import type { SessionRecords } from '../types'
-import { AUTO_TITLED_TURNS, MAX_ACCEPTED_TITLE_CHARS, TITLE_MAX_TOKENS } from './limits'
+import { AUTO_TITLED_TURNS, MAX_ACCEPTED_TITLE_CHARS, MAX_GUESSES, TITLE_MAX_TOKENS } from './limits'
 import { predictPrompt } from './predictPrompt'
 import { readSessionFacts, type SessionFacts } from './sessionFacts'
 import { type Conversation, readConversation, readOpening, tellConversation } from './titledConversation'
@@ -40,6 +41,19 @@ export function createSessionTitles(options: SessionTitlesOptions): SessionTitle
   const log = createLogger('session-titles')
   const stopped = new AbortController()
   const naming = new Set<string>()
+  /** By session. Every window asks that shows it. */
+  const guesses = new BoundedMap<string, { readonly about: string; readonly guess: Promise<string | null> }>(
+    MAX_GUESSES,
+  )
+
+  function predict(completion: PredictionCompletion): Promise<string | null> {
+    const about = JSON.stringify(completion)
+    const known = guesses.get(completion.sessionId)
+    if (known?.about === about) return known.guess
+    const guess = predictPrompt(captureOwner(), completion, requestText, stopped.signal)
+    guesses.set(completion.sessionId, { about, guess })
+    return guess
+  }
 
   async function makeTitle(
     { title: present, model }: SessionFacts,
@@ -102,8 +116,7 @@ export function createSessionTitles(options: SessionTitlesOptions): SessionTitle
       maker: {
         renewTitle: (_caller, sessionId) => renewTitle(requireString(sessionId, 'sessionId')),
         summarizeSession: (_caller, sessionId) => summarize(requireString(sessionId, 'sessionId')),
-        predictPrompt: (_caller, completion) =>
-          predictPrompt(captureOwner(), parseCompletion(completion), requestText, stopped.signal),
+        predictPrompt: (_caller, completion) => predict(parseCompletion(completion)),
       },
     },
   )

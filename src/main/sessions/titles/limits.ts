@@ -30,3 +30,5 @@ export const PREDICTION_TIMEOUT_MS = 10_000
 
 /** Rows that are read for these, some of which say nothing of their own. */
 export const READ_MESSAGES = 40
+/** Sessions whose last guess of the user's next message is known. */
+export const MAX_GUESSES = 100

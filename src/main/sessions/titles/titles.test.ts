@@ -127,3 +127,12 @@ test('where a session stands is worked out once, and stays known when the next t
   database.connection.prepare('UPDATE sessions SET last_turn_ended_at = 99').run()
   expect(await ask(summarizeSession, 's')).toBe('The clock runs again.')
 })
+
+test('windows that show the same session share one guess', async () => {
+  const { ask, answerWith } = startWithTurns(1)
+  let asked = 0
+  answerWith(async () => ({ ok: true, text: `Guess ${++asked}`, providerId: 'p', model: 'm' }))
+  const completion = { sessionId: 's', agentKind: 'claude-code' as const, completionRevision: 15, workingDir: '/work' }
+  const guesses = await Promise.all([ask(predictPrompt, completion), ask(predictPrompt, completion)])
+  expect(guesses).toEqual(['Guess 1', 'Guess 1'])
+})

@@ -1,5 +1,5 @@
-import { DESKTOP_TASK_LIST_SESSION_SOURCES } from '@marnu/maker-shared/sessionSources'
 import * as z from 'zod'
+import { IS_LISTED } from '../../sessions'
 import { errorPayload, okPayload } from '../framework'
 import type { HelperOperations, HelperRegistry } from './types'
 
@@ -52,8 +52,8 @@ export function addReadingTools(registry: HelperRegistry, operations: HelperOper
       const rows = await captureOwner().db.query<SessionColumns>(
         `SELECT id, title, agent_kind AS agentKind, working_dir AS workingDir, status, updated_at AS updatedAt
          FROM sessions WHERE instr(lower(coalesce(title, '')), lower(?)) AND status IN ('active', ?)
-           AND source IN (SELECT value FROM json_each(?)) ORDER BY updated_at DESC LIMIT ?`,
-        [title, include_archived ? 'archived' : 'active', JSON.stringify(DESKTOP_TASK_LIST_SESSION_SOURCES), limit],
+           AND ${IS_LISTED} ORDER BY updated_at DESC LIMIT ?`,
+        [title, include_archived ? 'archived' : 'active', limit],
       )
       const sessions = rows.map((row) => ({
         session_id: row.id,

@@ -55,7 +55,7 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
     if (!row || !settings) return t('chat.error.notReady')
     const { agent: agentKind, ...options } = settings
     const input = createQueuedInput(message, { agentKind, workingDir: row.workingDir, ...options })
-    leaves({ sessionId, clientId: input.clientId })
+    void leaves({ sessionId, clientId: input.clientId })
     const problem = await sendInput(t, sessionId, input)
     // Without a running turn it is on its way already.
     if (!problem && message.isUrgent) await sessionStore.sendQueuedNow(sessionId, input.clientId)

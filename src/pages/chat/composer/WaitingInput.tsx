@@ -92,7 +92,9 @@ export function WaitingInput({ sessionId, input, isFirst, isLast, ...on }: Waiti
   )
 }
 
-function previewOf({ text: agentText, persistedContent }: QueuedAgentInput): string {
+function previewOf({ text: agentText, persistedContent, origin }: QueuedAgentInput): string {
+  // What the app says in the name of a session is written for its agent.
+  if (origin?.displayText) return origin.displayText
   const content = readPersistedUserContent(persistedContent)
   const { images = [], files = [] } = content ?? {}
   const text = content ? projectReadableText(content) : agentText

@@ -2,7 +2,7 @@ import type { RefusedHistoryChange, RewindPreview } from '@marnu/maker-shared/ch
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { useEffect, useState } from 'react'
 import { hostBridge } from '../../host'
-import { composerDrafts, joinDrafts } from '../../stores/composerDrafts'
+import { composerDrafts } from '../../stores/composerDrafts'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -48,18 +48,15 @@ export function RewindDialog({ sessionId, message, onClosed, onDone }: RewindDia
     }
   }, [sessionId, clientId, isWorking])
 
-  const goBack = async () => {
+  const goBack = async ({ files, messages }: RewindPreview) => {
     setBusy(true)
     setFault('')
     try {
-      const result = await hostBridge.history.rewind({
-        sessionId,
-        clientId,
-        takesFilesBack: takesFilesBack && Boolean(preview?.files.length),
-      })
+      const request = { sessionId, clientId, takesFilesBack: takesFilesBack && files.length > 0 }
+      const result = await composerDrafts.takeBack(request, await draftFrom(messages), () =>
+        hostBridge.history.rewind(request),
+      )
       if (result.kind === 'done') {
-        const draft = await draftFrom(result.messages)
-        composerDrafts.setComposerDraft(sessionId, joinDrafts([draft, composerDrafts.get(sessionId)]))
         notices.success(t('chat.rewind.dialog.done'))
         return exit.close(onDone)
       }
@@ -94,7 +91,12 @@ export function RewindDialog({ sessionId, message, onClosed, onDone }: RewindDia
               {t('chat.rewind.dialog.stopBackground')}
             </Button>
           ) : (
-            <Button variant="primary" busy={isBusy} disabled={!preview || isWorking} onClick={() => void goBack()}>
+            <Button
+              variant="primary"
+              busy={isBusy}
+              disabled={!preview || isWorking}
+              onClick={() => preview && void goBack(preview)}
+            >
               {t('chat.rewind.dialog.confirm')}
             </Button>
           )}

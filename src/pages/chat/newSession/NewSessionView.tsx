@@ -96,7 +96,8 @@ function SessionStart() {
     // Only folders that were opened for writing need the planned id. A page that ended in the middle may have used it.
     const isPlanned = extraFolders.some(({ isWritable }) => isWritable)
     const sessionId = (isPlanned && plannedId) || crypto.randomUUID()
-    leaves({ sessionId, clientId: input.clientId })
+    // A crash must not leave a session, or its worktree, of which nobody knows for which message it was made.
+    await leaves({ sessionId, clientId: input.clientId })
     const place = await worktree.make(sessionId, workingDir)
     if ('problem' in place) return place
     const createOpts = { ...input.createOpts, ...place }
@@ -135,7 +136,7 @@ function SessionStart() {
     if (making.current?.visit === visit) {
       const { sessionId, problem } = await making.current.session
       if (!sessionId) return problem
-      leaves({ sessionId, clientId: input.clientId })
+      void leaves({ sessionId, clientId: input.clientId })
       return sendTo(sessionId, input)
     }
     setCreating(true)

@@ -92,7 +92,9 @@ export function withTurn(record: SessionRecord): SessionRecord {
   const { status } = state
   const begun = sends.find((send) => !send.isWaiting)?.input ?? underway
   const isRunning = turn.isRunning || Boolean(projection?.activeClientId) || begun !== null
-  const startedAtMs = isRunning ? (status.startedAtMs ?? turn.startedAtMs ?? timeOf(begun)) : null
+  const startedAtMs = isRunning
+    ? (status.startedAtMs ?? turn.startedAtMs ?? projection?.activeSinceMs ?? timeOf(begun))
+    : null
   if (status.isRunning === isRunning && status.startedAtMs === startedAtMs) return record
   const label = isRunning ? status.label : ''
   return { ...record, state: { ...state, status: { ...status, isRunning, startedAtMs, label } } }

@@ -32,6 +32,8 @@ test('references lead to the files that they mean', async () => {
     '/home/someone/project/src/app.ts': ['src/app.ts'],
     'project/src/app.ts': ['src/app.ts'],
     [path.join(home, 'outside.ts')]: ['../outside.ts'],
+    // Windows would log in on that computer.
+    [`/${path.join(home, 'outside.ts')}`]: [],
     'dex.ts': [],
     'missing.ts': [],
     // Ways out of the folder, and to what is kept secret.

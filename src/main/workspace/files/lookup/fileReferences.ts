@@ -1,6 +1,7 @@
 import fs from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
+import { isNetworkPath, isWithin } from '@marnu/host-files/places'
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { PathResolution } from '@marnu/maker-shared/channels'
 import type { PathGuard } from '../../../foundation/requests'
@@ -98,6 +99,8 @@ async function findNamedPath(
   const places = [path.resolve(workspace, full)]
   if (home >= 0 && home < steps.length - 1) places.push(path.join(workspace, ...steps.slice(home + 1)))
   for (const [index, place] of places.entries()) {
+    // The workspace itself may lie on another computer.
+    if (index === 0 && isNetworkPath(target) && !isWithin(workspace, place)) continue
     const mayLieAnywhere = index === 0 && isFullPath(target)
     const status = await fs.stat(place).catch(() => null) // missing, or closed to the user
     if (!status || !isPathAllowed(place)) continue
