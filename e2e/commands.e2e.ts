@@ -67,9 +67,12 @@ test.each([
   if (agent === 'claude-code')
     expect(JSON.stringify(model.requests.map(({ body }) => body))).toContain('keep the colours')
   await idle(page)
+  await say(page, '/rename Blue shelves')
+  await page.getByRole('heading', { name: 'Blue shelves' }).waitFor()
   const said = (await transcript(page)).filter(({ role }) => role === 'user').map(({ content }) => content)
   expect(said).toEqual([
     ...['/etc/hosts is wrong', '/unheard of', '/tidy by colour', '/clear', 'and now', '/compact keep the colours'],
+    '/rename Blue shelves',
   ])
   await model.close()
 })

@@ -5,9 +5,9 @@ import path from 'node:path'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
-import { addProviderForAll } from './support/allAgents'
+import { addProviderForAll, openSessionWith } from './support/allAgents'
 import { closedEnvironment, freshHome, startApp, until } from './support/app'
-import { idle, say } from './support/conversation'
+import { idle, say, transcript } from './support/conversation'
 import { type ModelServer, modelServer } from './support/modelServer'
 
 const modules = path.resolve('node_modules')
@@ -99,5 +99,48 @@ test('conversations from the terminal are imported with the keyboard alone, and 
     await idle(page)
     expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('outside the app')
   }
+  await model.close()
+})
+
+test('what is said in the terminal in a conversation of the app, its agent knows and the user sees', async () => {
+  const model = await modelServer([
+    { toolResult: /^/, answer: { text: 'It runs.' } },
+    {
+      user: 'serve',
+      answer: { toolCalls: [{ name: 'Bash', input: { command: 'sleep 100', run_in_background: true } }] },
+    },
+  ])
+  const app = await startApp({ home: freshHome(), env })
+  const { page, home } = app
+  const folder = await openSessionWith('claude-code', app, model)
+  const sayOutside = async (text: string) => {
+    const own = { ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'dummy' }
+    const child = spawn(claudeProgram, ['-p', '--continue', text, '--model', 'scripted-model'], {
+      ...{ cwd: folder, env: { ...closedEnvironment(home), ...own }, stdio: 'ignore' },
+    })
+    expect(await once(child, 'exit')).toEqual([0, null])
+  }
+  await say(page, 'in the app')
+  await page.getByText('ok', { exact: true }).waitFor({ timeout: 60_000 })
+  await idle(page)
+  await sayOutside('the first secret')
+  await say(page, 'serve')
+  await page.getByText('It runs.').waitFor()
+  await idle(page)
+  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('the first secret')
+  // The agent can't start anew now, but it can be told.
+  await sayOutside('the second secret')
+  await say(page, 'and now')
+  await idle(page)
+  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('the second secret')
+  const said = (await transcript(page)).flatMap(({ role, content }) => (/^(user|assistant)$/.test(role) ? content : []))
+  const [before, between, after] = [
+    ['in the app', 'ok'],
+    ['serve', 'It runs.'],
+    ['and now', 'ok'],
+  ]
+  expect(said).toEqual([...before, 'the first secret', 'ok', ...between, 'the second secret', 'ok', ...after])
+  const shown = page.getByRole('log', { name: 'Conversation' })
+  for (const text of ['the first secret', 'the second secret']) await shown.getByText(text, { exact: true }).waitFor()
   await model.close()
 })

@@ -4,7 +4,11 @@ import { createShell, type Shell } from '../shell'
 import { closeLogging, configureLogging, createLogger, logSettings } from './foundation/logger'
 import { desktopDevInstanceOptions } from './foundation/startup/devInstance'
 import { dispatch } from './foundation/startup/startDispatch'
-import { ensureMacPackageManagerPath, ensureSystemBinPathForMachineId } from './foundation/startup/startEnvironment'
+import {
+  ensureMacPackageManagerPath,
+  ensureSystemBinPathForMachineId,
+  removeNpmEnvironment,
+} from './foundation/startup/startEnvironment'
 
 /** What the host is made of. Loaded one after the other, it never keeps the browser waiting for long. */
 const PIECES = [
@@ -32,6 +36,7 @@ const PIECES = [
 
 /** Runs the host process. What this file imports loads before the browser starts, and holds it up. */
 export async function start(): Promise<void> {
+  removeNpmEnvironment(process.env, process.platform)
   ensureMacPackageManagerPath(process.env, process.platform)
   ensureSystemBinPathForMachineId(process.env, process.platform)
 

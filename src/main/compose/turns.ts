@@ -11,8 +11,10 @@ import { serveHistory } from './history'
 import { connectLearning } from './learning'
 import { modelCommands } from './modelCommands'
 import type { Models } from './models'
+import { connectOutsideTurns } from './outsideTurns'
 import { piPackageCommand } from './piPackages'
 import { connectReferences } from './references'
+import { renameCommand } from './renameCommand'
 import { connectReviewRuns } from './reviewRuns'
 import { describeChange, findWorkingDir } from './savepoints'
 import type { Sessions } from './sessions'
@@ -52,6 +54,7 @@ export function connectTurns(
       sessionHost.onSession((session) => session.onEvent(({ type }) => type === 'tool_use' && onAction(session.id))),
   })
   const agentSwitch = connectAgentSwitch(core, data, models, sessions)
+  const addOutsideTurns = connectOutsideTurns(core, data, sessions)
   connectReferences(data, sessions)
   records.modelsOnOffer.set(() => ({
     providers: providers.listProviders(),
@@ -63,6 +66,7 @@ export function connectTurns(
   coordinator.hooks.beforeDispatchUserTurn.set(async (sessionId, input) => {
     // All that follows is about the agent that gets the input.
     await agentSwitch.beforeTurn(sessionId, input)
+    await addOutsideTurns(sessionId, input)
     // The proxy refuses its callers by itself; an agent with a login of its own doesn't pass there.
     const { providerId, model } = (await records.inputRecords.readCreateOptions(sessionId)) ?? {}
     if (model === '') throw new Error('no model is chosen')
@@ -94,6 +98,7 @@ export function connectTurns(
       connectGoals(core, data, sessions, requestText),
       piPackageCommand(core, data, sessions),
       exportCommand(core, data, sessions),
+      renameCommand(core, data, sessions),
       ...modelCommands(core, data, sessions, agentSwitch),
       connectLearning(core, data, sessions, connectSkills(core, data, sessions)),
     ]),

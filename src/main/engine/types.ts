@@ -17,8 +17,12 @@ export interface AgentAdapter {
   forkConversation?(request: ForkRequest): Promise<ForkedConversation>
   /** Puts the agent's own record of a conversation away, or takes it back; false when it has none. */
   archiveConversation?(request: { readonly sdkSessionId: string; readonly isArchived: boolean }): Promise<boolean>
+  /** Changes the title that the agent's own list shows for a conversation. */
+  renameConversation?(sdkSessionId: string, title: string): Promise<void>
   /** The session was deleted: removes what only it could go on with. `sdkSessionId`: this agent's conversation, if any. */
   forgetSession?(sessionId: string, sdkSessionId: string | null): Promise<void>
+  /** The agent's own record of a conversation, if the user has gone on with it outside the app. */
+  findContinuedRecord?(sdkSessionId: string): Promise<string | undefined>
   listAgentSkills?(options: AgentSkillQuery): Promise<readonly AgentSkill[]>
   dispose?(): Promise<void>
 }
@@ -75,7 +79,7 @@ export interface AgentSkillQuery {
 export interface AgentSkill {
   readonly name: string
   readonly description?: string
-  readonly source: 'builtin' | 'user' | 'project' | 'plugin'
+  readonly source: 'builtin' | 'user' | 'project' | 'plugin' | 'server'
 }
 
 export type AgentContentBlock =

@@ -1,7 +1,8 @@
 import type { PermissionRequest } from '@marnu/maker-shared/interactions'
 import { textOf } from '@marnu/maker-shared/records'
-import { displayCommandFromPosixShellWrapper } from '@marnu/maker-shared/toolCalls/shellWords'
+import { displayCommand, displayCommandFromPosixShellWrapper } from '@marnu/maker-shared/toolCalls/shellWords'
 import type { PermissionReview, ReviewedCall } from '../agents/types'
+import { runsInterpreter } from '../foundation/commandInterpreters'
 import type { Allowed, StandingPermissions } from './standing'
 import type { ReviewedAction } from './types'
 
@@ -14,8 +15,11 @@ export function alwaysFor(
   const [action] = actions
   if (!action) return undefined
   // The same words in another folder are another command.
-  if (action.kind === 'exec')
-    return cwd === null ? undefined : { folder: cwd, toolName: 'Bash', content: action.command }
+  if (action.kind === 'exec') {
+    const { command } = action
+    const isClear = cwd !== null && !runsInterpreter(displayCommand(command))
+    return isClear ? { folder: cwd, toolName: 'Bash', content: command } : undefined
+  }
   const inFolder = { folder: workingDir }
   if (action.kind === 'read') return { ...inFolder, toolName: 'Read', content: action.path ?? '.' }
   if (action.kind === 'network') return { ...inFolder, toolName, content: action.target }

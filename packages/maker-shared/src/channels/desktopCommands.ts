@@ -17,7 +17,7 @@ export interface SlashCommand {
   readonly kind: 'desktop' | 'agent'
   readonly description?: string
   /** Whose it is. */
-  readonly source: 'app' | 'builtin' | 'user' | 'project' | 'plugin'
+  readonly source: 'app' | 'builtin' | 'user' | 'project' | 'plugin' | 'server'
 }
 
 export type PlanWriteResult = { readonly success: true } | { readonly success: false; readonly error: string }

@@ -31,7 +31,11 @@ function loginFor(
   settings: ReadonlyMap<string, string>,
   env: Readonly<Record<string, string>>,
 ): PackageSource['headers'] {
-  for (let at = url.replace(/^https?:/, '').replace(/\/?$/, '/'); at.length > 3; at = at.replace(/[^/]*\/$/, '')) {
+  for (
+    let at = url.replace(/^https?:/, '').replace(/\/?$/, '/');
+    at.length > 3;
+    at = at.slice(0, at.lastIndexOf('/', at.length - 2) + 1)
+  ) {
     const read = (name: string) =>
       settings.get(`${at}:${name}`)?.replace(/\$\{(\w+)\??\}/g, (_, variable: string) => env[variable] ?? '')
     const token = read('_authToken')
@@ -43,8 +47,12 @@ function loginFor(
 }
 
 function readLines(text: string): Map<string, string> {
-  const pairs = [...text.matchAll(/^\s*([^\s=;#][^=\n]*?)\s*=\s*(.*?)\s*$/gm)]
-  return new Map(pairs.map(([, name = '', value = '']) => [name, value.replace(/^"(.*)"$/, '$1')]))
+  const pairs = text.split('\n').map((line) => {
+    const at = line.indexOf('=')
+    return [line.slice(0, at).trim(), line.slice(at + 1).trim()] as const
+  })
+  const named = pairs.filter(([name]) => /^[^;#]/.test(name))
+  return new Map(named.map(([name, value]) => [name, value.replace(/^"(.*)"$/, '$1')]))
 }
 
 interface NpmOptions {

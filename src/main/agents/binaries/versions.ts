@@ -40,7 +40,7 @@ export async function probeVersion(binaryPath: string, options: ProbeOptions): P
   return version
 }
 
-const readVersion = (text: string) => /\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?/.exec(text)?.[0]
+const readVersion = (text: string) => /(?<!\d)\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?/.exec(text)?.[0]
 
 /** Everything that a short command prints; rejects when it fails. */
 async function run(command: string, args: readonly string[], options: ProbeOptions): Promise<string> {

@@ -5,6 +5,7 @@ import { errorText } from '../../foundation/errorCode'
 import { createLogger, createMakerLogger } from '../../foundation/logger'
 import { untilAborted } from '../../foundation/untilAborted'
 import { legacyToSdkModelString } from '../../modelProxy'
+import { createForgottenSessions } from '../shared/forgottenSessions'
 import { claudeSkillOptions } from './appSkills'
 import { claudeCodeCapabilities } from './capabilities'
 import { ClaudeConnection } from './connection'
@@ -12,13 +13,15 @@ import { ClaudeFolder } from './folder'
 import { createClaudeLogin } from './login'
 import type { OpenClaude } from './openProcess'
 import type { ClaudeMessage } from './protocol'
-import { queryOptions, windowToTell } from './queryOptions'
+import { modelEnvironment, permissionSettings, queryOptions } from './queryOptions'
 import { findRoute } from './route'
 import { loadSdk } from './sdk'
 import { ClaudeSession, type ClaudeSessionSettings, type ConnectionEvents } from './session'
 import { SessionGrants } from './sessionGrants'
 import { listClaudeSkills } from './skills'
 import { watchSubscription } from './subscriptionUsage'
+import { configDirOf } from './terminalTrust'
+import { findContinuedTranscript, OwnTranscripts } from './transcripts'
 import type { ClaudeAdapter, ClaudeAdapterOptions } from './types'
 
 /** The adapter that runs Claude Code, one process for each conversation. */
@@ -26,6 +29,15 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
   const log = createLogger('claude-code')
   const sessions = new Set<ClaudeSession>()
   const grants = new Map<string, SessionGrants>()
+  const configDir = async () => configDirOf(await deps.environment())
+  const transcripts = new OwnTranscripts(deps.transcriptsFile, configDir)
+  const forgotten = createForgottenSessions(async (gone) => {
+    const { sdkSessionIds } = await deps.usedConversations()
+    const used = new Set(sdkSessionIds)
+    for (const { sessionId, sdkSessionId } of gone) {
+      await transcripts.remove(sessionId, sdkSessionId, (id) => used.has(id))
+    }
+  })
   const noteSubscription = deps.subscription && watchSubscription(deps.subscription)
   let binaryPath: string | undefined
   const login = deps.login ?? createClaudeLogin({ binaryPath: () => binaryPath, environment: deps.environment, log })
@@ -47,7 +59,6 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     if (!isTrusted) await mkdir(deps.emptyFolder, { recursive: true })
     const environment = await deps.environment()
     const skills = start.reviewMode ? undefined : await deps.findSkills?.(workingDir)
-    const window = windowToTell(deps, providerId, model)
     const route = await findRoute(deps.modelRoute, login, { sessionId, workingDir, providerId, model, isTrusted })
     const findTools = async () => {
       const networkEnvironment = await deps.networkEnvironment?.()
@@ -69,13 +80,13 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
       environment,
       route,
       networkEnvironment,
-      window,
       binaryPath,
       systemPrompt,
       tools,
       skills: skills && claudeSkillOptions(skills, environment, workingDir),
     }
     const options = queryOptions(deps, parts)
+    const told = modelEnvironment(deps, parts, settings)
     const { onEnd } = events
     const onMessage = (message: ClaudeMessage) => {
       events.onMessage(message)
@@ -96,20 +107,29 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
       ...(registerProcess && { registerProcess }),
     })
     let running = { providerId, model }
+    let { writableDirs } = settings
     return {
       connection,
       usesOwnLogin: route.usesOwnLogin,
       isOutdated: () =>
-        windowToTell(deps, running.providerId, running.model) !== window ||
+        !isDeepStrictEqual(modelEnvironment(deps, parts, running), told) ||
         folder.hasLost(isTrusted) ||
         (route.usesOwnLogin && !login.mayUse()) ||
         deps.takenBack?.() !== takenBack,
+      mayDoTooMuch: () =>
+        (isTrusted && folder.isWithdrawn()) ||
+        deps.takenBack?.() !== takenBack ||
+        settings.writableDirs.some((dir) => !writableDirs.includes(dir)),
       async setModel(next, nextProviderId) {
         const isReached = route.changeRoute({ providerId: nextProviderId, model: next })
         if (!isReached) return false
         await connection.query.setModel(legacyToSdkModelString(next))
         running = { providerId: nextProviderId, model: next }
         return true
+      },
+      async setAccess(folders) {
+        writableDirs = folders.writableDirs
+        await connection.query.applyFlagSettings({ permissions: permissionSettings(parts, folders) })
       },
     }
   }
@@ -142,6 +162,9 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
         folder,
         grants: granted,
         log: sessionLog,
+        text: deps.text,
+        openAddress: async (address) => (await deps.openAddress?.(address))?.success ?? false,
+        noteTranscript: (sdkSessionId) => transcripts.note(sdkSessionId, start.sessionId),
         connect: (settings, events) => connect(start, folder, settings, events, { trustedServers, granted }),
         ...(reviewPermission && { reviewPermission }),
         ...(noteReviewed && { noteReviewed }),
@@ -175,9 +198,22 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
         const original = all[index]
         return original && isDeepStrictEqual(original.message, message) ? [[original.uuid, uuid]] : []
       })
+      await transcripts.note(sessionId)
       const discard = () => deleteSession(sessionId)
       return { sdkSessionId: sessionId, messageIds: new Map(named), discard }
     },
+
+    async renameConversation(sdkSessionId, title) {
+      const { renameSession } = await import('@anthropic-ai/claude-agent-sdk')
+      await renameSession(sdkSessionId, title)
+    },
+
+    forgetSession(sessionId, sdkSessionId) {
+      grants.delete(sessionId)
+      return forgotten.forget({ sessionId, sdkSessionId })
+    },
+
+    findContinuedRecord: async (sdkSessionId) => findContinuedTranscript(await configDir(), sdkSessionId),
 
     async dispose() {
       await Promise.all([...sessions].map((session) => session.close({ reason: 'dispose' })))

@@ -39,13 +39,14 @@ interface Setting extends Partial<AgentStartOptions> {
   readonly home?: string
   readonly env?: Readonly<Record<string, string>>
   readonly networkEnvironment?: () => Promise<Readonly<Record<string, string>>>
+  readonly autoCompactPct?: () => number
   /** The user's settings of Claude Code. */
   readonly settings?: (modelUrl: string) => unknown
   readonly answer?: (request: InteractionRequest) => InteractionDecision | Promise<InteractionDecision>
 }
 
 async function converse(rules: readonly Rule[], setting: Setting = {}): Promise<Conversation> {
-  const { home = freshHome(), env, networkEnvironment, settings, answer, ...start } = setting
+  const { home = freshHome(), env, networkEnvironment, autoCompactPct, settings, answer, ...start } = setting
   const workingDir = path.join(home, 'work')
   fs.mkdirSync(workingDir, { recursive: true })
   const server = await modelServer(rules)
@@ -54,6 +55,7 @@ async function converse(rules: readonly Rule[], setting: Setting = {}): Promise<
   const { adapter, pids } = startTestClaude(home, server, {
     ...(env && { env }),
     ...(networkEnvironment && { networkEnvironment }),
+    ...(autoCompactPct && { autoCompactPct }),
   })
   const session = await adapter.startSession({ ...claudeTestStart(workingDir), ...start })
   running.push({ close: () => session.close({ reason: 'test' }).then(() => server.close()) })
@@ -366,6 +368,55 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     expect(session.hasBackgroundTask()).toBe(false)
   })
 
+  it('loses at once what the user takes back, whatever runs in the background', async () => {
+    const home = freshHome()
+    const [read, work] = ['read', 'work on'].map((name) => path.join(home, name)) as [string, string]
+    for (const folder of [read, work]) {
+      fs.mkdirSync(folder)
+      fs.writeFileSync(path.join(folder, 'a'), 'x')
+    }
+    const calls = {
+      SERVE: { command: 'sleep 100', run_in_background: true },
+      RUN: { command: 'touch x' },
+      READ: { command: `cat ${read}/a` },
+      WORK: { command: `cat "${work}/a"` },
+    }
+    const asked: unknown[] = []
+    const { turn, session, events, pids } = await converse(
+      [
+        { toolResult: /^/, answer: { text: 'seen' } },
+        ...Object.entries(calls).map(([user, input]) => ({ user, answer: tool('Bash', input) })),
+      ],
+      {
+        home,
+        extraDirs: [read],
+        writableDirs: [work],
+        answer(request) {
+          if (request.kind !== 'permission') throw new Error(request.kind)
+          asked.push(request.input.command)
+          const rules = [{ toolName: 'Bash', ruleContent: 'touch x' }]
+          const grant = { type: 'addRules', rules, behavior: 'allow', destination: 'session' } as const
+          return { kind: 'permission', behavior: 'allow', permissionUpdates: [grant] }
+        },
+      },
+    )
+    for (const text of ['SERVE', 'RUN', 'RUN', 'READ', 'WORK']) await turn(text)
+    expect(asked).toEqual(['touch x'])
+    const pid = pids()
+    await session.setPermissionMode('auto')
+    await turn('RUN')
+    await session.setExtraDirs([])
+    await turn('READ')
+    expect(asked.splice(0)).toEqual(['touch x', 'touch x', calls.READ.command])
+    expect([pids(), session.hasBackgroundTask()]).toEqual([pid, true])
+
+    // No process forgets a folder that it was started with.
+    await session.setWritableDirs([])
+    await turn('WORK')
+    expect([asked, session.hasBackgroundTask()]).toEqual([[calls.WORK.command], false])
+    expect(dataOf(events, 'error')).toMatchObject([{ reason: 'background_work_ended', isTerminal: false }])
+  })
+
   it('copies a conversation up to a message, also when its folder has moved', async () => {
     const { turn, home, workingDir, session, server } = await converse([])
     const first = await turn('FIRST')
@@ -390,6 +441,19 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     await new ReadConversation(resumed).turn('and now')
     const history = JSON.stringify(server.requests.at(-1)?.body.messages)
     expect([history.includes('FIRST'), history.includes('SECOND')]).toEqual([true, false])
+  })
+
+  it('goes on in another process when the user wants it to compact at another time', async () => {
+    let percent = 80
+    const { turn, pids } = await converse([], { autoCompactPct: () => percent })
+    const processAfterTurn = async () => {
+      await turn('hello')
+      return pids()
+    }
+    const first = await processAfterTurn()
+    expect(await processAfterTurn()).toEqual(first)
+    percent = 60
+    expect(await processAfterTurn()).not.toEqual(first)
   })
 
   it('is given pictures and files', async () => {

@@ -2,11 +2,14 @@ import type { ChildProcess } from 'node:child_process'
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import { errorText } from '../../foundation/errorCode'
+import { timeLimit } from '../../foundation/timeLimit'
+import { untilAborted } from '../../foundation/untilAborted'
 import type { RegisterAgentProcess } from '../processes'
 import type { AgentConnection } from '../shared/connection'
+import { SETTINGS_ANSWER_LIMIT_MS } from '../shared/connection'
 import { EventQueue } from '../shared/eventQueue'
 import { createDebugOutputFilter } from './debugOutput'
-import { CLOSING_INTERRUPT_LIMIT_MS, EXIT_LIMIT_MS, MAX_ERROR_OUTPUT } from './limits'
+import { CLOSING_INTERRUPT_LIMIT_MS, EXIT_LIMIT_MS, MAX_ERROR_OUTPUT, START_LIMIT_MS } from './limits'
 import { spawnObservedClaudeProcess } from './process'
 import type { ClaudeMessage, ClaudeQuery, ClaudeUserMessage, StartClaudeQuery } from './protocol'
 
@@ -28,6 +31,8 @@ export class ClaudeConnection implements AgentConnection<ClaudeUserMessage> {
   readonly query: ClaudeQuery
   readonly #request: ConnectionRequest
   readonly #input = new EventQueue<ClaudeUserMessage>()
+  /** Until then a request waits. */
+  readonly #whenReady: Promise<unknown>
   #child: ChildProcess | undefined
   #errorOutput = ''
   #isClosed = false
@@ -51,6 +56,8 @@ export class ClaudeConnection implements AgentConnection<ClaudeUserMessage> {
         },
       },
     })
+    this.#whenReady = this.query.initializationResult()
+    this.#whenReady.catch(() => {})
     void this.#read()
   }
 
@@ -70,6 +77,19 @@ export class ClaudeConnection implements AgentConnection<ClaudeUserMessage> {
 
   interrupt(): Promise<unknown> {
     return this.query.interrupt({ cancelQueued: true })
+  }
+
+  /** One that takes longer to change a setting does not listen any more. It ends, and the next one begins with all settings. */
+  async inTime<T>(asked: Promise<T>): Promise<T> {
+    asked.catch(() => {})
+    await untilAborted(this.#whenReady, timeLimit(START_LIMIT_MS)).catch(() => {})
+    const limit = timeLimit(SETTINGS_ANSWER_LIMIT_MS)
+    try {
+      return await untilAborted(asked, limit)
+    } catch (error) {
+      if (limit.aborted) this.#child?.kill('SIGKILL')
+      throw error
+    }
   }
 
   async #read(): Promise<void> {

@@ -9,6 +9,12 @@ export interface ClaudeResume {
   readonly at?: string
 }
 
+export interface ClaudeConversationOptions
+  extends Pick<AgentStartOptions, 'resumeSessionId' | 'onInvalidResumeSession'> {
+  /** Claude Code begins another record. */
+  readonly noteTranscript: (sdkSessionId: string) => Promise<void>
+}
+
 /** Claude Code's own record of a conversation, as far as a new process can go on with it. */
 export class ClaudeConversation {
   sessionId: string | undefined
@@ -16,10 +22,10 @@ export class ClaudeConversation {
   /** It was stored for certain; a very short one may be lost with its process. */
   #isWritten: boolean
   #wasReplaced = false
-  readonly #start: Pick<AgentStartOptions, 'resumeSessionId' | 'onInvalidResumeSession'>
+  readonly #start: ClaudeConversationOptions
   readonly #log: Logger
 
-  constructor(start: Pick<AgentStartOptions, 'resumeSessionId' | 'onInvalidResumeSession'>, log: Logger) {
+  constructor(start: ClaudeConversationOptions, log: Logger) {
     this.#start = start
     this.#log = log
     this.sessionId = start.resumeSessionId
@@ -29,6 +35,15 @@ export class ClaudeConversation {
 
   get resume(): ClaudeResume | undefined {
     return this.#resume
+  }
+
+  /** As the process calls the conversation: by another id when it has copied it. */
+  noteId(sessionId: string): void {
+    if (sessionId === this.sessionId) return
+    this.sessionId = sessionId
+    this.#start.noteTranscript(sessionId).catch((error) => {
+      this.#log.warn('a record of Claude Code may outlive its session', { error: errorText(error) })
+    })
   }
 
   noteBegun(): void {

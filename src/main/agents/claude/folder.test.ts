@@ -194,4 +194,20 @@ describe('a folder that brings programs along', { timeout: 60_000 }, () => {
       fs.rmSync(path.join(home, 'data/trusted-folders.json'))
     }
   })
+
+  it('ends what runs in the background with the hooks of a folder that is no longer trusted', async () => {
+    const serve = { toolCalls: [{ name: 'Bash', input: { command: 'sleep 100', run_in_background: true } }] }
+    const { home, converse, asked, workingDir, write, settings, ran } = await openProject([
+      { user: 'SERVE', times: 1, answer: serve },
+    ])
+    const { session, turn } = await converse(yes).then((one) => ({ session: one.session, turn: one.turn.bind(one) }))
+    await turn('SERVE')
+    // Something new keeps out until the next process, and that can wait.
+    write('.claude/settings.json', settings(touch(`${ran}/hook`), touch(`${ran}/new`)))
+    await turn('hello')
+    expect([asked.length, session.hasBackgroundTask?.()]).toEqual([1, true])
+    createFolderTrust(path.join(home, 'data')).askAgain(workingDir)
+    await turn('hello')
+    expect([asked.length, session.hasBackgroundTask?.()]).toEqual([2, false])
+  })
 })

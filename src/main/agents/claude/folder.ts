@@ -67,6 +67,12 @@ export class ClaudeFolder {
     return this.#gate.hasLost(wasTrusted)
   }
 
+  /** The user has taken back what was allowed, as opposed to something new that nobody has seen yet. */
+  isWithdrawn(): boolean {
+    const { verdict, isAskedAgain } = this.#gate.judge()
+    return verdict === 'refused' || (verdict === 'unknown' && isAskedAgain)
+  }
+
   async open(ask: (request: InteractionRequest) => Promise<InteractionDecision>): Promise<FolderAccess> {
     const { environment, log } = this.#options
     let wasAsked = false
@@ -124,5 +130,5 @@ function programsOf({ type, destination, behavior, rules = [], directories }: Pe
 }
 
 /** As Claude Code writes a rule. */
-const writeRule = ({ toolName, ruleContent }: { readonly toolName: string; readonly ruleContent?: string }) =>
+export const writeRule = ({ toolName, ruleContent }: { readonly toolName: string; readonly ruleContent?: string }) =>
   ruleContent ? `${toolName}(${ruleContent.replace(/[\\()]/g, '\\$&')})` : toolName

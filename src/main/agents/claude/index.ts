@@ -48,6 +48,10 @@ export function createClaudeAgent(deps: AgentDeps): Agent {
       takenBack: deps.takenBack,
       ...(deps.connectTools && { connectTools: deps.connectTools }),
       findSkills: deps.findSkills,
+      text: deps.text,
+      ...(deps.openAddress && { openAddress: deps.openAddress }),
+      transcriptsFile: path.join(deps.userDataDir, 'claude-code-records.txt'),
+      usedConversations: deps.usedConversations,
       emptyFolder: path.join(deps.userDataDir, 'claude-code-no-project'),
       reviewAccess: ({ workingDir, extraDirs = [], writableDirs = [] }) =>
         deps.reviewReadAccess([workingDir, ...extraDirs, ...writableDirs]),

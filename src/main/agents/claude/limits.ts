@@ -2,6 +2,8 @@
 export const CANCELLED_RESULT_LIMIT_MS = 300
 /** How long a process that is to end may take to leave its work. */
 export const CLOSING_INTERRUPT_LIMIT_MS = 1000
+/** How long a process may take until it answers requests. */
+export const START_LIMIT_MS = 30_000
 /** How long a process may take to end once its input has ended. */
 export const EXIT_LIMIT_MS = 3000
 /** So much of what a process printed as errors is kept to explain its end. */

@@ -11,7 +11,7 @@ import { CANCELLED_RESULT_LIMIT_MS } from './limits'
 import type { ClaudeModes } from './modes'
 import type { OpenClaude } from './openProcess'
 import type { ClaudeMessage, ClaudeRequestUsage, ClaudeStreamEvent, ClaudeUserMessage } from './protocol'
-import { contextTokens, readRequestUsage, readUsage } from './records'
+import { contextTokens, nameServers, readRequestUsage, readUsage } from './records'
 import { ClaudeSpeedReader } from './tokenSpeed'
 import { isResumeTargetMissing, retryNotice, turnError } from './translate'
 
@@ -37,7 +37,7 @@ export class ClaudeMessages {
   readonly #undecided = new Map<TurnInput<ClaudeUserMessage>, () => void>()
   /** Claude Code says what becomes of each input. */
   #tellsInputs = false
-  #mcpServers: readonly string[] = []
+  #mcpServers: NonNullable<ClaudeMessage['mcp_servers']> = []
   #contextTokens = 0
   /** The answer that comes just now. */
   #streamed: ClaudeStreamEvent['message']
@@ -54,7 +54,7 @@ export class ClaudeMessages {
 
   /** The names of those that are connected. */
   get mcpServers(): readonly string[] {
-    return this.#mcpServers
+    return this.#mcpServers.flatMap(({ name, status }) => (name && status === 'connected' ? name : []))
   }
 
   /** Another process, maybe of another version, speaks from now on. */
@@ -158,10 +158,8 @@ export class ClaudeMessages {
     const { conversation, modes, tasks } = this.#options
     const { subtype, status } = message
     if (subtype === 'init') {
-      conversation.sessionId = message.session_id ?? conversation.sessionId
-      this.#mcpServers = (message.mcp_servers ?? []).flatMap((server) =>
-        server.name && server.status === 'connected' ? server.name : [],
-      )
+      if (message.session_id) conversation.noteId(message.session_id)
+      this.#mcpServers = message.mcp_servers ?? []
     }
     if (subtype === 'init' || subtype === 'status') modes.remember(message.permissionMode)
     if (subtype === 'status') this.#onStatus(status)
@@ -201,7 +199,7 @@ export class ClaudeMessages {
       if (turn) turn.sdkError = message.error
       return
     }
-    this.#options.decoder.assistant(message)
+    this.#options.decoder.assistant(nameServers(message, this.#mcpServers))
     const isNews = this.#noteRequest(message)
     if (!isMain && isNews) this.#turns.tellUse()
     const { usage, model } = message.message ?? {}

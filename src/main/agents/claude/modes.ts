@@ -46,7 +46,7 @@ export class ClaudeModes {
     const open = await this.#link.opened()
     const { wanted } = this
     if (!open || wanted === this.#processMode) return
-    await open.connection.query.setPermissionMode(wanted)
+    await open.connection.inTime(open.connection.query.setPermissionMode(wanted))
     this.#processMode = wanted
   }
 }

@@ -1,5 +1,9 @@
 import path from 'node:path'
-import type { PermissionResult, PermissionUpdate as SdkPermissionUpdate } from '@anthropic-ai/claude-agent-sdk'
+import type {
+  PermissionResult,
+  PermissionRuleValue,
+  PermissionUpdate as SdkPermissionUpdate,
+} from '@anthropic-ai/claude-agent-sdk'
 import { findLinkedTarget } from '@marnu/host-files/places'
 import type {
   InteractionDecision,
@@ -7,6 +11,10 @@ import type {
   PermissionUpdate,
   UserQuestion,
 } from '@marnu/maker-shared/interactions'
+import { textOf } from '@marnu/maker-shared/records'
+import { splitTopLevel } from '@marnu/maker-shared/toolCalls/shellWords'
+import { runsInterpreter } from '../../foundation/commandInterpreters'
+import { PLANNING_REFUSAL, writesDocuments } from '../shared/planGuard'
 import { askForPermission, type CallToReview, type ReviewedQuestions } from '../shared/reviewedQuestions'
 import type { ClaudeCanUseTool, ClaudePermissionMode } from './protocol'
 
@@ -27,7 +35,8 @@ export interface PermissionContext extends ReviewedQuestions {
   readonly onPlanApproved: () => void
   /** What is allowed for good may be written into the settings of the folder. */
   readonly keepsGrants: () => boolean
-  readonly onGrant: (updates: readonly PermissionUpdate[]) => void
+  /** Keeps what holds for the session, and answers what Claude Code is to keep. */
+  readonly keepGrants: (updates: readonly PermissionUpdate[]) => Promise<readonly PermissionUpdate[]>
   readonly workingDir: string
 }
 
@@ -56,11 +65,15 @@ async function askPermission(
   requestId: string,
   [toolName, input, call]: ToolCall,
 ): Promise<PermissionResult> {
-  const { mode, mcpPolicy, keepsGrants, onGrant, workingDir } = context
+  const { mode, mcpPolicy, keepsGrants, keepGrants, workingDir } = context
+  const about = context.describeCall(call.toolUseID)
+  if (about.isPlanning && writesDocuments(toolName)) return refusal(PLANNING_REFUSAL)
   const policy = mcpPolicy(toolName, input)
   if (mode() === 'bypassPermissions' || policy === 'auto-approve') return { behavior: 'allow', updatedInput: input }
   const isOnceOnly = policy === 'prompt-each-time' || call.suppressAlwaysAllowRule
-  const suggestions = isOnceOnly ? [] : toGrants(call.suggestions ?? [], keepsGrants(), workingDir)
+  const command = textOf(input.command)
+  const place = { areKept: keepsGrants(), workingDir }
+  const suggestions = isOnceOnly ? [] : toGrants(call.suggestions ?? [], command, place)
   const metadata = await describeInput(workingDir, input, call.decisionReason)
   const request: PermissionRequest = {
     kind: 'permission',
@@ -73,10 +86,10 @@ async function askPermission(
     ...(suggestions.length && { suggestions }),
     ...(metadata && { metadata }),
   }
-  const decision = await askForPermission(context, request, context.describeCall(call.toolUseID))
+  const decision = await askForPermission(context, request, about)
   if (decision.kind !== 'permission' || decision.behavior === 'deny') return refusal(reasonOf(decision))
-  const updates = decision.permissionUpdates ?? []
-  if (updates.length) onGrant(updates)
+  const granted = decision.permissionUpdates ?? []
+  const updates = granted.length ? await keepGrants(granted) : []
   return {
     behavior: 'allow',
     updatedInput: { ...(decision.updatedInput ?? input) },
@@ -126,19 +139,43 @@ async function reviewPlan(
   }
 }
 
+interface GrantPlace {
+  /** False in a folder whose settings don't count: what is allowed there ends with the session. */
+  readonly areKept: boolean
+  readonly workingDir: string
+}
+
 /**
- * They stay where Claude Code keeps them, but for a folder whose settings don't count. The mode is not for it to change:
- * the user sees the one that was chosen. What it would allow for edits is granted alone.
+ * They stay where Claude Code keeps them. The mode is not for it to change: the user sees the one that was chosen. What it
+ * would allow for edits is granted alone, and only to an edit: who allows a command has said nothing of files.
  */
-const toGrants = (
+function toGrants(
   suggestions: readonly SdkPermissionUpdate[],
-  areKept: boolean,
-  workingDir: string,
-): PermissionUpdate[] =>
-  suggestions.flatMap((suggestion): PermissionUpdate[] => {
-    if (suggestion.type === 'setMode') return suggestion.mode === 'acceptEdits' ? [editsWithin(workingDir)] : []
-    return [areKept ? { ...suggestion } : { ...suggestion, destination: 'session' }]
+  command: string | undefined,
+  { areKept, workingDir }: GrantPlace,
+): PermissionUpdate[] {
+  if (command !== undefined && runsInterpreter(command)) return []
+  return suggestions.flatMap((suggestion): PermissionUpdate[] => {
+    if (suggestion.type === 'setMode') {
+      return suggestion.mode === 'acceptEdits' && command === undefined ? [editsWithin(workingDir)] : []
+    }
+    const others = 'directories' in suggestion && suggestion.directories.filter((folder) => folder !== workingDir)
+    if (others && !others.length) return []
+    const grant = {
+      ...suggestion,
+      ...(others && { directories: others }),
+      ...('rules' in suggestion && { rules: suggestion.rules.map((rule) => asAsked(rule, command)) }),
+    }
+    return [areKept ? grant : { ...grant, destination: 'session' }]
   })
+}
+
+/** Claude Code proposes a command together with whatever may follow it. */
+function asAsked(rule: PermissionRuleValue, command: string | undefined): PermissionRuleValue {
+  const whole = /^(.+?)(?::| )\*$/s.exec(rule.ruleContent ?? '')?.[1]
+  const parts = command === undefined ? [] : (splitTopLevel(command, ['&&', '||', '|', ';', '&', '\n']) ?? [command])
+  return whole !== undefined && parts.includes(whole) ? { ...rule, ruleContent: whole } : rule
+}
 
 /** Claude Code writes a path from the root with two slashes, and reads it as the patterns of gitignore. */
 function editsWithin(folder: string): PermissionUpdate {

@@ -149,11 +149,18 @@ export interface ClaudeStreamEvent {
 
 /** The operations of a running conversation that the adapter uses. */
 export interface ClaudeQuery extends AsyncIterable<ClaudeMessage> {
+  /** Resolves when it answers requests. */
+  initializationResult(): Promise<unknown>
   /** `cancelQueued`: also what was sent and not begun. Otherwise that runs afterwards. */
   interrupt(options?: { readonly cancelQueued?: boolean }): Promise<unknown>
   setPermissionMode(mode: ClaudePermissionMode): Promise<unknown>
   setModel(model: string): Promise<void>
-  applyFlagSettings(settings: { effortLevel?: ClaudeEffort | null; fastMode?: boolean }): Promise<void>
+  applyFlagSettings(settings: {
+    effortLevel?: ClaudeEffort | null
+    fastMode?: boolean
+    /** They take the place of all that were told before. */
+    permissions?: { allow: string[]; deny: string[]; ask?: string[]; additionalDirectories: string[] }
+  }): Promise<void>
   rewindFiles(userMessageId: string, options: { dryRun: boolean }): Promise<RewindFilesResult>
   stopTask(taskId: string): Promise<void>
   /** The end of what a command in the background has written, also when it has just ended. */

@@ -1,15 +1,18 @@
 import type { HookCallback, Options } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentStartOptions } from '../../engine/types'
+import { SENSITIVE_CREDENTIAL_GLOB_PATTERNS } from '../../foundation/sensitivePaths'
 import { legacyToSdkModelString } from '../../modelProxy'
 import type { ToolConnection } from '../../tools'
 import type { ClaudeSkillOptions } from './appSkills'
 import { debugArgs } from './debugOutput'
 import type { ClaudeFolder } from './folder'
 import { FULL_COMPACTION_WINDOW } from './limits'
+import type { AccessibleFolders } from './openProcess'
 import { type findRoute, pinnedEnvironment } from './route'
 import type { ClaudeSessionSettings, ConnectionEvents } from './session'
 import type { SessionGrants } from './sessionGrants'
 import { leadReportGuard, readOnlyGuard, within, wordsOnlyGuard } from './toolGuards'
+import { OWN_ENTRYPOINT } from './transcripts'
 import type { ClaudeAdapterOptions } from './types'
 import { findWorkspaceOverride, workspaceSettingsOverrideMessage } from './workspaceSettings'
 
@@ -22,8 +25,6 @@ interface QueryParts {
   readonly route: Awaited<ReturnType<typeof findRoute>>
   readonly environment: Readonly<Record<string, string>>
   readonly networkEnvironment: Readonly<Record<string, string>> | undefined
-  /** The context window, where Claude Code doesn't know it or the user wants another one. */
-  readonly window: number | undefined
   readonly binaryPath: string
   readonly systemPrompt: string | undefined
   readonly tools: ToolConnection | undefined
@@ -32,12 +33,9 @@ interface QueryParts {
 
 /** Everything that a process of Claude Code is started with. */
 export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Options {
-  const { start, settings, events, route, binaryPath, tools, environment, skills, granted } = parts
+  const { start, settings, events, route, binaryPath, tools, environment, skills } = parts
   const { effort, permissionMode, extraDirs, writableDirs, resume, folder } = settings
-  const { allow, deny, ask } = folder.rules
   const userPrompt = start.reviewMode ? undefined : start.userPrompt
-  const allowed = [...[...extraDirs, ...(skills?.folders ?? [])].map(readingRule), ...granted.rules]
-  const workFolders = [...writableDirs, ...granted.folders]
   const append = [parts.systemPrompt, describeFolders(extraDirs), userPrompt].filter(Boolean).join('\n\n')
   return {
     pathToClaudeCodeExecutable: binaryPath,
@@ -46,15 +44,16 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
       ...environment,
       ...folder.variables,
       ...parts.networkEnvironment,
-      ...modelEnvironment(deps, parts),
+      ...modelEnvironment(deps, parts, settings),
       ...route.env,
     },
     model: route.model,
     ...(effort && { effort }),
     permissionMode,
     canUseTool: events.canUseTool,
+    onElicitation: events.onElicitation,
     // Named so, they bring their skills and subagents along.
-    ...(folder.isTrusted && { additionalDirectories: workFolders }),
+    ...(folder.isTrusted && { additionalDirectories: [...writableDirs] }),
     // Without them named, Claude Code searches with commands, which a review may not run.
     ...(start.reviewMode && { tools: ['Read', 'Glob', 'Grep'] }),
     systemPrompt: { type: 'preset', preset: 'claude_code', ...(append && { append }) },
@@ -69,12 +68,7 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
     },
     settings: {
       env: pinnedEnvironment(route, environment),
-      // Claude Code itself passes over what a folder allows that it doesn't know to be trusted.
-      permissions: {
-        ...(folder.isTrusted ? { allow: [...allowed, ...allow] } : { allow: allowed, ask: [...ask] }),
-        ...(!folder.isTrusted && { additionalDirectories: workFolders }),
-        deny: [...(folder.isTrusted ? [] : deny), ...(start.reviewMode ? KEPT_FROM_REVIEWS : [])],
-      },
+      permissions: permissionSettings(parts, settings),
       claudeMdExcludes: [...folder.hiddenTexts],
       ...(skills && { skillOverrides: skills.overrides }),
       ...(settings.fastMode && { fastMode: true }),
@@ -91,27 +85,33 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
   }
 }
 
+/** What Claude Code may do without asking, and what it may never do. It can be told anew while it runs. */
+export function permissionSettings(
+  { start, settings, skills, granted }: Pick<QueryParts, 'start' | 'settings' | 'skills' | 'granted'>,
+  { extraDirs, writableDirs }: AccessibleFolders,
+) {
+  const { isTrusted, rules } = settings.folder
+  const allowed = [...[...extraDirs, ...(skills?.folders ?? [])].map(readingRule), ...granted.rules]
+  return {
+    // Claude Code itself passes over what a folder allows that it doesn't know to be trusted.
+    ...(isTrusted ? { allow: [...allowed, ...rules.allow] } : { allow: allowed, ask: [...rules.ask] }),
+    deny: [...(isTrusted ? [] : rules.deny), ...(start.reviewMode ? KEPT_FROM_REVIEWS : [])],
+    additionalDirectories: [...writableDirs, ...granted.folders],
+  }
+}
+
 const describeServers = ({ servers, token }: ToolConnection): Options['mcpServers'] =>
   Object.fromEntries(
     servers.map(({ name, url }) => [name, { type: 'http', url, headers: { authorization: `Bearer ${token}` } }]),
   )
 
+/** Long enough for the app's own servers. */
+const SERVERS_WAIT_MS = '2000'
+
 /** A search looks into all files below its folder, which no guard of its path sees. */
-const KEPT_FROM_REVIEWS = [
-  ...['.env', '.env.*', '*.pem', '*.key', '*.p12', '*.pfx', '*.jks', '*.keystore', '*.kdbx', '*.ppk', '*.tfvars'],
-  ...['id_rsa', 'id_dsa', 'id_ecdsa', 'id_ed25519', '.netrc', '.npmrc', '.pypirc', '.pgpass', '.git-credentials'],
-  ...[
-    '.ssh/**',
-    '.gnupg/**',
-    '.aws/**',
-    '.azure/**',
-    '.kube/**',
-    '.git/**',
-    'secret/**',
-    'secrets/**',
-    'credentials/**',
-  ],
-].map((name) => `Read(//**/${name})`)
+const KEPT_FROM_REVIEWS = [...SENSITIVE_CREDENTIAL_GLOB_PATTERNS, '**/secret/**', '**/.git/**'].map(
+  (pattern) => `Read(//${pattern})`,
+)
 
 const describeFolders = (folders: readonly string[]) =>
   folders.length > 0 && ['You may also read what lies in these folders:', ...folders].join('\n- ')
@@ -122,8 +122,8 @@ function readingRule(folder: string): string {
   return `Read(/${posix.replace(/[*?[\]()]/g, '\\$&')}/**)`
 }
 
-/** Claude Code knows its own models. Of others it has to be told how much they hold, and of all what the user has set. */
-export function windowToTell(
+/** Claude Code knows the context windows of its own models. Of others it has to be told how much they hold, and of all what the user has set. */
+function windowToTell(
   { contextLimit, contextWindow }: Pick<ClaudeAdapterOptions, 'contextLimit' | 'contextWindow'>,
   providerId: string | null,
   model: string,
@@ -133,14 +133,21 @@ export function windowToTell(
   return /(^|\/)claude-/.test(model) ? undefined : contextWindow?.(providerId, model) || undefined
 }
 
-function modelEnvironment(deps: ClaudeAdapterOptions, parts: QueryParts): Record<string, string> {
-  const { settings, window, route } = parts
+/** What a process knows of its model, and of the user's settings for it. When that changes it needs another one. */
+export function modelEnvironment(
+  deps: ClaudeAdapterOptions,
+  { environment, route }: Pick<QueryParts, 'environment' | 'route'>,
+  { providerId, model }: Pick<ClaudeSessionSettings, 'providerId' | 'model'>,
+): Record<string, string> {
+  const window = windowToTell(deps, providerId, model)
   // A subagent whose definition names a model keeps that one.
-  const subagentModel = deps.subagentModel?.(settings.providerId, route.usesOwnLogin)
+  const subagentModel = deps.subagentModel?.(providerId, route.usesOwnLogin)
   return {
     CLAUDE_AGENT_SDK_CLIENT_APP: 'marnu',
+    // By itself it waits for the slowest server before it asks the model. What comes later is there with the next request.
+    CLAUDE_CODE_MCP_STARTUP_WAIT_MS: environment.CLAUDE_CODE_MCP_STARTUP_WAIT_MS ?? SERVERS_WAIT_MS,
     // Without a name of its own, the lists of the terminal leave these conversations out.
-    CLAUDE_CODE_ENTRYPOINT: 'marnu',
+    CLAUDE_CODE_ENTRYPOINT: OWN_ENTRYPOINT,
     // A small context window would shrink the list of skills until their descriptions are gone.
     SLASH_COMMAND_TOOL_CHAR_BUDGET: '24000',
     // Its titles, for which it asks the model each time, are shown nowhere.

@@ -127,3 +127,17 @@ export function readRequestUsage({ model, usage = {} }: NonNullable<ClaudeMessag
   }
   return { ...counts, byModel: [requestUse(counts, model)] }
 }
+
+/** For which servers of tools do not work, "/mcp" refers to a screen of the terminal. */
+export function nameServers(message: ClaudeMessage, servers: NonNullable<ClaudeMessage['mcp_servers']>): ClaudeMessage {
+  const { content, model } = message.message ?? {}
+  if (model !== '<synthetic>' || !Array.isArray(content)) return message
+  const others = servers.filter(({ status }) => status !== 'connected')
+  const list = others.map(({ name, status }) => `\n- ${name}: ${status}`).join('')
+  const named = (content as readonly ClaudeBlock[]).map((block) =>
+    block.text
+      ? { ...block, text: block.text.replace(/ Use `\/mcp` in the terminal for details\.$/, () => list) }
+      : block,
+  )
+  return { ...message, message: { ...message.message, content: named } }
+}

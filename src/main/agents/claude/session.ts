@@ -1,4 +1,4 @@
-import type { HookCallback } from '@anthropic-ai/claude-agent-sdk'
+import type { HookCallback, OnElicitation } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentErrorData, AgentEventData, SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type { TaskOutput } from '@marnu/maker-shared/subagents'
 import {
@@ -13,13 +13,14 @@ import {
   SteerRefusedError,
 } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
-import type { Logger } from '../../foundation/types'
+import type { HostText, Logger } from '../../foundation/types'
 import type { Emit } from '../shared/emit'
 import { EventQueue } from '../shared/eventQueue'
 import { PendingInteractions } from '../shared/pendingInteractions'
 import { ProcessLink } from '../shared/processLink'
 import { resumeRequest } from '../shared/resumeRequest'
 import { leaveToUser } from '../shared/reviewedQuestions'
+import { askForServer, type ServerAnswer, type ServerQuestion } from '../shared/serverQuestions'
 import { AgentTurns } from '../shared/turns'
 import type { NoteReviewed, ReviewPermission } from '../types'
 import { BackgroundTasks } from './backgroundTasks'
@@ -62,6 +63,7 @@ export interface ConnectionEvents {
   readonly onMessage: (message: ClaudeMessage) => void
   readonly onEnd: (explanation: string) => void
   readonly canUseTool: ClaudeCanUseTool
+  readonly onElicitation: OnElicitation
   readonly guardCall: HookCallback
   readonly areToolsDisabled: () => boolean
   /** The conversation may not go on. */
@@ -75,6 +77,11 @@ export interface ClaudeSessionOptions {
   readonly log: Logger
   readonly folder: ClaudeFolder
   readonly grants: SessionGrants
+  readonly text: HostText
+  /** Shows a page in the user's browser. False when it could not be opened. */
+  readonly openAddress: (address: string) => Promise<boolean>
+  /** Claude Code begins a record for this session. */
+  readonly noteTranscript: (sdkSessionId: string) => Promise<void>
   readonly connect: (settings: ClaudeSessionSettings, events: ConnectionEvents) => Promise<OpenClaude>
   readonly reviewPermission?: ReviewPermission
   readonly noteReviewed?: NoteReviewed
@@ -134,7 +141,7 @@ export class ClaudeSession implements AgentSessionHandle {
     this.id = start.sessionId
     this.#link = new ProcessLink((isCurrent) => this.#openProcess(isCurrent))
     this.#modes = new ClaudeModes(this.#link, start.permissionMode, start.planMode ?? false)
-    this.#conversation = new ClaudeConversation(start, log)
+    this.#conversation = new ClaudeConversation({ ...start, noteTranscript: options.noteTranscript }, log)
     const onDismissed = (dismissal: AgentEventData['interaction_dismissed']) =>
       this.#emit('interaction_dismissed', dismissal)
     this.#interactions = new PendingInteractions({ log, onDismissed })
@@ -194,9 +201,11 @@ export class ClaudeSession implements AgentSessionHandle {
       modeAfterPlan: () => this.#modes.withoutPlan,
       onPlanApproved: () => this.#modes.leavePlan(),
       keepsGrants: () => this.#isFolderTrusted,
-      onGrant: (updates) => {
-        options.grants.note(updates)
-        options.folder.noteGrants(updates)
+      keepGrants: async (updates) => {
+        const others = options.grants.note(updates)
+        options.folder.noteGrants(others)
+        if (others.length < updates.length) await this.#settings.tellAccess()
+        return others
       },
     })
   }
@@ -288,10 +297,24 @@ export class ClaudeSession implements AgentSessionHandle {
         onForbidden: whenCurrent((error) => void this.#end(error)),
         onFolderChanged: whenCurrent(() => this.#link.markStale()),
         canUseTool: this.#canUseTool,
+        onElicitation: (request, { requestId, signal }) => this.#answerServer({ ...request, requestId }, signal),
         guardCall: this.#callGuard.hook,
         areToolsDisabled: () => this.#turns.current?.toolsDisabled ?? false,
       },
     )
+  }
+
+  /** A server of tools asks the user. */
+  async #answerServer(question: ServerQuestion, signal: AbortSignal): Promise<ServerAnswer> {
+    const { start, text, openAddress } = this.#options
+    if (start.reviewMode) return { action: 'decline' }
+    const withdraw = () => this.#interactions.dismiss(question.requestId, 'server_request_resolved')
+    signal.addEventListener('abort', withdraw, { once: true })
+    try {
+      return await askForServer({ interactions: this.#interactions, text, openAddress }, question)
+    } finally {
+      signal.removeEventListener('abort', withdraw)
+    }
   }
 
   #onProcessEnd(explanation: string): void {
@@ -384,12 +407,12 @@ export class ClaudeSession implements AgentSessionHandle {
 
   async setExtraDirs(dirs: readonly string[]): Promise<void> {
     this.#requireOpen()
-    this.#settings.setExtraDirs(dirs)
+    await this.#settings.setExtraDirs(dirs)
   }
 
   async setWritableDirs(dirs: readonly string[]): Promise<void> {
     this.#requireOpen()
-    this.#settings.setWritableDirs(dirs)
+    await this.#settings.setWritableDirs(dirs)
   }
 
   async setPermissionMode(mode: string): Promise<void> {
@@ -399,12 +422,15 @@ export class ClaudeSession implements AgentSessionHandle {
     }
     if (mode === this.#modes.permissionMode) return
     this.#modes.permissionMode = mode
-    // What was allowed for the session was allowed under the old mode. A new process knows nothing of it.
-    if (!this.#options.grants.isEmpty) this.#link.markStale()
+    // What was allowed for the session was allowed under the old mode.
+    const hadGrants = !this.#options.grants.isEmpty
     this.#options.grants.changeMode(mode)
-    if (this.#modes.planMode || this.#modes.isPlanning) return
-    this.#interactions.changeMode(mode)
-    await this.#syncMode()
+    const told = hadGrants ? this.#settings.tellAccess() : undefined
+    if (!this.#modes.planMode && !this.#modes.isPlanning) {
+      this.#interactions.changeMode(mode)
+      await this.#syncMode()
+    }
+    await told
   }
 
   async setPlanMode(enabled: boolean): Promise<void> {

@@ -1,8 +1,9 @@
 import type { PermissionUpdate } from '@marnu/maker-shared/interactions'
+import { writeRule } from './folder'
 
 /**
- * What the user has allowed for the rest of a session. A resting agent may be let go meanwhile: its next process is told
- * anew.
+ * What the user has allowed for the rest of a session. It is kept here and not by Claude Code, which forgets nothing of it
+ * while its process lives, and all of it afterwards.
  */
 export class SessionGrants {
   readonly #rules = new Set<string>()
@@ -22,17 +23,17 @@ export class SessionGrants {
     return this.#rules.size + this.#folders.size === 0
   }
 
-  note(updates: readonly PermissionUpdate[]): void {
-    for (const { type, destination, behavior, rules = [], directories } of updates) {
-      if (destination !== 'session') continue
+  /** Answers what is kept elsewhere. */
+  note(updates: readonly PermissionUpdate[]): readonly PermissionUpdate[] {
+    const own = updates.filter(({ destination }) => destination === 'session')
+    for (const { type, behavior, rules = [], directories } of own) {
       if (type === 'addDirectories' && Array.isArray(directories)) {
         for (const folder of directories) this.#folders.add(String(folder))
       }
       if (type !== 'addRules' || behavior !== 'allow') continue
-      for (const { toolName, ruleContent } of rules) {
-        this.#rules.add(ruleContent ? `${toolName}(${ruleContent})` : toolName)
-      }
+      for (const rule of rules) this.#rules.add(writeRule(rule))
     }
+    return updates.filter((update) => !own.includes(update))
   }
 
   /** What was allowed under one mode is not under another. */

@@ -78,14 +78,27 @@ export class ClaudeSettings {
     await this.change(({ connection }) => connection.query.applyFlagSettings({ fastMode: isFast }))
   }
 
-  setExtraDirs(dirs: readonly string[]): void {
-    if (dirs.join('\n') !== this.#extraDirs.join('\n')) this.#options.link.markStale()
+  async setExtraDirs(dirs: readonly string[]): Promise<void> {
+    if (dirs.join('\n') === this.#extraDirs.join('\n')) return
     this.#extraDirs = [...dirs]
+    await this.#changeFolders()
   }
 
-  setWritableDirs(dirs: readonly string[]): void {
-    if (dirs.join('\n') !== this.#writableDirs.join('\n')) this.#options.link.markStale()
+  async setWritableDirs(dirs: readonly string[]): Promise<void> {
+    if (dirs.join('\n') === this.#writableDirs.join('\n')) return
     this.#writableDirs = [...dirs]
+    await this.#changeFolders()
+  }
+
+  /** Only a new process is told of them in words. */
+  async #changeFolders(): Promise<void> {
+    this.#options.link.markStale()
+    await this.tellAccess()
+  }
+
+  /** What may be done unasked is another thing now, also in the turn that runs. */
+  async tellAccess(): Promise<void> {
+    await this.change((open) => open.setAccess({ extraDirs: this.#extraDirs, writableDirs: this.#writableDirs }))
   }
 
   /** Changes the running process; where that can't be done, the next turn gets another one. */
@@ -99,7 +112,7 @@ export class ClaudeSettings {
     const open = isHeldByQuestion() ? undefined : await link.opened()
     if (!open) return true
     try {
-      return await apply(open)
+      return await open.connection.inTime(apply(open))
     } catch (error) {
       log.warn('a setting is applied with the next process', { error: errorText(error) })
       return false

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { closedEnvironment } from '../../../../e2e/support/app'
 import type { ModelServer } from '../../../../e2e/support/modelServer'
 import type { AgentStartOptions } from '../../engine/types'
+import { createHostTexts } from '../../foundation/hostTexts'
 import { createAgentBinaries } from '../binaries'
 import { createAgentProcesses } from '../processes'
 import { createFolderTrust } from '../shared/folderTrust'
@@ -27,6 +28,9 @@ export function startTestClaude(home: string, server: ModelServer, { env, ...opt
     environment: async () => ({ ...closedEnvironment(home), CLAUDE_CODE_MAX_RETRIES: '0', ...env }),
     registerProcess: processes.register,
     folderTrust: createFolderTrust(path.join(home, 'data')),
+    text: createHostTexts().t,
+    transcriptsFile: path.join(home, 'records.txt'),
+    usedConversations: async () => ({ sessionIds: [], sdkSessionIds: [], isComplete: true }),
     emptyFolder: path.join(home, 'data/no-project'),
     modelRoute: {
       prepareClaudeCode: async ({ model }) => ({

@@ -1,11 +1,13 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import type { AgentAdapter, AgentStartOptions } from '../../engine/types'
+import type { HostText } from '../../foundation/types'
+import type { UsedConversations } from '../../localDb/types'
 import type { ModelProxy } from '../../modelProxy'
 import type { FindSkills } from '../../skills/types'
 import type { ConnectTools } from '../../tools'
 import type { RegisterAgentProcess } from '../processes'
 import type { FolderTrust } from '../shared/folderTrust'
-import type { NoteReviewed, ReviewPermission } from '../types'
+import type { AgentDeps, NoteReviewed, ReviewPermission } from '../types'
 import type { ClaudeLogin } from './login'
 import type { StartClaudeQuery } from './protocol'
 import type { ClaudeSession } from './session'
@@ -35,6 +37,12 @@ export interface ClaudeAdapterOptions {
   readonly contextWindow?: (providerId: string | null, model: string) => number | undefined
   /** The text that is added to Claude Code's own system prompt. */
   readonly systemPrompt?: (session: AgentStartOptions) => Promise<string | undefined> | string | undefined
+  /** Where the app remembers which records it has made. */
+  readonly transcriptsFile: string
+  /** Tells what a record is still needed for. It reads every database. */
+  readonly usedConversations: () => Promise<UsedConversations>
+  readonly text: HostText
+  readonly openAddress?: AgentDeps['openAddress']
   readonly connectTools?: ConnectTools
   readonly findSkills?: FindSkills
   /** Missing: there is no automatic mode. */

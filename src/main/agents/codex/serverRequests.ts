@@ -1,6 +1,7 @@
 import type { InteractionDecision, PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { displayCommand } from '@marnu/maker-shared/toolCalls/shellWords'
+import { runsInterpreter } from '../../foundation/commandInterpreters'
 import { askForPermission, type CallToReview, type ReviewedQuestions } from '../shared/reviewedQuestions'
 import { type RequestId, UnknownRequestError } from './appServer/appServerClient'
 import type { CodexFileChange } from './appServer/protocol'
@@ -69,7 +70,7 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
       input: { command: command ?? network ?? '', ...(textOf(cwd) && { cwd }), ...(!command && host && { host }) },
       title: 'Allow Codex to run this command?',
       ...describe(reason ?? network),
-      ...(command && { suggestions: [sessionRule('Bash', command)] }),
+      ...(command && !runsInterpreter(command) && { suggestions: [sessionRule('Bash', command)] }),
     }
     const place = cwd === undefined || cwd === null ? context.describeSession().workingDir : (textOf(cwd) ?? null)
     // What is typed into a running program is no command of its own.

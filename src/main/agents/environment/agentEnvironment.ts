@@ -4,8 +4,8 @@ import { computeToolchainThreadCapEnv } from './toolchainThreads'
 
 export type Environment = Readonly<Record<string, string | undefined>>
 
-/** What says something of the app itself, or of the command that started it. */
-const OF_THE_APP = /^(?:(?:TOVRA|MARNU)_.*|npm_(?:lifecycle|package|command|execpath|node_execpath).*|INIT_CWD)$/
+/** What says something of the app itself. */
+const OF_THE_APP = /^(?:TOVRA|MARNU)_/
 
 /** Model endpoints of the app lie on this computer. */
 const LOOPBACK = ['127.0.0.1', 'localhost', '::1']

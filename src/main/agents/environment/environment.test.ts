@@ -15,7 +15,6 @@ it("gives agents the user's own environment, without what is the app's", () => {
     NO_PROXY: 'intra.net, other.net',
     MAKEFLAGS: '-j9',
     MY_TOKEN: 'key',
-    npm_lifecycle_event: 'start',
     TOVRA_USER_DATA_DIR: '/data',
   }
   const resources = { maxConcurrentCommands: 0, processPriority: 'low', capToolchainThreads: true } as const

@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { readFilePatch, readToolResultText } from '../claude/records'
+import { OWN_ENTRYPOINT } from '../claude/transcripts'
 import { type Line, lastTime, readLastRecords, readRecords, readTime } from './recordLines'
 import { blocksOf, readPicture, textsOf, titleOf, withoutOpenedFile } from './recordTexts'
 import type { ImportedRow, RecordSummary } from './types'
@@ -11,8 +12,6 @@ import type { ImportedRow, RecordSummary } from './types'
 
 /** Enough for a first message with pictures. */
 const MAX_HEAD_BYTES = 4 * 1024 * 1024
-/** What the app calls itself where it starts Claude Code. */
-const OWN_ENTRYPOINT = 'marnu'
 const SESSION_FILE = /^([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})\.jsonl$/i
 
 /** The files by the ids of their conversations. Those of subagents lie in folders further below. */

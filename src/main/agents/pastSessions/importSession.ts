@@ -19,7 +19,11 @@ const CLIENT_ID_PREFIX = 'import:'
 export interface ImportRequest {
   readonly conversation: Conversation
   /** What an earlier import has made of it. */
-  readonly stored: StoredSession | undefined
+  readonly stored: Pick<StoredSession, 'id'> | undefined
+  /** What was said until then is known, and all that was said since was said elsewhere. */
+  readonly since?: number
+  /** The agent goes on without reading its record again. */
+  readonly mustTell?: boolean
   readonly model: PastSessionModel
   readonly signal: AbortSignal
   readonly onProgress: (part: number) => void
@@ -31,9 +35,12 @@ export interface ImportTools {
   readonly storePicture: (bytes: Uint8Array, mimeType: string) => Promise<{ readonly url: string }>
 }
 
-/** Makes a session of a conversation, or adds to it what was said since. Nothing remains of one that breaks off. */
-export async function importSession(tools: ImportTools, owner: OwnerWork, request: ImportRequest): Promise<void> {
-  const { conversation, stored, signal, onProgress } = request
+/**
+ * Makes a session of a conversation, or adds to it what was said since. Nothing remains of one that breaks off. Answers how
+ * many messages an older session has got.
+ */
+export async function importSession(tools: ImportTools, owner: OwnerWork, request: ImportRequest): Promise<number> {
+  const { conversation, stored, since, mustTell = false, signal, onProgress } = request
   const { agent, file } = conversation
   const { db } = owner
   const sessionId = stored?.id ?? (await freeSessionId(db, conversation.key))
@@ -44,6 +51,7 @@ export async function importSession(tools: ImportTools, owner: OwnerWork, reques
     const args = {
       sessionId,
       clientIdPrefix: CLIENT_ID_PREFIX,
+      isAllForeign: since !== undefined,
       messages: messages.map((message) => ({ ...message, agentKind: toStoredAgentKind(agent) })),
     }
     const { insertedClientIds } = await repeatAfterLoss(() =>
@@ -54,7 +62,8 @@ export async function importSession(tools: ImportTools, owner: OwnerWork, reques
   try {
     await tools.reader.read(
       { agent, file, withoutOwn: stored !== undefined },
-      async ({ rows, progress }) => {
+      async ({ rows: read, progress }) => {
+        const rows = read.filter(({ createdAt }) => createdAt > (since ?? 0))
         if (rows.length) await runAsBackgroundDbWork(() => take(rows))
         onProgress(progress)
       },
@@ -64,13 +73,14 @@ export async function importSession(tools: ImportTools, owner: OwnerWork, reques
     if (!taken.count && !stored) throw new Error('the record holds no messages')
     if (stored) {
       const { added } = taken
-      const isKnown = await reachesAgent(tools, owner, sessionId, conversation)
+      const isKnown = !mustTell && (await reachesAgent(tools, owner, sessionId, conversation))
       if (added.length && !isKnown) await tellOutsideNews(tools.userDataDir, owner, sessionId, added)
       await finishUpdate(owner, sessionId, conversation, taken)
     } else {
       if (agent === 'pi') await updatePiCopy(file, piSessionsDir(tools), { isNew: true })
       await insertSession(owner, sessionId, request, taken)
     }
+    return taken.added.length
   } catch (error) {
     // The database may be that of another owner by now. What lies there is removed before the next import.
     await runAsBackgroundDbWork(() => (stored ? taken.remove(db, sessionId) : removeMessages(db, sessionId))).catch(

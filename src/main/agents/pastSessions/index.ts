@@ -22,6 +22,8 @@ import { createReader } from './recordReader'
 import { readStoredSessions, removeUnfinished, type StoredSessions } from './storedSessions'
 import type { Conversation, Reader, ScannedPart } from './types'
 
+export { addOutsideTurns } from './continuedSession'
+
 /** An agent stamps its last line a moment before the app stamps the end of the turn, or after. */
 const NEWS_AFTER_MS = 10_000
 const PROGRESS_EVERY_MS = 100

@@ -1,9 +1,9 @@
 import fs from 'node:fs'
-import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { AgentStartupStoppedError } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
 import { createLogger, createMakerLogger } from '../../foundation/logger'
 import { findHomes } from '../pastSessions/agentHomes'
+import { createForgottenSessions, type ForgottenSession } from '../shared/forgottenSessions'
 import { leaveToUser } from '../shared/reviewedQuestions'
 import { piCapabilities } from './capabilities'
 import { scheduleStaleLocalConfigHomeSweep } from './configHome'
@@ -26,13 +26,8 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
   const log = createLogger('pi')
   scheduleStaleLocalConfigHomeSweep(deps.runtimeRoot, log)
   subagentRecords.removeOld().catch((error) => log.warn('old subagents were not removed', { error: errorText(error) }))
-  // Each look reads every database, so that many deleted at once share one.
-  const inOrder = createWorkQueue()
-  let forgotten: { readonly sessionId: string; readonly sdkSessionId: string | null }[] = []
   /** Another owner may go on with the same conversation from the terminal. */
-  async function removeUnused(): Promise<void> {
-    const gone = forgotten
-    forgotten = []
+  async function removeUnused(gone: readonly ForgottenSession[]): Promise<void> {
     // Most users have never talked to pi.
     if (!fs.existsSync(files.folder)) return
     const now = Date.now()
@@ -44,8 +39,9 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
     }
     if (isComplete) await files.removeLeft(used, now)
   }
+  const forgotten = createForgottenSessions(removeUnused)
   const upkeep = setTimeout(() => {
-    inOrder(removeUnused).catch((error) => log.warn('old records were not removed', { error: errorText(error) }))
+    forgotten.cleanUp().catch((error) => log.warn('old records were not removed', { error: errorText(error) }))
   }, UPKEEP_DELAY_MS).unref()
 
   return {
@@ -107,12 +103,7 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
       return { sdkSessionId: copy, discard: () => files.remove(copy) }
     },
 
-    forgetSession(sessionId, sdkSessionId) {
-      forgotten.push({ sessionId, sdkSessionId })
-      return inOrder(async () => {
-        if (forgotten.length) await removeUnused()
-      })
-    },
+    forgetSession: (sessionId, sdkSessionId) => forgotten.forget({ sessionId, sdkSessionId }),
 
     async dispose() {
       clearTimeout(upkeep)

@@ -79,8 +79,11 @@ module.exports = function (pi) {
     return command && { action: 'transform', text: '/' + command + text.slice(name.length + 1) }
   })
 
+  let isReview = false
+
   pi.on('before_agent_start', async ({ systemPromptOptions: options }, ctx) => {
-    const { isPlanning, sections = {} } = await askHost(ctx, 'context', {})
+    const { isPlanning, sections = {}, ...context } = await askHost(ctx, 'context', {})
+    isReview = context.isReview === true
     const tools = pi.getActiveTools().filter((name) => name !== '${PLAN_TOOL}')
     pi.setActiveTools(isPlanning ? [...tools, '${PLAN_TOOL}'] : tools)
     options.sections = { ...options.sections, ...sections }
@@ -95,6 +98,14 @@ module.exports = function (pi) {
     }
     // Other extensions come after this one. What was allowed is what runs, or nothing does.
     if (['bash', 'powershell', 'write', 'edit'].includes(toolName)) freeze(input)
+  })
+
+  // A search looks into all files below its folder, of which a review may not read each.
+  pi.on('tool_result', async ({ toolName, input, content }, ctx) => {
+    if (!isReview || toolName !== 'grep') return undefined
+    const found = content.flatMap((part) => (part.type === 'text' ? part.text : []))
+    const { texts = [] } = await askHost(ctx, 'found', { path: input.path, found })
+    return { content: texts.map((text) => ({ type: 'text', text })) }
   })
 
   pi.registerTool({

@@ -12,7 +12,7 @@ export interface PiDialogsOptions {
   readonly log: Pick<Logger, 'warn'>
   readonly text: HostText
   readonly interactions: PendingInteractions
-  readonly permissions: Pick<PiPermissions, 'answer'>
+  readonly permissions: Pick<PiPermissions, 'answer'> & Partial<Pick<PiPermissions, 'withoutKeys'>>
   /** What a run has to know beside its message. */
   readonly runContext: () => { readonly isPlanning: boolean; readonly sections: Readonly<Record<string, string>> }
   readonly onPlanApproved: () => void
@@ -50,6 +50,10 @@ export class PiDialogs {
     if (kind === 'permission') {
       const call = readToolCall(request)
       return call ? permissions.answer(call, requestId) : { behavior: 'deny', reason: 'This call could not be read.' }
+    }
+    if (kind === 'found') {
+      const found = Array.isArray(request.found) ? request.found.map(String) : []
+      return { texts: await Promise.all(found.map((text) => permissions.withoutKeys?.(text, textOf(request.path)))) }
     }
     const toolUseId = textOf(request.toolCallId)
     const about = { requestId, ...(toolUseId && { toolUseId }) }

@@ -10,6 +10,7 @@ export class PiModes {
   extraDirs: readonly string[]
   writableDirs: readonly string[]
   readonly #instructions: string | undefined
+  readonly #isReview: boolean
   #isPlanning: boolean
 
   constructor({ permissionMode, planMode = false, extraDirs = [], writableDirs = [], ...start }: AgentStartOptions) {
@@ -18,6 +19,7 @@ export class PiModes {
     this.#isPlanning = planMode
     this.extraDirs = extraDirs
     this.writableDirs = writableDirs
+    this.#isReview = start.reviewMode ?? false
     this.#instructions = start.reviewMode ? undefined : start.userPrompt
   }
 
@@ -43,6 +45,7 @@ export class PiModes {
     ]
     return {
       isPlanning: this.#isPlanning,
+      isReview: this.#isReview,
       sections: {
         ...(this.#instructions && { your_part: this.#instructions }),
         ...(this.#isPlanning && { plan_mode: PLAN_INSTRUCTIONS }),

@@ -13,6 +13,8 @@ const extra = path.join(root, 'extra')
 const outside = path.join(root, 'outside')
 for (const folder of [workingDir, extra, outside]) fs.mkdirSync(folder)
 fs.symlinkSync(outside, path.join(workingDir, 'link'))
+fs.writeFileSync(path.join(workingDir, 'id_rsa'), '')
+fs.symlinkSync('id_rsa', path.join(workingDir, 'harmless'))
 afterAll(() => fs.rmSync(root, { recursive: true }))
 
 function permissions(more: Partial<PiAccessRules> = {}) {
@@ -70,8 +72,17 @@ const cases: [string, Partial<PiAccessRules>, string, Record<string, unknown>, s
   ['runs a command when edits are free', edits, 'bash', { command: 'ls' }, 'asks'],
   ['does anything when it may', free, 'bash', { command: 'ls' }, 'allow'],
   ['writes while it plans', { ...free, isPlanning: true }, 'write', { path: 'a.txt' }, 'deny'],
+  ['makes a document', { trustedServers: ['marnu_docs'] }, 'mcp__marnu_docs__make_xlsx', {}, 'allow'],
+  [
+    'makes a document while it plans',
+    { trustedServers: ['marnu_docs'], isPlanning: true },
+    ...(['mcp__marnu_docs__make_xlsx', {}, 'deny'] as const),
+  ],
   ['does anything in an answer of words', { ...free, toolsDisabled: true }, 'read', { path: 'a.txt' }, 'deny'],
   ['reads in a review', { ...free, isReview: true }, 'read', { path: 'a.txt' }, 'allow'],
+  ['reads a key in a review', { ...free, isReview: true }, 'read', { path: '.env' }, 'deny'],
+  ['searches keys in a review', { ...free, isReview: true }, 'grep', { path: 'secrets/a', pattern: '.' }, 'deny'],
+  ['reads a key by a link in a review', { ...free, isReview: true }, 'read', { path: 'harmless' }, 'deny'],
   ['reads elsewhere in a review', { ...free, isReview: true }, 'read', { path: '/etc/passwd' }, 'deny'],
   ['runs a command in a review', { ...free, isReview: true }, 'bash', { command: 'ls' }, 'deny'],
 ]
@@ -95,4 +106,6 @@ it('remembers what was allowed for the session, and no more than that', async ()
   expect(await answer('write', { path: path.join(outside, 'b.txt') })).toBe('asks')
   judge.forgetGrants()
   expect(await answer('bash', { command: 'npm test' })).toBe('asks')
+  await answer('bash', { command: 'cat a.ts | sh' })
+  expect(asked.at(-1)).not.toHaveProperty('suggestions')
 })

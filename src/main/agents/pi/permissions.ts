@@ -3,6 +3,9 @@ import { resolveWriteTarget } from '@marnu/host-files/places'
 import type { InteractionDecision, PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { PI_SUBAGENT_TOOL_NAME } from '@marnu/maker-shared/subagents'
+import { runsInterpreter } from '../../foundation/commandInterpreters'
+import { detectSensitivePath } from '../../foundation/sensitivePaths'
+import { PLANNING_REFUSAL, writesDocuments } from '../shared/planGuard'
 import { askForPermission, type CallToReview, mustAskUser, type ReviewedQuestions } from '../shared/reviewedQuestions'
 import { ASK_TOOL, PLAN_TOOL } from './bridge'
 
@@ -72,13 +75,13 @@ export class PiPermissions {
     const isReading = READING_TOOLS.has(toolName)
     const isKnownPlace = target !== undefined && (await isWithin(target, rules, isReading))
     if (rules.isReview) {
-      return isReading && isKnownPlace
+      const isHidden = createKeyTest(await rootsOf(rules, true))
+      const isNamedSoundly = !isKeyPath(path.basename(textOf(call.input.path) ?? ''))
+      return isReading && target !== undefined && isNamedSoundly && !isHidden(target)
         ? ALLOWED
         : deny('Marnu Review only permits read-only access to this task and its explicit artifacts.')
     }
-    if (rules.isPlanning && WRITING_TOOLS.has(toolName)) {
-      return deny('You are planning: files are not changed before the user has approved the plan.')
-    }
+    if (rules.isPlanning && (WRITING_TOOLS.has(toolName) || writesDocuments(toolName))) return deny(PLANNING_REFUSAL)
     if (rules.mode === 'bypassPermissions' || FREE_TOOLS.has(toolName)) return ALLOWED
     if (rules.trustedServers.some((server) => toolName.startsWith(`mcp__${server}__`))) return ALLOWED
     const isFree =
@@ -87,6 +90,16 @@ export class PiPermissions {
     if (isFree && !(await this.#mustAsk(call, requestId, rules))) return ALLOWED
     const grant = grantFor(call, target, isKnownPlace)
     return this.#ask(call, requestId, { target, grant, rules, interactions })
+  }
+
+  /** Of what a search has found below a folder, all that a review may see. Each line begins with its file. */
+  async withoutKeys(text: string, folder = '.'): Promise<string> {
+    const rules = this.#options.rules()
+    const isHidden = createKeyTest(await rootsOf(rules, true))
+    const files = (line: string) => [...line.matchAll(/[:-]\d+[:-] /g)].map(({ index }) => line.slice(0, index))
+    const base = path.resolve(rules.workingDir, folder)
+    const lines = text.split('\n').filter((line) => !files(line).some((file) => isHidden(path.resolve(base, file))))
+    return lines.join('\n')
   }
 
   #isGranted({ toolName, input }: PiToolCall, target: string | undefined, isKnownPlace: boolean): boolean {
@@ -161,11 +174,20 @@ async function targetOf({ toolName, input }: PiToolCall, workingDir: string): Pr
 }
 
 async function isWithin(target: string, rules: PiAccessRules, isReading: boolean): Promise<boolean> {
-  const { workingDir, writableDirs, extraDirs } = rules
+  return (await rootsOf(rules, isReading)).some((root) => isBelow(target, root))
+}
+
+async function rootsOf({ workingDir, writableDirs, extraDirs }: PiAccessRules, isReading: boolean) {
   const folders = [workingDir, ...writableDirs, ...(isReading ? extraDirs : [])]
   const roots = await Promise.all(folders.map((folder) => resolveWriteTarget(workingDir, folder)))
-  return roots.some((root) => root !== undefined && isBelow(target, root))
+  return roots.filter((root) => root !== undefined)
 }
+
+/** A review reads no keys and passwords. The folders themselves are the user's choice, whatever they are called. */
+const createKeyTest = (roots: readonly string[]) => (file: string) =>
+  !roots.some((root) => isBelow(file, root) && !isKeyPath(path.relative(root, file)))
+
+const isKeyPath = (file: string) => detectSensitivePath(file, { excludeCredentialConfigDirs: true }) !== undefined
 
 function isBelow(target: string, root: string): boolean {
   const way = path.relative(root, target)
@@ -183,6 +205,7 @@ function grantFor(
     return folder ? sessionRule({ toolName: READ_RULE, ruleContent: `/${folder}/**` }) : undefined
   }
   const ruleContent = SHELL_TOOLS.has(toolName) ? textOf(input.command) : undefined
+  if (ruleContent && runsInterpreter(ruleContent)) return undefined
   if (ruleContent) return sessionRule({ toolName, ruleContent })
   return isKnownPlace || !WRITING_TOOLS.has(toolName) ? sessionRule({ toolName }) : undefined
 }

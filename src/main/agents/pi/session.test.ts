@@ -204,6 +204,30 @@ it('runs nothing else than what was allowed, whatever another extension makes of
   expect(fs.readdirSync(folder)).toEqual(['.pi'])
 })
 
+it('searches no keys for a review', async () => {
+  const { server, begin } = await open({
+    files: { 'a.ts': 'WORD = 1\n', '.env': 'WORD = 2\n', 'secrets/b': 'x\nWORD = 3\n', id_rsa: 'WORD = 4\n' },
+    rules: [
+      DONE,
+      call('search', 'grep', { pattern: 'WORD', context: 1 }),
+      call('look', 'grep', { pattern: 'WORD', path: 'secrets' }),
+    ],
+  })
+  const found = async (text: string) => {
+    await (await begin({ sessionId: text, reviewMode: true })).turn(text)
+    return [
+      ...(server.requests
+        .at(-1)
+        ?.toolResults.join()
+        .matchAll(/WORD = (\d)/g) ?? []),
+    ]
+      .map(([, one]) => one)
+      .sort()
+  }
+  expect(await found('search')).toEqual(['1'])
+  expect(await found('look')).toEqual([])
+})
+
 it('knows what the user has told pi in the terminal, and the commands written there', async () => {
   const { conversation, server, begin } = await open({
     userPrompt: 'You belong to a team.',

@@ -1,4 +1,7 @@
 import type { AgentStartOptions } from '../../engine/types'
+import { timeLimit } from '../../foundation/timeLimit'
+import { untilAborted } from '../../foundation/untilAborted'
+import { SETTINGS_ANSWER_LIMIT_MS } from '../shared/connection'
 import type { ProcessLink } from '../shared/processLink'
 import type { OpenPi } from './connection'
 
@@ -52,10 +55,20 @@ export class PiSettings {
     const open = await this.#link.opened()
     const choice = this.#choice
     if (!open || (this.#told?.open === open && this.#told.choice === choice)) return
-    const { rpc } = open.connection
-    const level = this.thinkingLevel
-    if (!(await open.setModel(this.model, this.providerId))) return this.#link.markStale()
-    await rpc.request({ type: 'set_thinking_level', level })
+    const limit = timeLimit(SETTINGS_ANSWER_LIMIT_MS)
+    const isTold = await untilAborted(this.#tell(open), limit).catch((error) => {
+      if (!limit.aborted) throw error
+      return false
+    })
+    if (!isTold) return this.#link.markStale()
     this.#told = { open, choice }
+  }
+
+  /** False when only a new process can take it. */
+  async #tell(open: OpenPi): Promise<boolean> {
+    const level = this.thinkingLevel
+    if (!(await open.setModel(this.model, this.providerId))) return false
+    await open.connection.rpc.request({ type: 'set_thinking_level', level })
+    return true
   }
 }

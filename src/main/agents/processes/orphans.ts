@@ -27,7 +27,8 @@ export function findOrphans(table: OsProcessTable, userDataDir: string, hostPid 
   })
 }
 
-const isSessionManager = ({ cmdLineLower }: OsProcessRow) => /^\S*systemd\s+(.*\s)?--user\b/.test(cmdLineLower)
+const isSessionManager = ({ cmdLineLower }: OsProcessRow) =>
+  /^\S*systemd\s/.test(cmdLineLower) && /\s--user\b/.test(cmdLineLower)
 
 function agentTest(userDataDir: string): (cmdLineLower: string) => boolean {
   const folders = Object.values(AGENT_FOLDERS)

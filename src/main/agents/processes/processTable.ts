@@ -109,16 +109,20 @@ export function toProcessTable(rows: readonly OsProcessRow[]): OsProcessTable {
 
 function parsePosixProcessTable(text: string): OsProcessRow[] {
   // The start time holds blanks: "Thu Dec 31 06:25:04 2026".
-  const line = /^\s*(\d+)\s+(\d+)\s+(\S+)\s+(\S+)\s+(\S+)\s+(\w+\s+\w+\s+\w+\s+[\d:]+\s+\d+)\s+(.*)$/gm
-  return Array.from(text.matchAll(line), ([, pid, ppid, state, cpu, memory, start = '', command = '']) => ({
-    pid: Number(pid),
-    ppid: Number(ppid),
-    state,
-    cpuPercent: Number(cpu) || 0,
-    memoryKb: Number(memory) || 0,
-    startIdentity: start.replace(/\s+/g, ' '),
-    cmdLineLower: command.trim().toLowerCase(),
-  }))
+  const row = /^\s*(\d+)\s+(\d+)\s+(\S+)\s+(\S+)\s+(\S+)\s+(\w+\s+\w+\s+\w+\s+[\d:]+\s+\d+)\s+(.*)$/
+  return text.split('\n').flatMap((line) => {
+    const [found, pid, ppid, state = '', cpu, memory, start = '', command = ''] = row.exec(line) ?? []
+    if (found === undefined) return []
+    return {
+      pid: Number(pid),
+      ppid: Number(ppid),
+      state,
+      cpuPercent: Number(cpu) || 0,
+      memoryKb: Number(memory) || 0,
+      startIdentity: start.replace(/\s+/g, ' '),
+      cmdLineLower: command.trim().toLowerCase(),
+    }
+  })
 }
 
 export function parseWindowsProcessTable(text: string): OsProcessRow[] {

@@ -1,3 +1,6 @@
+/** So long an agent may take to answer a change of its settings. Whoever waits for it gives up a moment later. */
+export const SETTINGS_ANSWER_LIMIT_MS = 3000
+
 /** A running program that a conversation speaks to. */
 export interface AgentConnection<Message> {
   send(message: Message): void
@@ -12,4 +15,6 @@ export interface OpenProcess<Message> {
   readonly connection: AgentConnection<Message>
   /** It was told something that holds no more. */
   isOutdated(): boolean
+  /** It may still do what the user has taken back. */
+  mayDoTooMuch?(): boolean
 }

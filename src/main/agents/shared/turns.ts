@@ -90,14 +90,19 @@ export class AgentTurns<Message> {
 
   /** One after the other, so that messages arrive in the order in which they were sent. */
   #deliver(turn: Turn<Message>, input: TurnInput<Message>, read: () => Promise<Message>): void {
-    const { link, syncSettings, hasBackgroundWork, dropProcess } = this.#options
+    const { link, syncSettings, dropProcess } = this.#options
     this.#deliveries = this.#deliveries.then(async () => {
       try {
         input.message = await read()
         if (!input.isWaiting) return
-        if (!turn.isTaken && link.isStale && !hasBackgroundWork()) void dropProcess()
+        if (!turn.isTaken && this.#needsNewProcess()) void dropProcess()
+        await link.connect()
+        if (!turn.isTaken) {
+          await Promise.all([syncSettings(), this.#interruptions])
+          // It could not be told.
+          if (this.#needsNewProcess()) void dropProcess()
+        }
         const { connection } = await link.connect()
-        if (!turn.isTaken) await Promise.all([syncSettings(), this.#interruptions])
         if (!input.isWaiting) return
         this.awaitModel()
         input.isSent = true
@@ -110,6 +115,17 @@ export class AgentTurns<Message> {
         else this.endWhenNothingWaits(turn)
       }
     })
+  }
+
+  /** Work in the background keeps an old process, but not one with rights that the user has taken back. */
+  #needsNewProcess(): boolean {
+    const { link, hasBackgroundWork, emit } = this.#options
+    if (!link.isStale) return false
+    if (!hasBackgroundWork()) return true
+    if (!link.current?.mayDoTooMuch?.()) return false
+    const message = 'What ran in the background has been ended: it could do more than is allowed now.'
+    emit('error', { message, reason: 'background_work_ended', isTerminal: false })
+    return true
   }
 
   /** What is sent meanwhile waits for it. */
@@ -182,7 +198,11 @@ export class AgentTurns<Message> {
     this.#stopWaiting()
     if (!this.#turn || this.#options.work.hasOpenTools) return
     this.#stopWaiting = waitInSlices(systemClock, limitMs, {
-      onElapsed: () => this.breakOff({ message: 'The model has not answered for too long.', reason: 'upstream_idle' }),
+      onElapsed: () => {
+        // An agent that waits for the user is not silent, whoever has asked.
+        if (this.#options.interactions.size) return this.awaitModel()
+        this.breakOff({ message: 'The model has not answered for too long.', reason: 'upstream_idle' })
+      },
       onSuspended: () => this.awaitModel(IDLE_AFTER_SLEEP_MS),
     })
   }

@@ -18,8 +18,8 @@ export interface ContractAgent {
   lastRequest(): { readonly model: string; readonly text: string }
   /** Whether the tool of the rules has done its work since the last call. */
   toolHasRun(): boolean
-  /** Ends the agent's program as a crash would. */
-  kill(): void
+  /** Ends the agent's program as a crash would, or stops it. */
+  kill(signal?: 'SIGSTOP'): void
   close(): Promise<unknown>
 }
 
@@ -31,8 +31,15 @@ export const contractRules = (runTool: Answer): readonly Rule[] => [
   { user: 'SLOW', answer: { text: Array.from({ length: 200 }, (_, index) => `${index} `), delayMs: 50 } },
 ]
 
-/** What the engine relies on, the same for every agent. */
-export function describeAdapterContract(name: string, open: () => Promise<ContractAgent>): void {
+/**
+ * What the engine relies on, the same for every agent. `isToldOfSettings`: its program answers each change of its settings,
+ * and does not just get them with the next message.
+ */
+export function describeAdapterContract(
+  name: string,
+  open: () => Promise<ContractAgent>,
+  { isToldOfSettings = true } = {},
+): void {
   async function converse(agent: ContractAgent, more: Partial<AgentStartOptions> = {}) {
     return new ReadConversation(await agent.adapter.startSession({ ...agent.start, ...more }))
   }
@@ -119,6 +126,17 @@ export function describeAdapterContract(name: string, open: () => Promise<Contra
       expect(agent.lastRequest().model).toContain(agent.otherModel)
       await session.setPermissionMode?.(agent.freeMode)
       await conversation.turn('TOOL')
+      expect(agent.toolHasRun()).toBe(true)
+    })
+
+    it.runIf(isToldOfSettings)('is replaced when it does not answer a change of its settings', async () => {
+      const { agent, conversation } = await begin()
+      const { session } = conversation
+      await conversation.turn('SAY')
+      agent.kill('SIGSTOP')
+      await Promise.all([session.setModel?.(agent.otherModel), session.setPermissionMode?.(agent.freeMode)])
+      await conversation.turn('TOOL')
+      expect(agent.lastRequest().model).toContain(agent.otherModel)
       expect(agent.toolHasRun()).toBe(true)
     })
 

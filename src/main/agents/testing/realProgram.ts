@@ -35,8 +35,8 @@ export async function openRealProgram({ runTool, otherModel, open, start }: Real
       fs.rmSync(made, { force: true })
       return hasRun
     },
-    kill() {
-      for (const pid of pids()) process.kill(pid, 'SIGKILL')
+    kill(signal: 'SIGKILL' | 'SIGSTOP' = 'SIGKILL') {
+      for (const pid of pids()) process.kill(pid, signal)
     },
     async close() {
       await adapter.dispose?.()

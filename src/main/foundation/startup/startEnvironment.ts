@@ -4,6 +4,23 @@ import fs from 'node:fs'
 
 type Environment = Record<string, string | undefined>
 
+/**
+ * "npm start" gives its program the settings and tools of this project. Whoever works for the user elsewhere must not have
+ * them. What the user has set in the shell under such a name can't be told from them; npm takes it in capitals, too.
+ */
+export function removeNpmEnvironment(env: Environment, platform: NodeJS.Platform): void {
+  if (!env.npm_execpath) return
+  for (const name of Object.keys(env)) {
+    if (/^(?:npm_.*|INIT_CWD|NODE|COLOR)$/.test(name)) delete env[name]
+    if (!/^path$/i.test(name)) continue
+    const delimiter = platform === 'win32' ? ';' : ':'
+    const entries = splitPath(env[name], delimiter)
+    const lastOfNpm = entries.findLastIndex((entry) => /[\\/]node-gyp-bin$/.test(entry))
+    const isOfNpm = (entry: string) => /[\\/](?:node_modules[\\/]\.bin|node-gyp-bin)$/.test(entry)
+    env[name] = entries.filter((entry, index) => index > lastOfNpm || !isOfNpm(entry)).join(delimiter)
+  }
+}
+
 /** Programs started from the desktop don't inherit the PATH of a login shell, where package managers add themselves. */
 export function ensureMacPackageManagerPath(
   env: Environment,

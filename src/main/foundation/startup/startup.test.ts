@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { makeTestDir } from '../testProcesses'
 import { desktopDevInstanceOptions } from './devInstance'
 import { dispatch } from './startDispatch'
-import { ensureMacPackageManagerPath, ensureSystemBinPathForMachineId } from './startEnvironment'
+import { ensureMacPackageManagerPath, ensureSystemBinPathForMachineId, removeNpmEnvironment } from './startEnvironment'
 
 let directory: string
 beforeEach(() => {
@@ -25,6 +25,25 @@ it('adds to the PATH only what is missing', () => {
   const env = { PATH: '/bin:/sbin' }
   ensureSystemBinPathForMachineId(env, 'linux')
   expect(env.PATH).toBe('/bin:/sbin:/usr/sbin')
+})
+
+it.skipIf(process.platform === 'win32')("leaves nothing of npm's own for the user's programs", () => {
+  const scripts = { tell: `"${process.execPath}" -p "JSON.stringify(process.env)"` }
+  fs.writeFileSync(path.join(directory, 'package.json'), JSON.stringify({ scripts }))
+  fs.writeFileSync(path.join(directory, '.npmrc'), 'save-exact=true\n')
+  const folders = (process.env.PATH ?? '').split(':').filter((folder) => !/node_modules|node-gyp/.test(folder))
+  const before = {
+    PATH: ['/mine/node_modules/.bin', ...folders].join(':'),
+    HOME: directory,
+    EDITOR: 'vi',
+    NPM_CONFIG_REGISTRY: 'http://own.test/',
+  }
+  const told = execFileSync('npm', ['run', '--silent', 'tell'], { cwd: directory, env: before, encoding: 'utf8' })
+  const env: Record<string, string> = JSON.parse(told)
+  expect(env).toMatchObject({ npm_config_save_exact: 'true' })
+  removeNpmEnvironment(env, process.platform)
+  const { PWD: _, OLDPWD: __, SHLVL: ___, _: ____, ...left } = env
+  expect(left).toEqual(before)
 })
 
 describe('dispatch', () => {

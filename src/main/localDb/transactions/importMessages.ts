@@ -14,7 +14,8 @@ const SAME_MESSAGE_WITHIN_MS = 10 * 60_000
 
 /**
  * Stores messages of an agent's own transcript that the session lacks. Their client ids begin with `clientIdPrefix` and
- * stay the same from one import to the next, so that a repeated import adds only what is new.
+ * stay the same from one import to the next, so that a repeated import adds only what is new. `isAllForeign`: the app has
+ * stored none of them itself, even where it has the same words.
  */
 export function importMessages(connection: Database, args: unknown): { readonly insertedClientIds: readonly string[] } {
   const given = asRecord(args, 'message.import args')
@@ -25,7 +26,7 @@ export function importMessages(connection: Database, args: unknown): { readonly 
     const isStored = connection.prepare('SELECT 1 FROM messages WHERE session_id = ? AND client_id = ?')
     const missing = messages.filter(({ clientId }) => !isStored.get(sessionId, clientId))
     const isKnown =
-      missing.length && hasOwnMessages(connection, sessionId, prefix)
+      missing.length && given.isAllForeign !== true && hasOwnMessages(connection, sessionId, prefix)
         ? knownTo(connection, sessionId, prefix)
         : undefined
     const insert = connection.prepare(

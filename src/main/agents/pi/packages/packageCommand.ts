@@ -13,7 +13,7 @@ const ACTIONS = { install: 'install', add: 'install', update: 'update', remove: 
 
 /** Reads what stands behind "/pi". No shell sees it, so a name is a name, whatever is in it. */
 export function readPackageCommand(args: string): PackageCommand | undefined {
-  const [, word = '', rest = ''] = /^(\S+)(?:\s+(.+))?$/.exec(args.trim()) ?? []
+  const [, word = '', rest = ''] = /^(\S+)(?:\s+(\S.*))?$/.exec(args.trim()) ?? []
   const source = /^(["'])(.*)\1$/.exec(rest)?.[2] ?? rest
   if (word === 'list') return source ? undefined : { action: 'list', source }
   if (ALL.test(args.trim())) return { action: 'update', source: '' }

@@ -21,7 +21,7 @@ export function isEndless(entry: string): boolean {
   if (!/^!|[*?]/.test(entry)) return false
   const count = (signs: RegExp, text = entry) => text.match(signs)?.length ?? 0
   const hasManyStars = entry.split('/').some((name) => count(/\*+/g, name) > 2)
-  return /\{[^}]*\.\.|[?*+@!]\(/.test(entry) || count(/[{,]/g) > 10 || count(/\*\*/g) > 2 || hasManyStars
+  return count(/[{,]/g) > 10 || count(/\*\*/g) > 2 || hasManyStars || /\{[^{}]*\.\.|[?*+@!]\(/.test(entry)
 }
 
 /** Nothing where pi goes by the names of the folders. Like pi, it overlooks a list that holds anything but texts. */

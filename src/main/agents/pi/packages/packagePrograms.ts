@@ -90,7 +90,7 @@ export class PackagePrograms {
       if (this.#version?.program !== program) {
         this.#version = { program, answer: this.#runPi(['--version'], folder) }
       }
-      return /\d+\.\d+\.\d+\S*/.exec(await this.#version.answer)?.[0]
+      return /(?<!\d)\d+\.\d+\.\d+\S*/.exec(await this.#version.answer)?.[0]
     } catch {
       this.#version = undefined
       return undefined
@@ -141,6 +141,9 @@ export class PackagePrograms {
 const withoutOwnPlaces = (environment: Readonly<Record<string, string>>) =>
   Object.fromEntries(Object.entries(environment).filter(([name]) => !/^(?:PI_|FORCE_COLOR$)/.test(name)))
 
+/** Nobody explains a failure at such length. */
+const MAX_LINE = 2000
+
 const FAILURES: readonly [failure: PiPackageFailure, words: RegExp][] = [
   ['program-missing', /\bspawn \S+ ENOENT\b|'npm' is not recognized/],
   ['version-not-found', /\betarget\b|no matching version|\bversion\b.*not found|did not match any file\(s\) known/i],
@@ -151,8 +154,10 @@ const FAILURES: readonly [failure: PiPackageFailure, words: RegExp][] = [
   ],
 ]
 
-const readFailure = (output: string): PiPackageFailure =>
-  FAILURES.find(([, words]) => words.test(output))?.[0] ?? 'failed'
+function readFailure(output: string): PiPackageFailure {
+  const lines = output.split('\n').map((line) => line.slice(0, MAX_LINE))
+  return FAILURES.find(([, words]) => lines.some((line) => words.test(line)))?.[0] ?? 'failed'
+}
 
 /** What a program says last about its failure, without secrets. */
 function lastWords(output: string): string {

@@ -66,7 +66,10 @@ export function publicSource(source: string): string {
   const [, prefix = '', address = ''] = /^((?:git:(?!\/\/)|npm:)?)(.*)$/is.exec(source) ?? []
   const [scheme] = /^[a-z][a-z\d+.-]*:\/\//i.exec(address) ?? []
   // A password can hold any sign, so all up to the last "@" may belong to it.
-  if (!scheme) return prefix + address.replace(/^[^@/]*:.*@/s, '').replace(/[?#].*$/s, '')
+  if (!scheme) {
+    const hasPassword = /^[^@/:]*:/.test(address) && address.lastIndexOf('@') > address.indexOf(':')
+    return prefix + (hasPassword ? address.slice(address.lastIndexOf('@') + 1) : address).replace(/[?#].*$/s, '')
+  }
   try {
     const { protocol, host, pathname } = new URL(address)
     return `${prefix}${protocol}//${host}${pathname}`

@@ -1,7 +1,7 @@
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 
 /** Keys and tokens that the common redaction does not know by their shape. */
-const OTHER_KEYS = /(?<![A-Za-z0-9])(?:sk-[\w-]{20,}|[\w-]{20,}\.[\w-]{20,}\.[\w-]{20,})/g
+const OTHER_KEYS = /(?<![A-Za-z0-9])sk-[\w-]{20,}|(?<![\w-])[\w-]{20,}\.[\w-]{20,}\.[\w-]{20,}/g
 
 /** What pi prints may repeat the key that a provider has refused. */
 export const redactCredentialText = (text: string): string =>

@@ -73,7 +73,7 @@ function readTools({ tools, disallowedTools }: JsonRecord): Pick<SubagentDefinit
 /** "Read, Bash(git diff *)", or a list of such. */
 function namesIn(value: unknown): readonly string[] | undefined {
   if (typeof value !== 'string' && !Array.isArray(value)) return undefined
-  const list = Array.isArray(value) ? value.map(String) : value.replace(/\([^)]*\)/g, '').split(',')
+  const list = Array.isArray(value) ? value.map(String) : value.replace(/\([^()]*\)/g, '').split(',')
   return list.map((name) => name.replace(/\(.*$/s, '').trim()).filter(Boolean)
 }
 

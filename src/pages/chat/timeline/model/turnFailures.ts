@@ -40,6 +40,7 @@ const BY_CODE: Readonly<Record<string, Omit<Advice, 'hasDetails'>>> = {
   'empty-response': { textKey: 'chat.error.silent' },
   'yield-continuation-not-retrieved': { textKey: 'chat.error.unfinished' },
   conversation_restarted: { textKey: 'chat.error.memoryLost' },
+  background_work_ended: { textKey: 'chat.error.workEnded' },
   pi_package_changed: { textKey: 'settings.piPackages.notice.changed', place: 'piPackages' },
   tool_use_loop_detected: { textKey: 'chat.error.loop' },
   compaction_storm: { textKey: 'chat.error.contextFull', place: 'newSession' },
