@@ -96,7 +96,7 @@ test('everybody can use the main screens, in both themes', async () => {
   await say(page, 'tell me')
   await idle(page)
   await say(page, 'make a file')
-  await page.getByRole('alertdialog').waitFor()
+  await page.getByRole('group', { name: 'Run this command?' }).waitFor()
   const obstacles = [...(await findObstacles(page, 'session'))]
   await page.getByRole('link', { name: /New session/ }).click()
   await page.getByRole('log').waitFor({ state: 'detached' })

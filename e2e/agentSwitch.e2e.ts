@@ -121,3 +121,17 @@ test('the agent changes between turns: one that can not start gives way, and wor
   await page.getByRole('button', { name: 'Model: Scripted model' }).filter({ hasText: 'pi' }).waitFor()
   await model.close()
 })
+
+test('a first message has a missing agent fetched, and is still there when that fails', async () => {
+  const model = await modelServer()
+  const app = await startApp()
+  const { page } = app
+  await openSessionWith('claude-code', app, model)
+  await page.keyboard.press('Control+N')
+  await choose(page, 'Codex')
+  await page.getByText('Codex isn’t installed on this computer yet.').waitFor()
+  await say(page, 'come here')
+  await page.getByText(/and fetching it failed/).waitFor()
+  await page.getByRole('main').getByRole('textbox').getByText('come here').waitFor()
+  await model.close()
+})

@@ -22,12 +22,13 @@ test('a permission question shows all that would run, and a key answers it only 
   const app = await openApp()
   const { page } = app
   await openSession(app, model, ownFolder(app))
-  const question = page.getByRole('alertdialog', { name: 'Run this command?' })
+  const question = page.getByRole('group', { name: 'Run this command?' })
   await say(page, 'hide it')
   await question.getByText('300 empty lines').waitFor()
   expect(await question.innerText()).toContain('echo "⟦U+202E⟧# list" ; touch proof')
   await page.waitForTimeout(READING_MS)
   await page.keyboard.press('3')
+  await page.keyboard.press('Enter')
   await question.waitFor({ state: 'detached' })
 
   await say(page, 'bury it')
@@ -51,6 +52,57 @@ test('a permission question shows all that would run, and a key answers it only 
   await model.close()
 })
 
+test('only what was read is allowed, by mouse and by keys, and with the cursor in a text keys only write', async () => {
+  const model = await modelServer([
+    bash('go on', 'touch one'),
+    { toolResult: /./, times: 1, answer: bash('', 'touch two').answer },
+    { toolResult: /./, answer: { text: 'The turn is over.' } },
+  ])
+  const app = await openApp()
+  const { page } = app
+  const folder = ownFolder(app)
+  await openSession(app, model, folder)
+  const main = page.getByRole('main')
+  const question = main.getByRole('group', { name: 'Run this command?' })
+  await say(page, 'go on')
+  await question.getByText('touch one', { exact: true }).waitFor()
+  const button = await question.getByRole('button', { name: 'Allow', exact: true }).boundingBox()
+  const press = () => page.mouse.click((button?.x ?? 0) + 10, (button?.y ?? 0) + 10)
+  await page.waitForTimeout(READING_MS)
+  // Somebody in a hurry: the second question comes under the pointer while they still click.
+  while (!(await question.getByText('touch two', { exact: true }).count())) await press()
+  await press()
+  await page.waitForTimeout(READING_MS)
+
+  // Who leaves the sidebar has not stopped the agent.
+  await page.getByRole('button', { name: 'Show right sidebar' }).click()
+  await page.getByRole('complementary').getByRole('tab').first().click()
+  await page.keyboard.press('Escape')
+  await main.locator('[contenteditable]:focus').waitFor()
+  await page.getByRole('button', { name: 'Hide right sidebar' }).click()
+
+  for (const [place, text] of [
+    [main.getByRole('textbox'), '2 things are missing'],
+    [question.getByRole('heading'), '1st: please wait'],
+    [question.getByRole('heading'), '2 of 3'],
+  ] as const) {
+    await place.click()
+    await page.keyboard.type(text)
+    expect(await main.getByRole('textbox').innerText()).toBe(text)
+    await page.keyboard.press('Control+A')
+    await page.keyboard.press('Backspace')
+    await page.keyboard.press('2')
+    await page.keyboard.press('Backspace')
+  }
+  expect(fs.readdirSync(folder)).toEqual(['one'])
+  await question.getByRole('heading').click()
+  await page.keyboard.press('1')
+  await page.keyboard.press('Enter')
+  await page.getByText('The turn is over.').waitFor()
+  expect(fs.readdirSync(folder)).toEqual(['one', 'two'])
+  await model.close()
+})
+
 test('who skips a question still answers the others', async () => {
   const options = ['npm', 'pnpm'].map((label) => ({ label, description: label }))
   const questions = ['First?', 'Second?'].map((question) => ({ question, header: 'Tool', multiSelect: false, options }))
@@ -61,8 +113,10 @@ test('who skips a question still answers the others', async () => {
   const { page } = app
   await openSession(app, model, ownFolder(app))
   await say(page, 'ask me')
-  await page.getByRole('radio', { name: 'pnpm' }).check()
-  await page.getByRole('button', { name: 'Next' }).click()
+  await page.getByRole('radio', { name: 'pnpm' }).waitFor()
+  await page.waitForTimeout(READING_MS)
+  await page.keyboard.press('2')
+  await page.keyboard.press('Enter')
   await page.getByRole('group', { name: 'Second?' }).waitFor()
   await page.getByRole('button', { name: 'Skip this question' }).click()
   await expect.poll(() => model.requests.at(-1)?.toolResults.join()).toContain('"First?"="pnpm"')

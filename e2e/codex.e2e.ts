@@ -52,7 +52,10 @@ test('a person chooses Codex, lets it ask, and goes on after the next start of t
   const { page } = app
   const folder = await chooseCodex(app, model)
   await say(page, 'make it')
-  await page.getByRole('alertdialog').getByText('touch made', { exact: true }).waitFor()
+  await page
+    .getByRole('region', { name: 'The agent is waiting for you' })
+    .getByText('touch made', { exact: true })
+    .waitFor()
   expect(fs.existsSync(path.join(folder, 'made'))).toBe(false)
   await page.getByRole('button', { name: 'Allow', exact: true }).click()
   await page.getByText('It is there.').waitFor()

@@ -41,8 +41,19 @@ test('a session writes in one more folder that the user has picked, and reads in
   await page.keyboard.press('Enter')
   await page.getByText('The page is there.').waitFor()
   expect(fs.readFileSync(write.file_path, 'utf8')).toBe('blue')
+
+  // What was opened once can be closed again.
+  await page.getByRole('button', { name: 'Conversation menu' }).click()
+  await page.getByRole('menuitem', { name: 'More folders for the agent…' }).click()
+  const dialog = page.getByRole('dialog', { name: 'More folders for the agent' })
+  await dialog.getByRole('button', { name: 'Remove site' }).click()
+  await dialog.getByText('site').waitFor({ state: 'detached' })
+  await dialog.getByText('notes').waitFor()
+  await dialog.getByRole('button', { name: 'Add a folder to write in' }).click()
+  await answerFolderDialog(app, site)
+  await dialog.getByText('site').waitFor()
   await model.close()
-})
+}, 150_000)
 
 test('quotes and long pasted texts go to the agent in full, and stay short in the chat', async () => {
   const model = await modelServer([

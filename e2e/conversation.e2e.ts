@@ -61,6 +61,7 @@ test('a request takes the focus and gives it back, but never what the user is wr
   const focused = page.locator(':focus')
   await say(page, 'first task')
   await page.getByRole('region', { name: 'The agent is waiting for you' }).and(focused).waitFor()
+  await page.waitForTimeout(1000)
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
   await page.getByText('The turn is over.').waitFor()

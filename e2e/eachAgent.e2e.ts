@@ -83,7 +83,10 @@ const CASES: Readonly<Record<string, (scene: Scene) => Promise<void>>> = {
       ['two', 'Deny'],
     ] as const) {
       await say(page, `make ${name}`)
-      await page.getByRole('alertdialog').getByText(`touch ${name}`, { exact: true }).waitFor()
+      await page
+        .getByRole('region', { name: 'The agent is waiting for you' })
+        .getByText(`touch ${name}`, { exact: true })
+        .waitFor()
       await page.getByRole('button', { name: button, exact: true }).click()
       await idle(page)
     }

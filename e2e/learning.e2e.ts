@@ -80,6 +80,9 @@ test('a skill is learned from a session, changed as the user wishes, installed w
   await look.click({ timeout: 60_000 })
   await panel.getByText('3. Push the tag.').waitFor()
   expect(keptSkills(app)).toEqual([])
+  // Only what was seen to its end can be added.
+  await panel.getByText('3. Push the tag.').hover()
+  await page.mouse.wheel(0, 10_000)
   await panel.getByRole('button', { name: 'Add skill' }).click()
   await cardOf(page, 'Skill “release-app” learned').waitFor()
   await panel.waitFor({ state: 'detached' })

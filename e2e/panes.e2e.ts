@@ -43,7 +43,8 @@ test('sessions stand side by side, and each key goes to the one in use', async (
   await first.getByText('Run this command?').waitFor()
   await page.keyboard.press('F6')
   await second.locator(':focus').waitFor()
-  await page.keyboard.press('1')
+  await page.waitForTimeout(600)
+  await page.keyboard.press('Enter')
   await second.getByText('Done.').waitFor()
   await first.getByText('Run this command?').waitFor()
 

@@ -102,7 +102,7 @@ test.each(['claude-code', 'codex', 'pi'] as const)(
     expect(model.requests.flatMap(({ toolResults }) => toolResults).join()).toMatch(/NOTES\.md.*pass 1/s)
 
     await say(page, 'read the notes')
-    const question = page.getByRole('alertdialog', { name: 'Run this command?' })
+    const question = page.getByRole('group', { name: 'Run this command?' })
     await question.getByText(PUSH, { exact: true }).waitFor()
     await question.getByText('It sends your work away.').waitFor()
     expect(pushed()).toBe(false)
@@ -132,7 +132,7 @@ test('what Claude Code keeps for good can be taken back, too, while the session 
   const { page } = app
   const folder = await openSession(app, model)
   const made = path.join(folder, 'made')
-  const question = page.getByRole('alertdialog')
+  const question = page.getByRole('region', { name: 'The agent is waiting for you' })
   await say(page, 'make it')
   await question.getByRole('button', { name: 'Always allow' }).click(SLOWLY)
   await idle(page)
@@ -163,7 +163,7 @@ test('the user is always asked about secrets, and what they allow for good can b
   const { folder, pushed } = makeProject(home)
   fs.writeFileSync(path.join(folder, '.env'), 'KEY=1234')
   await openAutomatic('claude-code', app, model, folder)
-  const question = page.getByRole('alertdialog')
+  const question = page.getByRole('region', { name: 'The agent is waiting for you' })
   const answer = (name: string) => question.getByRole('button', { name, exact: true })
 
   await say(page, 'which key')

@@ -77,7 +77,7 @@ test('a package of pi is added, seen, approved, used in a turn and removed', asy
 
   writeFiles(project, { '.pi/skills/tidy-up/SKILL.md': '---\nname: tidy-up\ndescription: Tidies up.\n---' })
   await say(page, 'tidy up')
-  const question = page.getByRole('alertdialog', { name: 'This folder brings instructions for the agent' })
+  const question = page.getByRole('group', { name: 'This folder brings instructions for the agent' })
   await question.getByText('.pi/skills', { exact: true }).waitFor()
   expect(JSON.stringify(model.requests.at(-1)?.body)).not.toContain('tidy-up')
   await question.getByRole('button', { name: 'Use them' }).click()

@@ -43,8 +43,11 @@ test('what waits for the agent can be steered, edited, moved, held and removed',
   await row('second').getByRole('button', { name: 'Edit' }).click()
   await page.keyboard.type(' thoughts')
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/editing.png` })
-  await page.keyboard.press('Enter')
+  await waiting.getByText('These messages wait until you are done editing.').waitFor()
+  // Who goes on with another message has said how this one reads.
+  await row('third').getByRole('button', { name: 'Edit' }).click()
   await row('second thoughts').waitFor()
+  await page.keyboard.press('Escape')
   await row('third').getByRole('button', { name: 'Edit' }).focus()
   await page.keyboard.press('Alt+ArrowUp')
   await page.keyboard.press('Alt+ArrowUp')

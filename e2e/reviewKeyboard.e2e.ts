@@ -56,6 +56,7 @@ test('changes are staged by the line, discarded after a question, committed and 
   const question = page.getByRole('alertdialog', { name: 'Discard the changes in notes.txt?' })
   await question.getByText('file is deleted').waitFor()
   expect(fs.existsSync(path.join(root, 'notes.txt'))).toBe(true)
+  await page.waitForTimeout(1000)
   await question.getByRole('button', { name: 'Discard' }).press('Enter')
   await until('the file to be gone', async () => !fs.existsSync(path.join(root, 'notes.txt')))
 

@@ -29,6 +29,9 @@ export interface SessionRow {
   /** One line of the newest message, for lists. */
   readonly preview: string | null
   readonly messageCount: number
+  /** The folders that the agent may read, and those that it may write in, beside its own. */
+  readonly extraDirs?: readonly string[]
+  readonly writableDirs?: readonly string[]
   /** The session whose conversation this one has gone on with. */
   readonly parentSessionId?: string | null
 }

@@ -17,6 +17,7 @@ import { HistoryProvider } from './messageActions'
 import styles from './SessionView.module.css'
 import { TaskFocus } from './taskFocus/TaskFocus'
 import { SessionTimeline } from './timeline'
+import { WaitingElsewhere } from './WaitingElsewhere'
 
 /** One session: its conversation, what the agent asks, and the composer. */
 export function SessionView() {
@@ -55,9 +56,14 @@ export function SessionView() {
         </Pane>
       )}
       <QuoteSelection onQuote={quote} />
+      <WaitingElsewhere />
       <div className={styles.foot}>
         <Pane name="a question of the agent">
-          <PendingInteractions sessionId={sessionId} focusText={() => composer.current?.focus()} />
+          <PendingInteractions
+            sessionId={sessionId}
+            focusText={() => composer.current?.focus()}
+            write={(text) => composer.current?.write(text)}
+          />
         </Pane>
         {/* What is written there goes to the agent, and not to its subagent. */}
         <div style={{ display: focused ? 'none' : 'contents' }}>

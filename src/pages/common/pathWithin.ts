@@ -3,7 +3,7 @@ export function pathWithin(path: string, folder: string): string | undefined {
   const isWindows = /^([a-z]:|\\\\)/i.test(folder)
   // Where small and large letters are the same, either slash will do.
   const comparable = (one: string) => (isWindows ? one.toLowerCase().replaceAll('\\', '/') : one)
-  const root = folder.replace(isWindows ? /[\\/]+$/ : /\/+$/, '')
+  const root = folder.replace(isWindows ? /(?<![\\/])[\\/]+$/ : /(?<!\/)\/+$/, '')
   if (!folder || !comparable(path).startsWith(`${comparable(root)}/`)) return undefined
   // Some letters grow when they become small, so the length is that of the folder as it is written.
   const within = path.slice(root.length + 1)

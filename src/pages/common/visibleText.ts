@@ -3,11 +3,20 @@ const HIDDEN = /(?!\n|\t|\uFE0F)[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\p{Default_Ignorable_Co
 /** So many blanks in a row push what follows out of sight. */
 const LONG_GAP = /[^\S\n]{40,}/g
 
+/** Letters of other scripts that nobody can tell from Latin ones: "gіthub.com" with one of them is another address. */
+const LOOKALIKES = /[аеорсухіјѕһӏԁԛԝАВЕЅІЈКМНОРСТУХҮԌονιαρυΑΒΕΖΗΙΚΜΝΟΡΤΥΧօսոցհԱՕᎪᏴᏟᎬᎻᎫᏞᎷᏢᏚᎢᏙᏃ]/gu
+/** A word that can pass for a Latin one from beginning to end. */
+const LATIN_LOOK = new RegExp(`^(?:\\p{Script=Latin}|${LOOKALIKES.source})+$`, 'u')
+
 /** The text with everything in sight that could hide a part of it. */
 export function visibleText(text: string): string {
   return text
     .replace(HIDDEN, (character) => `⟦${codeOf(character)}⟧`)
+    .replace(/[\p{L}\p{N}._-]+/gu, (name) => (/[a-z]/i.test(name) ? name.replace(/\p{L}+/gu, markLookalikes) : name))
     .replace(LONG_GAP, (gap) => `⟦${codeOf(gap)} × ${gap.length}⟧`)
 }
+
+const markLookalikes = (word: string) =>
+  LATIN_LOOK.test(word) ? word.replace(LOOKALIKES, (letter) => `⟦${codeOf(letter)}⟧`) : word
 
 const codeOf = (text: string) => `U+${(text.codePointAt(0) ?? 0).toString(16).toUpperCase().padStart(4, '0')}`

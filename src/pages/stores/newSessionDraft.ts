@@ -35,6 +35,9 @@ export interface NewMakerDraft {
 
 const DEFAULT_PERMISSION_MODE = 'ask'
 
+/** What was allowed for one task: the next one can be in a folder that others have filled. */
+const ALLOWED_ONCE = 'bypassPermissions'
+
 const nothingChosen: VendorSelection = {
   model: '',
   providerId: null,
@@ -74,7 +77,8 @@ function readSelection(stored: unknown): VendorSelection | undefined {
   return {
     model,
     providerId: typeof providerId === 'string' ? providerId : null,
-    permissionMode: typeof permissionMode === 'string' ? permissionMode : DEFAULT_PERMISSION_MODE,
+    permissionMode:
+      typeof permissionMode === 'string' && permissionMode !== ALLOWED_ONCE ? permissionMode : DEFAULT_PERMISSION_MODE,
   }
 }
 
@@ -102,9 +106,12 @@ export function withVendorSelection(
   patch: Partial<VendorSelection>,
 ): NewMakerDraft {
   const vendor = toStoredAgentKind(agent)
+  const last = selectionOf(draft, agent)
+  const { permissionMode = last.permissionMode } = patch
+  const kept = permissionMode === ALLOWED_ONCE ? last.permissionMode : permissionMode
   return {
     ...draft,
-    lastByVendor: { ...draft.lastByVendor, [vendor]: { ...selectionOf(draft, agent), ...patch } },
+    lastByVendor: { ...draft.lastByVendor, [vendor]: { ...last, ...patch, permissionMode: kept } },
     ...(patch.model ? { vendor, modelChosenByVendor: { ...draft.modelChosenByVendor, [vendor]: true as const } } : {}),
   }
 }

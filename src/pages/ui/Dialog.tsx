@@ -1,10 +1,12 @@
-import { X } from 'lucide-react'
+import { ChevronDown, X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
 import { type ReactNode, useState } from 'react'
 import { useText } from '../texts'
 import styles from './Dialog.module.css'
 import { IconButton } from './IconButton'
+import { ReadingEndContext } from './ReadingEnd'
 import { type DialogExit, keepFocus } from './useDialogExit'
+import type { Reading } from './useReading'
 
 /** The second click of a double click would close what the first has opened. */
 const DOUBLE_CLICK_MS = 500
@@ -17,12 +19,15 @@ export interface DialogProps {
   /** The buttons at the bottom, the main one last. */
   readonly actions?: ReactNode
   readonly width?: number
+  /** The user decides about what stands in it, and has to see it to its end. */
+  readonly reading?: Reading
   /** Runs after Escape, the close button or a click outside have closed the dialog. */
   readonly onDismissed: () => void
 }
 
 /** A dialog that is mounted to be shown; its owner unmounts it when it has closed. */
-export function Dialog({ exit, title, description, children, actions, width = 440, onDismissed }: DialogProps) {
+export function Dialog(props: DialogProps) {
+  const { exit, title, description, children, actions, width = 440, reading, onDismissed } = props
   const t = useText()
   const [openedAt] = useState(() => performance.now())
   return (
@@ -42,7 +47,18 @@ export function Dialog({ exit, title, description, children, actions, width = 44
           >
             <Radix.Title className={styles.title}>{title}</Radix.Title>
             {description && <Radix.Description className={styles.description}>{description}</Radix.Description>}
-            {children && <div className={styles.body}>{children}</div>}
+            {children && (
+              <div className={styles.body}>
+                <ReadingEndContext value={reading?.end}>{children}</ReadingEndContext>
+                {reading && <div ref={reading.end} className={styles.end} />}
+              </div>
+            )}
+            {reading?.isCut && (
+              <button type="button" className={styles.moreBelow} onClick={reading.goOn}>
+                <ChevronDown size={13} />
+                {t('chat.permission.moreBelow')}
+              </button>
+            )}
             {actions && <footer className={styles.actions}>{actions}</footer>}
             {/* The last in the order of the keyboard: the focus begins with what the dialog is about. */}
             <Radix.Close asChild>

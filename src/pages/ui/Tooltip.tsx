@@ -7,16 +7,27 @@ export interface TooltipProps {
   /** The keys that do the same, such as "Ctrl+N". */
   readonly shortcut?: string
   readonly side?: 'top' | 'right' | 'bottom' | 'left'
+  /** It only repeats the name of the element, which a screen reader has said already. */
+  readonly isName?: boolean
   /** One element that takes a ref. */
   readonly children: ReactElement
 }
 
-export function Tooltip({ text, shortcut, side = 'bottom', children }: TooltipProps) {
+/** An empty description: without a label of its own, the whole of the tooltip would be one. */
+const NAMELESS = { 'aria-hidden': true, 'aria-label': ' ' } as const
+
+export function Tooltip({ text, shortcut, side = 'bottom', isName = false, children }: TooltipProps) {
   return (
     <Radix.Root>
       <Radix.Trigger asChild>{children}</Radix.Trigger>
       <Radix.Portal>
-        <Radix.Content side={side} sideOffset={6} collisionPadding={8} className={styles.tooltip}>
+        <Radix.Content
+          {...(isName && NAMELESS)}
+          side={side}
+          sideOffset={6}
+          collisionPadding={8}
+          className={styles.tooltip}
+        >
           {text}
           {shortcut && <span className={styles.shortcut}>{shortcut}</span>}
         </Radix.Content>

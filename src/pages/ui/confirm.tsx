@@ -3,8 +3,10 @@ import type { ReactNode } from 'react'
 import { useText } from '../texts'
 import { Button } from './Button'
 import styles from './Dialog.module.css'
+import { ReadingEndContext } from './ReadingEnd'
 import { Store } from './Store'
 import { keepFocus, useDialogExit } from './useDialogExit'
+import { useReading } from './useReading'
 import { useStore } from './useStore'
 
 interface Confirmation {
@@ -14,6 +16,8 @@ interface Confirmation {
   readonly cancelText?: string
   /** The question is about something that can't be undone. */
   readonly destructive?: boolean
+  /** It lets something run, or replaces files: the answer counts once all of it can have been read. */
+  readonly mustBeRead?: boolean
 }
 
 interface Question extends Confirmation {
@@ -49,7 +53,8 @@ export function ConfirmationHost() {
 function ConfirmationDialog({ question }: { readonly question: Question }) {
   const t = useText()
   const exit = useDialogExit()
-  const { title, description, confirmText, cancelText, destructive, answer } = question
+  const { title, description, confirmText, cancelText, destructive, mustBeRead, answer } = question
+  const reading = useReading()
   return (
     <AlertDialog.Root open={exit.open} onOpenChange={(open) => !open && exit.close(() => answer(false))}>
       <AlertDialog.Portal>
@@ -65,14 +70,20 @@ function ConfirmationDialog({ question }: { readonly question: Question }) {
             <AlertDialog.Title className={styles.title}>{title}</AlertDialog.Title>
             {description && (
               <AlertDialog.Description asChild>
-                <div className={styles.description}>{description}</div>
+                <div className={styles.description}>
+                  <ReadingEndContext value={reading.end}>{description}</ReadingEndContext>
+                </div>
               </AlertDialog.Description>
             )}
             <footer className={styles.actions}>
               <AlertDialog.Cancel asChild>
                 <Button>{cancelText ?? t('ui.cancel')}</Button>
               </AlertDialog.Cancel>
-              <Button variant={destructive ? 'danger' : 'primary'} onClick={() => exit.close(() => answer(true))}>
+              <Button
+                variant={destructive ? 'danger' : 'primary'}
+                {...(mustBeRead && { reading })}
+                onClick={() => exit.close(() => answer(true))}
+              >
                 {confirmText}
               </Button>
             </footer>

@@ -52,7 +52,7 @@ export function responseFromAskUserAnswers(questions: readonly CodexQuestion[], 
   return {
     answers: Object.fromEntries(
       questions.map(({ id, question, header = '' }) => {
-        const answer = answers[question] ?? answers[header] ?? answers[id]
+        const answer = answers[id] ?? answers[question] ?? answers[header]
         return [id, { answers: answer === undefined ? [] : readAnswer(answer) }]
       }),
     ),

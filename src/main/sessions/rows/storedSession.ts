@@ -1,4 +1,5 @@
 import type { StoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import { parseJson } from '@marnu/maker-shared/records'
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
 
 /** A column of `sessions`, or what it says, by the name it has here. */
@@ -28,6 +29,8 @@ const COLUMNS = {
   preview: 'list_preview',
   messageCount: 'list_message_count',
   parentSessionId: 'sessions.parent_session_id',
+  extraDirs: 'extra_dirs',
+  writableDirs: 'writable_dirs',
 } as const satisfies Record<keyof StoredSession, string>
 
 /** What a read of `sessions` selects, so that a row can be shown. */
@@ -63,11 +66,16 @@ export interface StoredSession {
   readonly preview: string | null
   readonly messageCount: number | null
   readonly parentSessionId: string | null
+  /** The JSON text of a list. */
+  readonly extraDirs: string | null
+  readonly writableDirs: string | null
 }
 
-export function toSessionRow(stored: StoredSession): SessionRow {
+export function toSessionRow({ extraDirs, writableDirs, ...stored }: StoredSession): SessionRow {
   return {
     ...stored,
+    ...(hasFolders(extraDirs) && { extraDirs: readFolders(extraDirs) }),
+    ...(hasFolders(writableDirs) && { writableDirs: readFolders(writableDirs) }),
     title: stored.title || null,
     workingDir: stored.workingDir ?? '',
     model: stored.model ?? '',
@@ -83,6 +91,14 @@ export function toSessionRow(stored: StoredSession): SessionRow {
     preview: stored.preview || null,
     messageCount: stored.messageCount ?? 0,
   }
+}
+
+/** Lists of sessions are long, and few have any. */
+const hasFolders = (stored: string | null): stored is string => stored !== null && stored !== '[]'
+
+function readFolders(stored: string): readonly string[] {
+  const folders = parseJson(stored)
+  return Array.isArray(folders) ? folders.filter((folder) => typeof folder === 'string') : []
 }
 
 function toIso(time: number | null): string | null {

@@ -66,8 +66,8 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
     sessionStore.stop(sessionId).catch(showFailure)
   }
   useEscape((target) => {
-    // Who leaves the sidebar doesn't mean the agent.
-    if (target.closest('nav')) box.current?.focus()
+    // Who leaves a sidebar or the header doesn't mean the agent.
+    if (target !== document.body && !target.closest('main')) box.current?.focus()
     else if (isRunning) stop()
   })
 
@@ -124,7 +124,9 @@ export async function sendInput(
   const outcome = await sessionStore.send(sessionId, input)
   if (outcome.accepted) return undefined
   const { textKey } = adviceFor({ codes: [outcome.code], message: outcome.message })
-  return t(textKey, { folder: input.createOpts.workingDir })
+  const advice = t(textKey, { folder: input.createOpts.workingDir })
+  // Nobody has foreseen it: the host's own words are all that there is to go by.
+  return textKey === 'chat.error.notSent' && outcome.message ? `${advice} (${outcome.message})` : advice
 }
 
 /** What the user has said in the session, the latest first. */

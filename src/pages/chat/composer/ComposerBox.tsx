@@ -24,6 +24,7 @@ import { addAttachments, attachFiles, discardStagedFile, keepStagedFiles } from 
 import { ComposerEditor } from './editor/ComposerEditor'
 import type { MentionTrigger } from './editor/composerCommands'
 import { textAttributes } from './editor/textAttributes'
+import { labelPastedText } from './labelPastedText'
 import { MentionMenu } from './MentionMenu'
 import { useOpenMention } from './mentions/openMention'
 import { findPastedPath, mentionFolder } from './mentions/pastedPath'
@@ -40,6 +41,8 @@ import { useStrayInput } from './useStrayInput'
 
 export interface ComposerBoxHandle {
   focus(): void
+  /** As if it was typed where the caret stands. */
+  write(text: string): void
   /** Puts a passage that the message is about where the caret stands. */
   quote(text: string): void
 }
@@ -59,8 +62,8 @@ export interface ComposerBoxProps {
   readonly isLoading?: boolean
   /** Why nothing can be sent right now. The text can be written all the same. */
   readonly blockedBy?: string | undefined
-  /** The user has tried to send all the same. */
-  readonly onBlockedSend?: () => void
+  /** The user has tried to send all the same. True when what was missing is on its way: then the message waits for it. */
+  readonly onBlockedSend?: () => boolean
   /** The last send takes a while. */
   readonly isBusy?: boolean
   /** Where the user is. It comes back with what is sent from there, which can be later. */
@@ -106,7 +109,11 @@ export function ComposerBox(props: ComposerBoxProps) {
   const commands = useSlashCommands(props.commandPlace, draft.text)
 
   const focus = () => editor.current?.focus()
-  useImperativeHandle(ref, () => ({ focus, quote: (text) => editor.current?.insertQuote(text) }))
+  useImperativeHandle(ref, () => ({
+    focus,
+    write: (text) => editor.current?.write(text),
+    quote: (text) => editor.current?.insertQuote(text),
+  }))
 
   const change = (patch: Partial<ComposerDraft>) =>
     composerDrafts.setComposerDraft(draftId, { ...composerDrafts.get(draftId), ...patch })
@@ -141,7 +148,7 @@ export function ComposerBox(props: ComposerBoxProps) {
     const current = composerDrafts.get(draftId)
     const message = messageOf(current)
     if (!message) return
-    if (!now.current.isLoading && now.current.blockedBy) return now.current.onBlockedSend?.()
+    if (!now.current.isLoading && now.current.blockedBy && !now.current.onBlockedSend?.()) return
     // It leaves at once: what is typed from now on belongs to the next one.
     const { leaves, end } = composerDrafts.beginSend(draftId)
     if (now.current.isLoading) await new Promise<void>((resolve) => void waiting.current.push(resolve))
@@ -183,10 +190,7 @@ export function ComposerBox(props: ComposerBoxProps) {
     onFiles: attach,
     onHistoryKey: (key: string) => takePredicted(key) || bringBack(key),
     onMenuKey: (key: string) => openTrigger !== undefined && (menu.current?.handleKey(key) ?? false),
-    labelPastedText: (text: string) => {
-      const lines = text.split('\n').length
-      return lines === 1 ? t('composer.pastedLine') : t('composer.pasted', { lines })
-    },
+    labelPastedText: (text: string) => labelPastedText(t, text),
     nameSession,
     findPastedPath: (text: string) => findPastedPath(text, workingDir),
     onOpenMention,

@@ -2,6 +2,7 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { Bot, File, Folder, FolderSearch, MessageSquareText, MessagesSquare } from 'lucide-react'
 import type { Ref } from 'react'
 import { pathWithin } from '../../common/pathWithin'
+import { pickOnce } from '../../common/pickOnce'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { notices } from '../../ui/notices'
@@ -33,7 +34,9 @@ export function MentionMenu({ workingDir, sessionId, agentKind, onChoose, ...men
   const matches = useMentionMatches(query, { workingDir, sessionId, agentKind })
   const lookFor = async () => {
     try {
-      const picked = await hostBridge.dialog.showOpenResource(workingDir ? { defaultPath: workingDir } : {})
+      const picked = await pickOnce(() =>
+        hostBridge.dialog.showOpenResource(workingDir ? { defaultPath: workingDir } : {}),
+      )
       if (picked.path === null) return onDismiss()
       const path = pathWithin(picked.path, workingDir) ?? picked.path
       onChoose(toMention(picked.kind === 'directory' ? `${path}/` : path))

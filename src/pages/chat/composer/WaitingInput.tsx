@@ -1,6 +1,7 @@
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { projectReadableText } from '@marnu/maker-shared/references/agentReferences'
+import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
 import { ArrowDown, ArrowUp, CornerDownRight, Ellipsis, Pause, Pencil, Play, X } from 'lucide-react'
 import { useSession } from '../../stores/sessions'
 import { useText } from '../../texts'
@@ -45,13 +46,16 @@ export function WaitingInput({ sessionId, input, isFirst, isLast, ...on }: Waiti
               onClick={on.onSendNow}
             />
           )}
-          <IconButton
-            className={styles.action}
-            label={t('composer.waiting.edit')}
-            tooltipSide="top"
-            icon={<Pencil size={13} />}
-            onClick={on.onEdit}
-          />
+          {/* What others have written would become the user's own word. */}
+          {isUsersOwn(input) && (
+            <IconButton
+              className={styles.action}
+              label={t('composer.waiting.edit')}
+              tooltipSide="top"
+              icon={<Pencil size={13} />}
+              onClick={on.onEdit}
+            />
+          )}
           <Menu
             align="end"
             side="top"

@@ -1,6 +1,6 @@
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { Check, X } from 'lucide-react'
-import { useEffect, useId, useRef, useState } from 'react'
+import { type RefObject, useEffect, useId, useImperativeHandle, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { nameSession } from '../../common/nameSession'
 import { type ComposerDocument, type ComposerDraft, composerDrafts, joinDrafts } from '../../stores/composerDrafts'
@@ -11,6 +11,7 @@ import { notices } from '../../ui/notices'
 import { ComposerEditor } from './editor/ComposerEditor'
 import type { MentionTrigger } from './editor/composerCommands'
 import { textAttributes } from './editor/textAttributes'
+import { labelPastedText } from './labelPastedText'
 import { MentionMenu } from './MentionMenu'
 import { useOpenMention } from './mentions/openMention'
 import { findPastedPath } from './mentions/pastedPath'
@@ -24,13 +25,15 @@ interface WaitingInputEditorProps {
   /** Above the list, which would cut the menu off. */
   readonly menuPlace: Element | null
   readonly onEnd: () => void
+  /** Saves what is written so far: the user goes on with another message. */
+  readonly saving: RefObject<(() => void) | null>
 }
 
 /** The lock that keeps the message where it is ends by itself unless it is renewed. */
 const RENEW_LOCK_MS = 25_000
 
 /** Changes the text of a waiting message where it stands. Its attachments stay. */
-export function WaitingInputEditor({ sessionId, input, menuPlace, onEnd }: WaitingInputEditorProps) {
+export function WaitingInputEditor({ sessionId, input, menuPlace, onEnd, saving }: WaitingInputEditorProps) {
   const t = useText()
   const { clientId } = input
   const place = useRef<HTMLDivElement>(null)
@@ -68,6 +71,9 @@ export function WaitingInputEditor({ sessionId, input, menuPlace, onEnd }: Waiti
       notices.error(describeFailure(failure))
     }
   }
+  useImperativeHandle(saving, () => () => {
+    if (isUnsaved.current) void save()
+  })
   const label = t('composer.waiting.edit')
   const { workingDir } = input.createOpts
   const onOpenMention = useOpenMention(workingDir)
@@ -93,7 +99,7 @@ export function WaitingInputEditor({ sessionId, input, menuPlace, onEnd }: Waiti
           if (key === 'Escape') latest.current.end()
           return key === 'Escape'
         },
-        labelPastedText: (text) => latest.current.t('composer.pasted', { lines: text.split('\n').length }),
+        labelPastedText: (text) => labelPastedText(latest.current.t, text),
         nameSession,
         findPastedPath: (text) => findPastedPath(text, latest.current.workingDir),
         onOpenMention: (mention) => latest.current.onOpenMention(mention),

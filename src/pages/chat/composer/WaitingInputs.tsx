@@ -1,4 +1,5 @@
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
 import { type DragEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { showFailure } from '../../common/tellFailure'
 import { composerDrafts, joinDrafts } from '../../stores/composerDrafts'
@@ -24,8 +25,11 @@ const DRAG_TYPE = 'application/x-marnu-waiting-message'
 export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
   const t = useText()
   const waiting = useSession(sessionId, ({ pendingQueue }) => pendingQueue)
-  const isPaused = useSession(sessionId, ({ queuePaused }) => queuePaused)
+  // Interrupted work has a notice of its own, with the same button.
+  const isPaused = useSession(sessionId, ({ queuePaused, continuation }) => queuePaused && !continuation)
+  const isEdited = useSession(sessionId, ({ editingIds }) => editingIds.length > 0)
   const [editedId, setEditedId] = useState<string>()
+  const saveEdited = useRef<() => void>(null)
   const [dropPlace, setDropPlace] = useState<number>()
   const [news, setNews] = useState('')
   const [menuPlace, setMenuPlace] = useState<HTMLElement | null>(null)
@@ -56,7 +60,8 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
       const back = joinDrafts([composerDrafts.get(sessionId), draftOf(input)])
       composerDrafts.setComposerDraft(sessionId, back)
     }
-    notices.info(t('composer.waiting.removed'), { label: t('composer.waiting.putBack'), onSelect: putBack })
+    const offer = isUsersOwn(input) ? { label: t('composer.waiting.putBack'), onSelect: putBack } : undefined
+    notices.info(t('composer.waiting.removed'), offer)
   }
   const hold = (input: QueuedAgentInput) => {
     setNews(t(input.isHeld ? 'composer.waiting.released' : 'composer.waiting.held'))
@@ -83,6 +88,10 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
     event.preventDefault()
     move(clientId, place)
   }
+  const edit = (clientId: string) => {
+    saveEdited.current?.()
+    setEditedId(clientId)
+  }
   const endEditing = () => {
     setEditedId(undefined)
     focusText()
@@ -93,7 +102,9 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
       <div ref={setMenuPlace} className={styles.menuPlace} />
       <section aria-label={t('composer.waiting.label')} className={styles.waiting}>
         <header className={styles.header}>
-          <span>{t(isPaused ? 'composer.waiting.paused' : 'composer.waiting.next')}</span>
+          <span role="status">
+            {t(`composer.waiting.${isPaused ? 'paused' : isEdited || editedId ? 'editing' : 'next'}`)}
+          </span>
           {isPaused && (
             <Button size="small" variant="quiet" onClick={resume}>
               {t('composer.waiting.resume')}
@@ -133,14 +144,20 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
               }}
             >
               {editedId === input.clientId ? (
-                <WaitingInputEditor sessionId={sessionId} input={input} menuPlace={menuPlace} onEnd={endEditing} />
+                <WaitingInputEditor
+                  sessionId={sessionId}
+                  input={input}
+                  menuPlace={menuPlace}
+                  onEnd={endEditing}
+                  saving={saveEdited}
+                />
               ) : (
                 <WaitingInput
                   sessionId={sessionId}
                   input={input}
                   isFirst={index === 0}
                   isLast={index + 1 === waiting.length}
-                  onEdit={() => setEditedId(input.clientId)}
+                  onEdit={() => edit(input.clientId)}
                   onSendNow={() => sendNow(input)}
                   onHold={() => hold(input)}
                   onMoveUp={() => move(input.clientId, index - 1)}

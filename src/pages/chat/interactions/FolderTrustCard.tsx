@@ -4,25 +4,29 @@ import { useId } from 'react'
 import { folderQuestion, programName, worstFirst } from '../../common/programNames'
 import { visibleText } from '../../common/visibleText'
 import { useText } from '../../texts'
-import { Button } from '../../ui/Button'
+import { useReading } from '../../ui/useReading'
+import { AnswerButton } from './AnswerButton'
 import styles from './interactions.module.css'
 import { ExactText, SubjectBox } from './SubjectBox'
 import { type RequestCardProps, useAnswer } from './useAnswer'
 
-/** Whether the programs that a project brings along may start. No key answers it before a button has the focus. */
+/** Whether the programs that a project brings along may start. The Enter key answers it only when a button has the focus. */
 export function FolderTrustCard({ request, answer }: Omit<RequestCardProps<FolderTrustRequest>, 'draft' | 'onDraft'>) {
   const t = useText()
   const titleId = useId()
   const [send, isSending] = useAnswer(answer)
   const { title, text, yes, no } = folderQuestion(t, request)
+  const reading = useReading()
+  const glance = useReading()
   return (
-    <div className={styles.card} role="alertdialog" aria-labelledby={titleId}>
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset has a look of its own
+    <div className={styles.card} role="group" aria-labelledby={titleId}>
       <h2 id={titleId} className={styles.title}>
         <FolderKey size={15} />
         <span>{title}</span>
       </h2>
       <p className={styles.hint}>{text}</p>
-      <SubjectBox>
+      <SubjectBox reading={reading}>
         <p className={styles.path}>{visibleText(request.folder)}</p>
         <ul className={styles.programs}>
           {worstFirst(request.programs).map((program, index) => (
@@ -32,10 +36,17 @@ export function FolderTrustCard({ request, answer }: Omit<RequestCardProps<Folde
         </ul>
       </SubjectBox>
       <div className={styles.actions}>
-        <Button busy={isSending} onClick={() => void send({ kind: 'folder_trust', behavior: 'allow' })}>
+        <AnswerButton
+          digit="1"
+          busy={isSending}
+          reading={reading}
+          onClick={() => void send({ kind: 'folder_trust', behavior: 'allow' })}
+        >
           {yes}
-        </Button>
-        <Button onClick={() => void send({ kind: 'folder_trust', behavior: 'deny' })}>{no}</Button>
+        </AnswerButton>
+        <AnswerButton digit="3" reading={glance} onClick={() => void send({ kind: 'folder_trust', behavior: 'deny' })}>
+          {no}
+        </AnswerButton>
       </div>
     </div>
   )

@@ -1,9 +1,8 @@
-import type { InteractionDecision } from '@marnu/maker-shared/interactions'
+import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import { useCallback, useEffect, useRef } from 'react'
 import { usePaneInUse } from '../../frame'
 import { extractIpcError } from '../../ipcError'
 import { MarkdownPlaceProvider } from '../../markdown'
-import { composerDrafts, isEmptyDraft } from '../../stores/composerDrafts'
 import { type AnswerDraft, sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
 import { notices } from '../../ui/notices'
@@ -12,6 +11,8 @@ import styles from './interactions.module.css'
 import { PermissionCard } from './PermissionCard'
 import { PlanReviewCard } from './PlanReviewCard'
 import { QuestionCard } from './QuestionCard'
+import type { RequestCardProps } from './useAnswer'
+import { NEXT_QUESTION_MS, useAnswerKeys } from './useAnswerKeys'
 
 const NO_DRAFT: AnswerDraft = {}
 
@@ -19,10 +20,12 @@ interface PendingInteractionsProps {
   readonly sessionId: string
   /** Takes the user to where they write. */
   readonly focusText: () => void
+  /** The user has meant the message, and not an answer. */
+  readonly write: (text: string) => void
 }
 
 /** What the running turn asks the user: the oldest request first, one at a time. */
-export function PendingInteractions({ sessionId, focusText }: PendingInteractionsProps) {
+export function PendingInteractions({ sessionId, focusText, write }: PendingInteractionsProps) {
   const t = useText()
   const interactions = useSession(sessionId, (state) => state.interactions)
   const workingDir = useSession(sessionId, (state) => state.row?.workingDir ?? null)
@@ -44,6 +47,7 @@ export function PendingInteractions({ sessionId, focusText }: PendingInteraction
   const draft = useSession(sessionId, (state) => state.answerDrafts[requestId]) ?? NO_DRAFT
   const onDraft = (patch: AnswerDraft) => sessionStore.draftAnswer(sessionId, requestId, patch)
   const place = useRequestFocus(requestId, focusText)
+  useAnswerKeys(place, write)
   if (!request) return null
   const card = { answer, draft, onDraft }
   return (
@@ -62,23 +66,29 @@ export function PendingInteractions({ sessionId, focusText }: PendingInteraction
           event.currentTarget.focus()
         }}
       >
-        {request.kind === 'permission' && (
-          <PermissionCard
-            key={requestId}
-            request={request}
-            isComposerEmpty={() => isEmptyDraft(composerDrafts.get(sessionId))}
-            {...card}
-          />
-        )}
-        {request.kind === 'folder_trust' && <FolderTrustCard key={requestId} request={request} answer={answer} />}
-        {request.kind === 'ask_user_question' && <QuestionCard key={requestId} request={request} {...card} />}
-        {request.kind === 'plan_review' && <PlanReviewCard key={requestId} request={request} {...card} />}
+        <RequestCard key={requestId} request={request} {...card} />
         {interactions.length > 1 && (
           <p className={styles.more}>{t('chat.interaction.more', { count: interactions.length - 1 })}</p>
         )}
       </section>
     </MarkdownPlaceProvider>
   )
+}
+
+/** A kind without a card would leave its turn waiting for ever. */
+function RequestCard({ request, ...card }: RequestCardProps<InteractionRequest>) {
+  switch (request.kind) {
+    case 'permission':
+      return <PermissionCard request={request} {...card} />
+    case 'folder_trust':
+      return <FolderTrustCard request={request} answer={card.answer} />
+    case 'ask_user_question':
+      return <QuestionCard request={request} {...card} />
+    case 'plan_review':
+      return <PlanReviewCard request={request} {...card} />
+    default:
+      return request satisfies never
+  }
 }
 
 /** The focus goes to a new request and, after the last one, back to the text; never away from what the user does. */
@@ -89,14 +99,15 @@ function useRequestFocus(requestId: string, focusText: () => void) {
   latest.current = { focusText, isPaneInUse }
   const wasAsked = useRef(false)
   useEffect(() => {
-    // After the composer, which takes the focus when the session opens.
+    // After the composer, which takes the focus when the session opens. The next question may be on its way.
+    const delay = requestId || !wasAsked.current ? 0 : NEXT_QUESTION_MS
     const timer = setTimeout(() => {
       if (latest.current.isPaneInUse() && isFree(document.activeElement)) {
         if (requestId) place.current?.focus()
         else if (wasAsked.current) latest.current.focusText()
       }
       wasAsked.current = requestId !== ''
-    })
+    }, delay)
     return () => clearTimeout(timer)
   }, [requestId])
   return place

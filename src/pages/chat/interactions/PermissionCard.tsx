@@ -1,61 +1,63 @@
 import type { PermissionRequest } from '@marnu/maker-shared/interactions'
 import { classifyToolDescriptor, type ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { ShieldQuestionMark } from 'lucide-react'
-import { useId, useRef } from 'react'
+import { useId, useMemo } from 'react'
 import { pathWithin } from '../../common/pathWithin'
 import { visibleText } from '../../common/visibleText'
 import { useMarkdownPlace } from '../../markdown'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
+import { useReading } from '../../ui/useReading'
 import { type FileDiff, fileDiffs } from '../timeline/model/fileDiffs'
 import { DiffView } from '../timeline/rows/DiffView'
+import { AnswerButton } from './AnswerButton'
+import { besides, replacedFile, withFileBefore } from './askedChange'
 import { grantsOf } from './exactText'
 import styles from './interactions.module.css'
 import { inOneLine, permissionTitle, serverQuestion } from './permissionWords'
 import { ReviewReason } from './ReviewReason'
 import { ExactText, SubjectBox } from './SubjectBox'
 import { type RequestCardProps, useAnswer } from './useAnswer'
-import { READING_MS, useAnswerKeys } from './useAnswerKeys'
-
-interface PermissionCardProps extends RequestCardProps<PermissionRequest> {
-  /** Nothing is being written that a key could belong to. */
-  readonly isComposerEmpty: () => boolean
-}
+import { type FileBefore, useFileBefore } from './useFileBefore'
+import { useSkillWishes } from './useSkillWishes'
 
 /** A tool that may only run when the user says so: exactly what it would do, and the choice. */
-export function PermissionCard({ request, answer, draft, onDraft, isComposerEmpty }: PermissionCardProps) {
+export function PermissionCard({ request, answer, draft, onDraft }: RequestCardProps<PermissionRequest>) {
   const t = useText()
   const titleId = useId()
   const [send, isSending] = useAnswer(answer)
-  const seenAt = useRef(Number.POSITIVE_INFINITY)
   const { reason } = draft
   const closeReason = () => onDraft({ reason: undefined })
   const { workingDir } = useMarkdownPlace()
+  const before = useFileBefore(replacedFile(request, workingDir ?? ''))
+  const wishes = useSkillWishes(request, workingDir ?? '')
+  const reading = useReading(wishes && before)
+  const glance = useReading()
   const { updates, words, isForSession } = grantsOf(t, request, workingDir)
   const alwaysText = t(isForSession ? 'chat.permission.allowSession' : 'chat.permission.allowAlways')
   const allow = () => void send({ kind: 'permission', behavior: 'allow' })
   const allowAlways = () => void send({ kind: 'permission', behavior: 'allow', permissionUpdates: updates })
   const deny = () =>
     void send({ kind: 'permission', behavior: 'deny', ...(reason?.trim() && { reason: reason.trim() }) })
-  useAnswerKeys(
-    // Each answer has one key on all cards, so that no habit allows what it means to deny.
-    [allow, updates.length ? allowAlways : undefined, deny],
-    // Who leafs through with the Enter key presses it once more than it takes.
-    () => performance.now() - seenAt.current >= READING_MS && reason === undefined && isComposerEmpty(),
-  )
   return (
-    <div className={styles.card} role="alertdialog" aria-labelledby={titleId}>
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset has a look of its own
+    <div className={styles.card} role="group" aria-labelledby={titleId}>
       <h2 id={titleId} className={styles.title}>
         <ShieldQuestionMark size={15} />
         <span>{permissionTitle(request, t)}</span>
       </h2>
-      <SubjectBox
-        onSeen={() => {
-          seenAt.current = Math.min(seenAt.current, performance.now())
-        }}
-      >
-        <Subject request={request} />
-      </SubjectBox>
+      {before && wishes && (
+        <SubjectBox reading={reading}>
+          <Subject request={request} before={before} />
+          {wishes.length > 0 && <p className={styles.beside}>{t('skills.wishes')}</p>}
+          {wishes.length > 0 && <ExactText text={wishes.join('\n')} language="sh" />}
+          {updates.length > 0 && (
+            <p className={styles.scope}>
+              {t('chat.permission.always', { button: alwaysText, scope: words.join(', ') })}
+            </p>
+          )}
+        </SubjectBox>
+      )}
       <Reasons request={request} />
       {reason !== undefined ? (
         <form
@@ -85,63 +87,71 @@ export function PermissionCard({ request, answer, draft, onDraft, isComposerEmpt
         </form>
       ) : (
         <div className={styles.actions}>
-          <Button variant="primary" busy={isSending} aria-keyshortcuts="1" onClick={allow}>
+          <AnswerButton digit="1" isUsual variant="primary" busy={isSending} reading={reading} onClick={allow}>
             {t('chat.permission.allow')}
-            <Key name="1" />
-          </Button>
+          </AnswerButton>
           {updates.length > 0 && (
-            <Button aria-keyshortcuts="2" onClick={allowAlways}>
+            <AnswerButton digit="2" reading={reading} onClick={allowAlways}>
               {alwaysText}
-              <Key name="2" />
-            </Button>
+            </AnswerButton>
           )}
-          <Button aria-keyshortcuts="3" onClick={deny}>
+          <AnswerButton digit="3" reading={glance} onClick={deny}>
             {t('chat.permission.deny')}
-            <Key name="3" />
-          </Button>
-          <Button variant="quiet" onClick={() => onDraft({ reason: '' })}>
+          </AnswerButton>
+          <Button variant="quiet" reading={glance} onClick={() => onDraft({ reason: '' })}>
             {t('chat.permission.denyWithReason')}
           </Button>
-          {updates.length > 0 && (
-            <p className={styles.scope}>
-              {t('chat.permission.always', { button: alwaysText, scope: words.join(', ') })}
-            </p>
-          )}
         </div>
       )}
     </div>
   )
 }
 
-const Key = ({ name }: { readonly name: string }) => (
-  <span aria-hidden className={styles.key}>
-    {name}
-  </span>
-)
-
-function Subject({ request }: { readonly request: PermissionRequest }) {
+function Subject({ request, before }: { readonly request: PermissionRequest; readonly before: FileBefore }) {
+  const t = useText()
   const { workingDir } = useMarkdownPlace()
   const asked = serverQuestion(request)
   if (asked) return <ExactText text={asked.address ?? request.description ?? ''} language="" />
-  const descriptor = classifyToolDescriptor(request.toolName, request.input)
+  return (
+    <>
+      {besides(t, request, workingDir ?? '', before).map((words) => (
+        <p key={words} className={styles.beside}>
+          {visibleText(words)}
+        </p>
+      ))}
+      <Work request={request} before={before} />
+    </>
+  )
+}
+
+function Work({ request, before }: { readonly request: PermissionRequest; readonly before: FileBefore }) {
+  const { workingDir } = useMarkdownPlace()
+  const { toolName, input } = request
+  const descriptor = useMemo(
+    () => withFileBefore(classifyToolDescriptor(toolName, input), input, before),
+    [toolName, input, before],
+  )
   const diffs = fileDiffs(descriptor)
   if (diffs.length) {
     return diffs.map((diff, index) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: a patch can change a file twice
       <div key={index}>
-        <p className={styles.path}>{visibleText(pathWithin(diff.path, workingDir ?? '') ?? diff.path)}</p>
-        <DiffView diff={withVisibleRows(diff)} />
+        <p className={styles.path}>{visibleText(placeOf(diff, workingDir ?? ''))}</p>
+        <DiffView diff={withVisibleRows(diff)} isDecided />
       </div>
     ))
   }
   // The whole command as it would run, not a friendly reading of it.
-  const command = request.input.command
+  const { command } = input
   if (descriptor.kind === 'command' && typeof command === 'string') return <ExactText text={command} language="sh" />
   const address = addressOf(descriptor)
   if (address !== undefined) return <ExactText text={address} language="" />
-  if (!Object.keys(request.input).length) return <ExactText text={request.toolName} language="" />
-  return <ExactText text={JSON.stringify(request.input, null, 2)} language="json" />
+  if (!Object.keys(input).length) return <ExactText text={request.toolName} language="" />
+  return <ExactText text={JSON.stringify(input, null, 2)} language="json" />
 }
+
+const placeOf = ({ path, movePath }: FileDiff, workingDir: string) =>
+  [path, ...(movePath ? [movePath] : [])].map((one) => pathWithin(one, workingDir) ?? one).join(' → ')
 
 /** What others say about it: the agent's program, and the agent, whose words must not pass for the app's. */
 function Reasons({ request }: { readonly request: PermissionRequest }) {

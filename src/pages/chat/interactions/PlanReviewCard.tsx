@@ -4,8 +4,11 @@ import { useId } from 'react'
 import { Markdown } from '../../markdown'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
+import { useReading } from '../../ui/useReading'
 import { KeepPlan } from '../planFile'
+import { AnswerButton } from './AnswerButton'
 import styles from './interactions.module.css'
+import { SubjectBox } from './SubjectBox'
 import { type RequestCardProps, useAnswer } from './useAnswer'
 
 /** A plan that the agent follows once the user agrees, or changes by what they write. */
@@ -13,6 +16,8 @@ export function PlanReviewCard({ request, answer, draft, onDraft }: RequestCardP
   const t = useText()
   const titleId = useId()
   const [send, isSending] = useAnswer(answer)
+  const reading = useReading()
+  const glance = useReading()
   const { reason: feedback = '' } = draft
   const wish = feedback.trim()
   return (
@@ -28,9 +33,9 @@ export function PlanReviewCard({ request, answer, draft, onDraft }: RequestCardP
         <ListChecks size={15} />
         {t('chat.planReview.title')}
       </h2>
-      <div className={styles.planText}>
+      <SubjectBox reading={reading}>
         <Markdown text={request.plan} />
-      </div>
+      </SubjectBox>
       <input
         className={styles.ownAnswer}
         value={feedback}
@@ -44,17 +49,24 @@ export function PlanReviewCard({ request, answer, draft, onDraft }: RequestCardP
             {t('chat.planReview.revise')}
           </Button>
         ) : (
-          <Button
+          <AnswerButton
+            digit="1"
             variant="primary"
             busy={isSending}
+            reading={reading}
             onClick={() => void send({ kind: 'plan_review', behavior: 'allow' })}
           >
             {t('chat.planReview.approve')}
-          </Button>
+          </AnswerButton>
         )}
-        <Button variant="quiet" onClick={() => void send({ kind: 'plan_review', behavior: 'deny', dismissed: true })}>
+        <AnswerButton
+          digit="3"
+          variant="quiet"
+          reading={glance}
+          onClick={() => void send({ kind: 'plan_review', behavior: 'deny', dismissed: true })}
+        >
           {t('chat.planReview.dismiss')}
-        </Button>
+        </AnswerButton>
         <KeepPlan plan={request.plan} />
       </div>
     </form>

@@ -4,6 +4,7 @@ import { useEffect, useId, useRef } from 'react'
 import type { QuestionDraft } from '../../stores/sessions'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
+import { useReading } from '../../ui/useReading'
 import styles from './interactions.module.css'
 import { answerOf, answersOf, choose, EMPTY_DRAFT, type } from './questionAnswers'
 import { type RequestCardProps, useAnswer } from './useAnswer'
@@ -27,6 +28,7 @@ export function QuestionCard({ request, answer, draft: entered, onDraft }: Reque
     void send({ kind: 'ask_user_question', answers, ...(isAnswered ? {} : { dismissed: true }) })
   }
   const place = useStepFocus(step)
+  const glance = useReading(question)
   if (!question) return null
   const canGoOn = answerOf(draft, question) !== ''
   return (
@@ -49,11 +51,18 @@ export function QuestionCard({ request, answer, draft: entered, onDraft }: Reque
         onChange={(next) => onDraft({ questions: withDraft(next) })}
       />
       <div className={styles.actions}>
-        <Button type="submit" variant="primary" busy={isSending} disabled={!canGoOn}>
+        <Button
+          type="submit"
+          variant="primary"
+          busy={isSending}
+          disabled={!canGoOn}
+          reading={glance}
+          aria-keyshortcuts="Enter"
+        >
           {t(isLast ? 'chat.question.answer' : 'chat.question.next')}
         </Button>
         {step > 0 && <Button onClick={() => onDraft({ step: step - 1 })}>{t('chat.question.back')}</Button>}
-        <Button variant="quiet" onClick={() => goOn(withDraft(EMPTY_DRAFT))}>
+        <Button variant="quiet" reading={glance} onClick={() => goOn(withDraft(EMPTY_DRAFT))}>
           {t(questions.length > 1 ? 'chat.question.skipOne' : 'chat.question.skip')}
         </Button>
         {questions.length > 1 && (
@@ -94,11 +103,12 @@ function Question({ question, draft, onChange }: QuestionProps) {
       </legend>
       {options.length > 0 && (
         <div className={styles.options}>
-          {options.map(({ label, description }) => (
+          {options.map(({ label, description }, index) => (
             <label key={label} className={styles.option}>
               <input
                 type={multiSelect ? 'checkbox' : 'radio'}
                 name={id}
+                aria-keyshortcuts={index < 9 ? String(index + 1) : undefined}
                 checked={draft.chosen.includes(label)}
                 onChange={() => onChange(choose(draft, label, question))}
               />
@@ -106,6 +116,11 @@ function Question({ question, draft, onChange }: QuestionProps) {
                 {label}
                 {description && <small>{description}</small>}
               </span>
+              {index < 9 && (
+                <span aria-hidden className={styles.key}>
+                  {index + 1}
+                </span>
+              )}
             </label>
           ))}
         </div>

@@ -32,6 +32,12 @@ export function shownParts(text: string): ShownPart[] {
   return parts
 }
 
+/** The same as one text. */
+export const withoutGaps = (t: Translate, text: string): string =>
+  shownParts(text)
+    .map((part) => ('text' in part ? part.text : `⟦${t('chat.permission.blankLines', { count: part.blankLines })}⟧`))
+    .join('\n')
+
 /** What "always" can mean, in words: only what is told is granted. */
 export function grantsOf(
   t: Translate,
@@ -74,4 +80,4 @@ function wordsOf(
   })
 }
 
-const withoutSlash = (folder: string) => folder.replace(/(?<=.)[\\/]+$/, '')
+const withoutSlash = (folder: string) => folder.replace(/(?<=[^\\/])[\\/]+$/, '')

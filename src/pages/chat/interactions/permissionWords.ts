@@ -32,11 +32,14 @@ export function permissionTitle(request: PermissionRequest, t: Translate): strin
   if (kind === 'file' && descriptor.action === 'read') return t('chat.permission.read')
   if (kind === 'file' || kind === 'fileChange') return t('chat.permission.edit')
   if (kind === 'web') return t(descriptor.action === 'fetch' ? 'chat.permission.open' : 'chat.permission.searchWeb')
-  if (descriptor.kind !== 'generic' || !descriptor.server) {
-    return t('chat.permission.tool', { target: inOneLine(toolName) })
+  if (toolName === 'Skill' && textOf(input.skill)) {
+    return t('chat.permission.skill', { name: inOneLine(String(input.skill)) })
   }
-  const { name: tool, server } = descriptor
-  return t('chat.permission.serverTool', { tool: inOneLine(tool), server: inOneLine(server) })
+  if (descriptor.kind === 'generic' && descriptor.server) {
+    const { name: tool, server } = descriptor
+    return t('chat.permission.serverTool', { tool: inOneLine(tool), server: inOneLine(server) })
+  }
+  return t('chat.permission.tool', { target: inOneLine(toolName) })
 }
 
 /** The same question as it is spoken, with the command, the files or the address that it is about. */

@@ -20,3 +20,9 @@ test('several choices stand in the order of the question, the own answer last; a
     'Key?': ' a b ',
   })
 })
+
+test('two fields of a form that are described alike have an answer each', () => {
+  const fields = ['first', 'last'].map((id) => ({ id, question: 'Name' }))
+  const drafts = ['Ada', 'Smith'].map((typed) => ({ ...EMPTY_DRAFT, typed }))
+  expect(answersOf(fields, drafts)).toEqual({ first: 'Ada', last: 'Smith' })
+})

@@ -21,6 +21,7 @@ export function answerOf(draft: QuestionDraft, { options = [], isSecret }: UserQ
   return [...chosen, ...(typed ? [typed] : [])].join(', ')
 }
 
+/** By the text of the question, as agents read them. Those of a form that share theirs are told apart by their ids. */
 export function answersOf(
   questions: readonly UserQuestion[],
   drafts: readonly QuestionDraft[],
@@ -28,7 +29,10 @@ export function answersOf(
   return Object.fromEntries(
     questions.flatMap((question, index) => {
       const answer = answerOf(drafts[index] ?? EMPTY_DRAFT, question)
-      return answer ? [[question.question, answer]] : []
+      if (!answer) return []
+      const { id, question: text } = question
+      const isShared = questions.some((other) => other !== question && other.question === text)
+      return id && isShared ? [[id, answer]] : [[text, answer]]
     }),
   )
 }

@@ -1,41 +1,76 @@
-import { useEffect, useRef } from 'react'
+import { type RefObject, useEffect, useRef } from 'react'
 import { areShortcutsBlocked } from '../../common/shortcuts'
 import { usePaneInUse } from '../../frame'
 
-/** Nobody has read what stands there for less. */
-export const READING_MS = 500
+/** A key that was meant for another window, or for the question before, is no answer. */
+const LATE_KEY_MS = 500
+/** The next question often follows the last one. */
+export const NEXT_QUESTION_MS = 1000
 
-/** The answers by their number, and the first by Enter: while nothing is being written and the card can have been read. */
-export function useAnswerKeys(answers: readonly ((() => void) | undefined)[], canAnswer: () => boolean): void {
+/**
+ * A digit leads to an answer, and the Enter key gives it. So whoever begins to write with a digit has answered nothing: with the
+ * next letter all of it goes where the user writes. In a text, keys only write.
+ */
+export function useAnswerKeys(requests: RefObject<HTMLElement | null>, write: (text: string) => void): void {
   const isPaneInUse = usePaneInUse()
-  const latest = useRef({ answers, canAnswer, isPaneInUse })
-  latest.current = { answers, canAnswer, isPaneInUse }
+  const latest = useRef({ write, isPaneInUse })
+  latest.current = { write, isPaneInUse }
   useEffect(() => {
     const listeners = new AbortController()
-    const { signal } = listeners
-    let seenSince = document.hasFocus() ? performance.now() : Number.POSITIVE_INFINITY
+    const options = { signal: listeners.signal, capture: true }
+    let focusedAt = Number.NEGATIVE_INFINITY
+    let askedAt = Number.NEGATIVE_INFINITY
+    /** Digits that have led to an answer and can still turn out to begin a text. */
+    let typed = ''
+    let ledTo: Element | null = null
+
     const onKeyDown = (event: KeyboardEvent) => {
-      const isPlain = !event.altKey && !event.ctrlKey && !event.metaKey && !event.shiftKey && !event.repeat
-      if (!isPlain || event.isComposing || event.keyCode === 229 || areShortcutsBlocked()) return
-      const { answers, canAnswer, isPaneInUse } = latest.current
-      if (!isPaneInUse()) return
-      const answer = answers[event.key === 'Enter' ? 0 : Number(event.key) - 1]
-      if (!answer || !isAtRest(event.target) || performance.now() - seenSince < READING_MS || !canAnswer()) return
-      event.preventDefault()
-      event.stopPropagation()
-      answer()
+      const { key, target } = event
+      if (key === 'Shift' || event.isComposing || event.keyCode === 229) return
+      const place = requests.current
+      if (place) askedAt = event.timeStamp
+      else if (event.timeStamp - askedAt > NEXT_QUESTION_MS) return
+      if (target !== ledTo) typed = ''
+      const isAtRest = target === document.body || target === place
+      const isAnswer = target instanceof HTMLElement && place?.contains(target) && target.matches(ANSWERS)
+      const isFree = !event.altKey && !event.ctrlKey && !event.metaKey && !areShortcutsBlocked()
+      if (!(isAtRest || isAnswer) || !isFree || !latest.current.isPaneInUse()) return
+      const take = () => {
+        event.preventDefault()
+        event.stopPropagation()
+      }
+      if (key === 'Enter') {
+        typed = ''
+        const isLate = event.repeat || event.timeStamp - focusedAt < LATE_KEY_MS
+        if (isLate || isAtRest) take()
+        if (!isLate && isAtRest) place?.querySelector<HTMLElement>('[aria-keyshortcuts~="Enter"]')?.click()
+        return
+      }
+      const answer = /^[1-9]$/.test(key) && place?.querySelector<HTMLElement>(`[aria-keyshortcuts~="${key}"]`)
+      const isEarly = /^[1-9]$/.test(key) && !place
+      if (answer || isEarly) {
+        take()
+        if (event.repeat) return
+        typed += key
+        ledTo = answer || (target as Element)
+        if (answer instanceof HTMLInputElement) answer.click()
+        if (answer) answer.focus()
+      } else if (key.length === 1 && typed) {
+        take()
+        latest.current.write(typed + key)
+        typed = ''
+      } else typed = ''
     }
-    window.addEventListener('keydown', onKeyDown, { signal, capture: true })
-    const noteFocus = () => {
-      seenSince = document.hasFocus() ? performance.now() : Number.POSITIVE_INFINITY
-    }
-    window.addEventListener('focus', noteFocus, { signal })
-    window.addEventListener('blur', noteFocus, { signal })
+    window.addEventListener('keydown', onKeyDown, options)
+    window.addEventListener(
+      'focus',
+      (event) => {
+        if (event.target === window) focusedAt = event.timeStamp
+      },
+      options,
+    )
     return () => listeners.abort()
-  }, [])
+  }, [requests])
 }
 
-/** No button, field or menu that has a use of its own for the key. */
-const isAtRest = (target: EventTarget | null) =>
-  target === document.body ||
-  (target instanceof HTMLElement && (target.isContentEditable || target.matches('[data-requests]')))
+const ANSWERS = '[aria-keyshortcuts]'

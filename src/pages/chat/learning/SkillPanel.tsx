@@ -9,6 +9,7 @@ import { Dialog } from '../../ui/Dialog'
 import { TextArea } from '../../ui/Field'
 import { Spinner } from '../../ui/Spinner'
 import { useDialogExit } from '../../ui/useDialogExit'
+import { useReading } from '../../ui/useReading'
 import { fileDiffs } from '../timeline/model/fileDiffs'
 import { DiffView } from '../timeline/rows/DiffView'
 import styles from './learning.module.css'
@@ -32,6 +33,7 @@ export function SkillPanel({ run, focusAfter, onClosed }: SkillPanelProps) {
   const [problem, setProblem] = useState<string>()
   const [busyWith, setBusyWith] = useState<'apply' | 'revise' | 'discard'>()
   const proposal = answer?.ok ? answer : undefined
+  const reading = useReading(proposal)
   const name = visibleText(run.skillName ?? '')
 
   /** Closes the panel unless there is something to tell. */
@@ -68,6 +70,7 @@ export function SkillPanel({ run, focusAfter, onClosed }: SkillPanelProps) {
       title={t(title, { name })}
       description={visibleText(run.description ?? '')}
       width={760}
+      reading={reading}
       onDismissed={onClosed}
       actions={
         <>
@@ -90,6 +93,7 @@ export function SkillPanel({ run, focusAfter, onClosed }: SkillPanelProps) {
             variant="primary"
             busy={busyWith === 'apply'}
             disabled={!proposal}
+            reading={reading}
             onClick={() => proposal && void decide('apply', () => apply(proposal))}
           >
             {t(isUpdate ? 'learn.panel.applyUpdate' : 'learn.panel.apply')}
@@ -148,7 +152,7 @@ function Proposal({ proposal: { files, wishes } }: { readonly proposal: SkillPro
       {diffs.map((diff) => (
         <section key={diff.path} aria-label={diff.path}>
           <p className={styles.path}>{visibleText(diff.path)}</p>
-          <DiffView diff={diff} />
+          <DiffView diff={diff} isDecided />
         </section>
       ))}
     </>

@@ -9,8 +9,10 @@ import { Button } from '../../ui/Button'
 import { Checkbox } from '../../ui/Checkbox'
 import { Dialog } from '../../ui/Dialog'
 import { notices } from '../../ui/notices'
+import { ReadingEnd } from '../../ui/ReadingEnd'
 import { Spinner } from '../../ui/Spinner'
 import { useDialogExit } from '../../ui/useDialogExit'
+import { useReading } from '../../ui/useReading'
 import { draftFrom } from './draftFrom'
 import { hasWork } from './isBusy'
 import styles from './messageActions.module.css'
@@ -48,6 +50,7 @@ export function RewindDialog({ sessionId, message, onClosed, onDone }: RewindDia
     }
   }, [sessionId, clientId, isWorking])
 
+  const reading = useReading(preview)
   const goBack = async ({ files, messages }: RewindPreview) => {
     setBusy(true)
     setFault('')
@@ -79,6 +82,7 @@ export function RewindDialog({ sessionId, message, onClosed, onDone }: RewindDia
       exit={exit}
       title={t('chat.rewind.dialog.title')}
       onDismissed={onClosed}
+      reading={reading}
       actions={
         <>
           <Button onClick={() => exit.close(onClosed)}>{t('ui.cancel')}</Button>
@@ -95,6 +99,7 @@ export function RewindDialog({ sessionId, message, onClosed, onDone }: RewindDia
               variant="primary"
               busy={isBusy}
               disabled={!preview || isWorking}
+              reading={reading}
               onClick={() => preview && void goBack(preview)}
             >
               {t('chat.rewind.dialog.confirm')}
@@ -181,6 +186,9 @@ const FileList = ({ files }: { readonly files: readonly string[] }) => (
         <bdi>{file}</bdi>
       </li>
     ))}
+    <li aria-hidden>
+      <ReadingEnd />
+    </li>
   </ul>
 )
 

@@ -1,24 +1,61 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { useEffect, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { AGENT_NAMES } from '../../common/agentNames'
 import { agentStore, useAgent } from '../../stores/agents'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
+import { adviceFor } from '../timeline'
 import styles from './AgentProgram.module.css'
 
-export function useIsProgramMissing(agent: AgentKind | undefined): boolean {
-  return useAgent(agent).status?.binaryReady === false
+/** The program of the agent that the next session begins with. */
+export interface Program {
+  readonly isMissing: boolean
+  readonly isFetching: boolean
+  /** How much of it is there, null until that is known. */
+  readonly percent: number | null
+  readonly problem: string | undefined
+  fetch(): void
+}
+
+export function useProgram(agent: AgentKind | undefined): Program {
+  const t = useText()
+  const { status } = useAgent(agent)
+  const [asked, setAsked] = useState<AgentKind>()
+  const [refusal, setRefusal] = useState<string>()
+  const percent = status?.downloadPercent ?? null
+  const isMissing = status?.binaryReady === false
+  const isFetching = isMissing && (percent !== null || asked === agent)
+  const failure = isFetching ? undefined : (refusal ?? status?.error)
+  const { textKey } = adviceFor({ message: failure ?? '', codes: [] })
+  const problem = failure && t(textKey === 'chat.error.diskFull' ? textKey : 'chat.error.programMissing')
+
+  const fetchProgram = async (kind: AgentKind) => {
+    // What is sent from now on waits for it.
+    flushSync(() => {
+      setAsked(kind)
+      setRefusal(undefined)
+    })
+    try {
+      await agentStore.install(kind)
+    } catch (failure) {
+      setRefusal(String(failure))
+    } finally {
+      setAsked(undefined)
+    }
+  }
+  return { isMissing, isFetching, percent, problem, fetch: () => void (agent && fetchProgram(agent)) }
+}
+
+interface AgentProgramProps {
+  readonly agent: AgentKind
+  readonly program: Program
 }
 
 /** Fetches the program of an agent that this computer lacks. */
-export function AgentProgram({ agent }: { readonly agent: AgentKind }) {
+export function AgentProgram({ agent, program }: AgentProgramProps) {
   const t = useText()
-  const { status } = useAgent(agent)
-  const [isAsked, setAsked] = useState(false)
-  const [refusal, setRefusal] = useState<string>()
-  const percent = status?.downloadPercent ?? null
-  const isFetching = percent !== null || isAsked
-  const problem = isFetching ? undefined : (refusal ?? status?.error)
+  const { isFetching, percent, problem } = program
   const name = AGENT_NAMES[agent]
 
   // The user may have installed it by hand meanwhile.
@@ -27,18 +64,6 @@ export function AgentProgram({ agent }: { readonly agent: AgentKind }) {
     window.addEventListener('focus', look)
     return () => window.removeEventListener('focus', look)
   }, [agent])
-
-  const fetchProgram = async () => {
-    setAsked(true)
-    setRefusal(undefined)
-    try {
-      await agentStore.install(agent)
-    } catch (failure) {
-      setRefusal(describeFailure(failure))
-    } finally {
-      setAsked(false)
-    }
-  }
 
   return (
     <section className={styles.program}>
@@ -56,7 +81,7 @@ export function AgentProgram({ agent }: { readonly agent: AgentKind }) {
       {isFetching ? (
         <span className={styles.percent}>{percent === null ? '' : `${Math.round(percent)} %`}</span>
       ) : (
-        <Button variant="primary" size="small" onClick={() => void fetchProgram()}>
+        <Button variant="primary" size="small" onClick={program.fetch}>
           {t(problem ? 'newSession.program.again' : 'newSession.program.fetch')}
         </Button>
       )}

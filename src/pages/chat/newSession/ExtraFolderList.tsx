@@ -1,6 +1,6 @@
 import { baseName } from '@marnu/maker-shared/paths'
 import { FolderPen, FolderSearch, X } from 'lucide-react'
-import { changeNewSessionDraft, type ExtraFolder } from '../../stores/newSessionDraft'
+import type { ExtraFolder } from '../../stores/newSessionDraft'
 import { useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
 import chip from '../chip.module.css'
@@ -8,11 +8,11 @@ import styles from './ExtraFolderList.module.css'
 
 interface ExtraFolderListProps {
   readonly folders: readonly ExtraFolder[]
-  readonly onRemoved: () => void
+  readonly onRemove: (folder: ExtraFolder) => void
 }
 
-/** The folders that the next session may use besides its own. */
-export function ExtraFolderList({ folders, onRemoved }: ExtraFolderListProps) {
+/** The folders that a session may use besides its own. */
+export function ExtraFolderList({ folders, onRemove }: ExtraFolderListProps) {
   const t = useText()
   return (
     <ul aria-label={t('newSession.extra.list')} className={styles.folders}>
@@ -24,10 +24,7 @@ export function ExtraFolderList({ folders, onRemoved }: ExtraFolderListProps) {
           <button
             type="button"
             aria-label={t('newSession.extra.remove', { name: baseName(path) })}
-            onClick={() => {
-              changeNewSessionDraft({ extraFolders: folders.filter((folder) => folder.path !== path) })
-              onRemoved()
-            }}
+            onClick={() => onRemove({ path, isWritable })}
           >
             <X size={12} />
           </button>

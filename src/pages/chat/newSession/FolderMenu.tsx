@@ -2,6 +2,7 @@ import { baseName } from '@marnu/maker-shared/paths'
 import { Check, ChevronDown, Folder, FolderOpen, FolderPen, FolderSearch, MessageSquare } from 'lucide-react'
 import { DropdownMenu } from 'radix-ui'
 import type { ReactNode } from 'react'
+import { pickOnce } from '../../common/pickOnce'
 import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { useText } from '../../texts'
@@ -35,7 +36,7 @@ export function FolderMenu({ folder, recent, isOpen, onOpenChange, onChoose, onA
 
   const pick = async () => {
     await tellFailure(async () => {
-      const picked = await hostBridge.dialog.showOpenDirectory(folder ? { defaultPath: folder } : {})
+      const picked = await pickOnce(() => hostBridge.dialog.showOpenDirectory(folder ? { defaultPath: folder } : {}))
       if (picked.path) onChoose(picked.path)
     })
   }

@@ -19,7 +19,8 @@ import { ComposerBox, type ComposerBoxHandle, sendInput } from '../composer'
 import { type ComposerMessage, createQueuedInput, draftOf } from '../composer/queuedInput'
 import { ModelControls, PermissionControl, useModelRows } from '../modelSelector'
 import { SubscriptionNote } from '../subscription'
-import { AgentProgram, useIsProgramMissing } from './AgentProgram'
+import { WaitingElsewhere } from '../WaitingElsewhere'
+import { AgentProgram, useProgram } from './AgentProgram'
 import { ExtraFolderList } from './ExtraFolderList'
 import { addExtraFolder, directoryGrants } from './extraFolders'
 import { FolderMenu } from './FolderMenu'
@@ -55,12 +56,12 @@ function SessionStart() {
   const openHere = useOpenHere()
   const box = useRef<ComposerBoxHandle>(null)
   const { available } = useAgents()
-  const { settings, setPlanMode } = useNewSessionSettings()
-  const { snapshot, problem } = useProviderCatalog()
-  const isCatalogMissing = !snapshot && problem !== undefined
   const recent = useRecentFolders()
   const { workingDir: chosenFolder, extraFolders, sessionId: plannedId } = useStore(newSessionDraft())
   const folder = chosenFolder ?? recent?.[0]
+  const { settings, setPlanMode, setMode } = useNewSessionSettings(folder)
+  const { snapshot, problem } = useProviderCatalog()
+  const isCatalogMissing = !snapshot && problem !== undefined
   const worktree = useFreshWorktree(folder)
   const [isFolderMenuOpen, setFolderMenuOpen] = useState(false)
   const [isCreating, setCreating] = useState(false)
@@ -75,7 +76,7 @@ function SessionStart() {
   }, [visit])
   /** The session that this visit makes: what is sent meanwhile follows there. */
   const making = useRef<{ readonly visit: string; readonly session: Promise<Made> }>(undefined)
-  const isProgramMissing = useIsProgramMissing(settings?.agent)
+  const program = useProgram(settings?.agent)
   const canOpenFolders = useAgent(settings?.agent).capabilities?.writableDirs?.supported === true
 
   const change = ({
@@ -87,6 +88,7 @@ function SessionStart() {
     ...selection
   }: SessionSettingsPatch & { agent?: AgentKind }) => {
     if (planMode !== undefined) setPlanMode(planMode)
+    if (selection.permissionMode !== undefined) setMode(selection.permissionMode)
     if (agent) updateVendorSelection(agent, selection)
   }
   /** Makes the session and sends its first message. */
@@ -144,6 +146,7 @@ function SessionStart() {
     making.current = { visit, session }
     const { sessionId, problem } = await session
     setCreating(false)
+    if (sessionId) setMode('')
     if (making.current?.session === session) making.current = undefined
     if (sessionId && shownVisit.current === visit) {
       // Whoever is writing already goes on there, without losing a letter.
@@ -157,7 +160,11 @@ function SessionStart() {
   const focusText = () => box.current?.focus()
   const controls = { settings, onChange: change, onClosed: focusText }
   const blockedBy =
-    folder === undefined ? t('newSession.folder.missing') : isProgramMissing ? t('newSession.program.first') : undefined
+    folder === undefined
+      ? t('newSession.folder.missing')
+      : program.isMissing
+        ? t('newSession.program.first')
+        : undefined
   return (
     <PaneMain className={styles.view}>
       <div className={styles.column}>
@@ -180,17 +187,29 @@ function SessionStart() {
           </div>
         </header>
         <WorktreeDetails worktree={worktree} onClosed={focusText} />
-        {canOpenFolders && extraFolders.length > 0 && <ExtraFolderList folders={extraFolders} onRemoved={focusText} />}
-        {settings && isProgramMissing && <AgentProgram agent={settings.agent} />}
+        {canOpenFolders && extraFolders.length > 0 && (
+          <ExtraFolderList
+            folders={extraFolders}
+            onRemove={({ path }) => {
+              changeNewSessionDraft({ extraFolders: extraFolders.filter((folder) => folder.path !== path) })
+              focusText()
+            }}
+          />
+        )}
+        {settings && program.isMissing && <AgentProgram agent={settings.agent} program={program} />}
         <ComposerBox
           ref={box}
           draftId={NEW_SESSION_DRAFT}
           placeholder={t('newSession.placeholder')}
           workingDir={folder ?? ''}
           commandPlace={settings && { agentKind: settings.agent, workingDir: folder ?? '' }}
-          isLoading={!settings || (folder === undefined && !recent)}
+          isLoading={!settings || (folder === undefined && !recent) || (folder !== undefined && program.isFetching)}
           blockedBy={blockedBy}
-          onBlockedSend={() => folder === undefined && setFolderMenuOpen(true)}
+          onBlockedSend={() => {
+            if (folder === undefined) setFolderMenuOpen(true)
+            else program.fetch()
+            return folder !== undefined
+          }}
           isBusy={isCreating}
           visit={visit}
           onSend={start}
@@ -209,6 +228,7 @@ function SessionStart() {
         ) : (
           <p className={styles.hint}>{t('newSession.hint')}</p>
         )}
+        <WaitingElsewhere />
         <Suggestions hasFolder={folder !== ''} onChosen={focusText} />
       </div>
     </PaneMain>

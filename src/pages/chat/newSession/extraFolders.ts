@@ -1,3 +1,4 @@
+import { pickOnce } from '../../common/pickOnce'
 import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
 import { changeNewSessionDraft, type ExtraFolder, newSessionDraft } from '../../stores/newSessionDraft'
@@ -8,28 +9,48 @@ import { notices } from '../../ui/notices'
 const log = createPageLogger('renderer/extra-folders')
 const MAX_EXTRA_FOLDERS = 8
 
-/** Lets the user open one more folder to the next session. Only what they pick in the host's dialog can become writable. */
-export async function addExtraFolder(t: Translate, workingDir: string, isWritable: boolean): Promise<void> {
-  if (newSessionDraft().getSnapshot().extraFolders.length >= MAX_EXTRA_FOLDERS) {
+interface Opening {
+  readonly workingDir: string
+  /** Those that the agent has already. */
+  readonly folders: readonly ExtraFolder[]
+  readonly isWritable: boolean
+  readonly sessionId: string
+}
+
+/** Lets the user pick one more folder for a session. Only what they pick in the host's dialog can become writable. */
+export async function pickExtraFolder(
+  t: Translate,
+  { workingDir, folders, isWritable, sessionId }: Opening,
+): Promise<ExtraFolder | undefined> {
+  if (folders.length >= MAX_EXTRA_FOLDERS) {
     notices.info(t('newSession.extra.full', { count: MAX_EXTRA_FOLDERS }))
-    return
+    return undefined
   }
-  const sessionId = newSessionDraft().getSnapshot().sessionId ?? crypto.randomUUID()
-  const { path } = await hostBridge.dialog.showOpenDirectory({
-    ...(workingDir ? { defaultPath: workingDir } : {}),
-    ...(isWritable ? { writableGrantScope: sessionId } : {}),
-  })
-  if (!path) return
+  const { path } = await pickOnce(() =>
+    hostBridge.dialog.showOpenDirectory({
+      ...(workingDir ? { defaultPath: workingDir } : {}),
+      ...(isWritable ? { writableGrantScope: sessionId } : {}),
+    }),
+  )
+  if (!path) return undefined
   if (workingDir && contains(workingDir, path)) {
     log.debug('add: silently skipped (subdir of workingDir)', { path, workingDir })
-    return
+    return undefined
   }
   const isParent = workingDir !== '' && contains(path, workingDir)
-  if (isParent && !(await confirmParent(t, path))) return
+  return isParent && !(await confirmParent(t, path)) ? undefined : { path, isWritable }
+}
+
+/** One more folder for the next session. */
+export async function addExtraFolder(t: Translate, workingDir: string, isWritable: boolean): Promise<void> {
+  const { sessionId = null, extraFolders } = newSessionDraft().getSnapshot()
+  const plannedId = sessionId ?? crypto.randomUUID()
+  const picked = await pickExtraFolder(t, { workingDir, folders: extraFolders, isWritable, sessionId: plannedId })
+  if (!picked) return
   const others = newSessionDraft()
     .getSnapshot()
-    .extraFolders.filter((folder) => folder.path !== path)
-  changeNewSessionDraft({ sessionId, extraFolders: [...others, { path, isWritable }] })
+    .extraFolders.filter(({ path }) => path !== picked.path)
+  changeNewSessionDraft({ sessionId: plannedId, extraFolders: [...others, picked] })
 }
 
 const confirmParent = (t: Translate, folder: string) =>
@@ -37,9 +58,10 @@ const confirmParent = (t: Translate, folder: string) =>
     title: t('newSession.extra.parentTitle'),
     description: t('newSession.extra.parentText', { folder }),
     confirmText: t('newSession.extra.parentConfirm'),
+    mustBeRead: true,
   })
 
-const asPrefix = (path: string) => `${path.replaceAll('\\', '/').replace(/\/+$/, '')}/`
+const asPrefix = (path: string) => `${path.replaceAll('\\', '/').replace(/(?<!\/)\/+$/, '')}/`
 const contains = (folder: string, path: string) => asPrefix(path).startsWith(asPrefix(folder))
 
 /** What the host is asked for. */

@@ -9,19 +9,27 @@ import { useStore } from '../../ui/useStore'
 const log = createPageLogger('renderer/new-session')
 
 interface WorktreePreference {
-  readonly isWanted: boolean
+  /** Where the next session gets a worktree, by the chosen folder, with the name that was typed for its branch. */
+  readonly wanted: Readonly<Record<string, string>>
   /** By repository: the branch at which the last worktree began. */
   readonly sources: Readonly<Record<string, string>>
 }
 
 const preference = ownerPreference('newSessionWorktree', (stored): WorktreePreference => {
-  const { isWanted, sources } = (stored ?? {}) as Partial<Record<keyof WorktreePreference, unknown>>
-  const entries = typeof sources === 'object' && sources ? Object.entries(sources) : []
-  return {
-    isWanted: isWanted === true,
-    sources: Object.fromEntries(entries.filter(([, branch]) => typeof branch === 'string')),
-  }
+  const { wanted, sources } = (stored ?? {}) as Partial<Record<keyof WorktreePreference, unknown>>
+  return { wanted: readTexts(wanted), sources: readTexts(sources) }
 })
+
+function readTexts(stored: unknown): Readonly<Record<string, string>> {
+  const entries = typeof stored === 'object' && stored ? Object.entries(stored) : []
+  return Object.fromEntries(entries.filter(([, text]) => typeof text === 'string'))
+}
+
+function changeWanted(folder: string, name: string | undefined): void {
+  const { wanted, sources } = preference().getSnapshot()
+  const { [folder]: _, ...others } = wanted
+  preference().set({ wanted: name === undefined ? others : { ...others, [folder]: name }, sources })
+}
 
 /** What a repository offers a new worktree. */
 interface Offer {
@@ -53,16 +61,16 @@ export interface FreshWorktree {
 /** The worktree that the next session may get, for the folder that is chosen. */
 export function useFreshWorktree(folder: string | undefined): FreshWorktree {
   const t = useText()
-  const { isWanted, sources } = useStore(preference())
+  const { wanted, sources } = useStore(preference())
   const [known, setOffer] = useState<Offer>()
-  const [name, setName] = useState('')
+  const name = folder ? wanted[folder] : undefined
+  const isWanted = name !== undefined
   const [making, setMaking] = useState<{ readonly sessionId: string; readonly percent: number | null }>()
   const finding = useRef<{ readonly folder: string; readonly offer: Promise<Offer | undefined> }>(undefined)
   const offer = known?.folder === folder ? known : undefined
   const source = sourceOf(offer, sources)
 
   useEffect(() => {
-    setName('')
     if (!folder) return
     const search = { folder, offer: afterStart().then(() => findOffer(folder)) }
     finding.current = search
@@ -85,22 +93,23 @@ export function useFreshWorktree(folder: string | undefined): FreshWorktree {
   return {
     offer,
     isWanted,
-    setWanted: (next) => preference().set({ isWanted: next, sources }),
-    name,
-    setName,
+    setWanted: (next) => folder && changeWanted(folder, next ? '' : undefined),
+    name: name ?? '',
+    setName: (next) => folder && changeWanted(folder, next),
     source,
-    setSource: (branch) => offer && preference().set({ isWanted, sources: { ...sources, [offer.repository]: branch } }),
+    setSource: (branch) => offer && preference().set({ wanted, sources: { ...sources, [offer.repository]: branch } }),
     progress: making,
     async make(sessionId, workingDir) {
-      const found = isWanted && workingDir ? await (offer ?? finding.current?.offer) : undefined
+      const name = preference().getSnapshot().wanted[workingDir]
+      const found = name !== undefined && workingDir ? await (offer ?? finding.current?.offer) : undefined
       if (found?.folder !== workingDir) return { workingDir }
       const sourceBranch = sourceOf(found, sources)
       setMaking({ sessionId, percent: null })
       try {
-        const request = { sessionId, baseRepo: workingDir, name: name.trim() || found.suggestedName, sourceBranch }
+        const request = { sessionId, baseRepo: workingDir, name: name?.trim() || found.suggestedName, sourceBranch }
         const answer = await hostBridge.worktrees.create(request)
         if (!answer.ok) return { problem: problemOf(t, answer.error, sourceBranch) }
-        setName('')
+        changeWanted(workingDir, '')
         void findOffer(workingDir).then((next) => setOffer((shown) => (shown?.folder === workingDir ? next : shown)))
         return { workingDir: answer.meta.workingDir }
       } catch (failure) {

@@ -8,7 +8,7 @@ vi.hoisted(() => {
 })
 const { listModelRows } = await import('../modelSelector/modelRows')
 const { newSessionModel } = await import('./newSessionSettings')
-const { normalizeNewMakerDraft, withVendorSelection } = await import('../../stores/newSessionDraft')
+const { normalizeNewMakerDraft, selectionOf, withVendorSelection } = await import('../../stores/newSessionDraft')
 
 const list = (...providers: ProviderView[]) => listModelRows({ providers, agents, isShown: () => true })
 const fresh = normalizeNewMakerDraft(undefined)
@@ -30,4 +30,12 @@ test('a new session begins with the last pick while somebody offers it, else wit
   expect(begin([openai, subscription], fresh)).toMatchObject({ modelId: 'gpt-8' })
   expect(begin([gateway, subscription], fresh)).toMatchObject({ modelId: 'paid' })
   expect(begin([])).toBeUndefined()
+})
+
+test('everything is allowed for one session alone, whatever was kept from earlier ones', () => {
+  const edits = withVendorSelection(fresh, 'pi', { permissionMode: 'acceptEdits' })
+  const free = withVendorSelection(edits, 'pi', { permissionMode: 'bypassPermissions' })
+  expect(selectionOf(free, 'pi').permissionMode).toBe('acceptEdits')
+  const lastByVendor = { pi: { model: 'm', permissionMode: 'bypassPermissions' } }
+  expect(selectionOf(normalizeNewMakerDraft({ lastByVendor }), 'pi').permissionMode).toBe('ask')
 })

@@ -12,15 +12,20 @@ import { choiceOf, findRow, type ModelChoice, type ModelRowGroup } from '../mode
 // With what a new session begins. The draft keeps which agent and model the user picked last and what they allow, the
 // memory how they last used each model; what neither knows, the catalog proposes.
 
-export function useNewSessionSettings() {
+export function useNewSessionSettings(folder?: string) {
   const { available, capabilities } = useAgents()
   const groups = useModelRows(available, undefined)
   const draft = useStore(newSessionDraft())
   const [planMode, setPlanMode] = useState(false)
+  /** The folder in which the next session may do everything. */
+  const [freeFolder, setFreeFolder] = useState<string>()
   useStore(modelMemory())
   const choice = newSessionModel(groups, draft)
-  const settings = choice && settingsOf(groups, choice, draft, capabilities[choice.agent], planMode)
-  return { settings, setPlanMode }
+  const known = choice && settingsOf(groups, choice, draft, capabilities[choice.agent], planMode)
+  const isFree = freeFolder !== undefined && freeFolder === folder
+  const settings = known && { ...known, ...(isFree && { permissionMode: 'bypassPermissions' }) }
+  const setMode = (mode: string) => setFreeFolder(mode === 'bypassPermissions' ? folder : undefined)
+  return { settings, setPlanMode, setMode }
 }
 
 function settingsOf(

@@ -1,5 +1,6 @@
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { type FormEvent, useId, useState } from 'react'
+import { pickOnce } from '../../common/pickOnce'
 import { useRecentFolders } from '../../common/useRecentFolders'
 import { hostBridge } from '../../host'
 import { extractIpcError } from '../../ipcError'
@@ -62,7 +63,7 @@ export function ScheduleDialog({ schedule, template, original, onClosed }: Sched
   const chooseScript = async () => {
     const { folder } = form
     try {
-      const { path } = await hostBridge.dialog.showOpenFile(folder ? { defaultPath: folder } : {})
+      const { path } = await pickOnce(() => hostBridge.dialog.showOpenFile(folder ? { defaultPath: folder } : {}))
       const place = { platform: hostBridge.platform, workingDir: folder }
       if (path) change({ command: scriptRunCommand(path, place) })
     } catch (error) {

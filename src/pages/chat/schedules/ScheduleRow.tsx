@@ -61,6 +61,7 @@ export function ScheduleRow({ schedule, onEdit, onDuplicate, onDeleted }: Schedu
         title: t('schedules.project.question', { name: inOneLine(name) }),
         description: <ScheduleWork schedule={schedule} />,
         confirmText,
+        mustBeRead: true,
       }))
     if (!isAccepted) return
     try {

@@ -1,5 +1,7 @@
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { useText } from '../../texts'
+import { ReadingEnd } from '../../ui/ReadingEnd'
+import { useReading } from '../../ui/useReading'
 import { ExactText, SubjectBox } from '../interactions/SubjectBox'
 import styles from './schedules.module.css'
 import { describeRuns } from './scheduleWords'
@@ -8,10 +10,11 @@ import { describeRuns } from './scheduleWords'
 export function ScheduleWork({ schedule }: { readonly schedule: ScheduleRecord }) {
   const t = useText()
   const { preRunHook, prompt } = schedule
+  const reading = useReading()
   return (
     <>
       {describeRuns(t, schedule)}
-      <SubjectBox>
+      <SubjectBox reading={reading}>
         {preRunHook && (
           <>
             <p className={styles.part}>{t('schedules.form.check')}</p>
@@ -20,6 +23,7 @@ export function ScheduleWork({ schedule }: { readonly schedule: ScheduleRecord }
         )}
         <p className={styles.part}>{t('schedules.form.prompt')}</p>
         <ExactText text={prompt} language="" />
+        <ReadingEnd />
       </SubjectBox>
     </>
   )

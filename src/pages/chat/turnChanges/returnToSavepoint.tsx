@@ -4,6 +4,7 @@ import { hostBridge } from '../../host'
 import { translate, useText } from '../../texts'
 import { confirm } from '../../ui/confirm'
 import { notices } from '../../ui/notices'
+import { ReadingEnd } from '../../ui/ReadingEnd'
 import styles from './savepoints.module.css'
 
 /** Gives the files back what they held before the turn that this message began, once the user has seen which. */
@@ -16,6 +17,7 @@ export async function returnToSavepoint(sessionId: string, clientId: string): Pr
       title: translate('savepoint.title'),
       description: <ReturnedFiles plan={found} />,
       confirmText: translate('savepoint.confirm'),
+      mustBeRead: true,
     })
     if (isSure) await order(sessionId, found, translate('savepoint.done'), true)
   })
@@ -54,6 +56,7 @@ function ReturnedFiles({ plan }: { readonly plan: Found }) {
               // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes, and two turns can say the same
               <bdi key={index}>{label}</bdi>
             ))}
+            <ReadingEnd />
           </span>
         </span>
       )}
@@ -67,6 +70,7 @@ function ReturnedFiles({ plan }: { readonly plan: Found }) {
                 {file}
               </bdi>
             ))}
+            <ReadingEnd />
           </span>
         </span>
       ))}

@@ -9,6 +9,7 @@ import { Checkbox } from '../../ui/Checkbox'
 import { classNames } from '../../ui/classNames'
 import { Dialog } from '../../ui/Dialog'
 import { useDialogExit } from '../../ui/useDialogExit'
+import { useReading } from '../../ui/useReading'
 import styles from './customizations.module.css'
 import { placeIn } from './placeIn'
 
@@ -34,6 +35,7 @@ export function CarryOverDialog({ folder, items, from, to, onClosed }: CarryOver
   const chosen = items.filter(({ id, obstacle }) => !obstacle && !left.has(id))
   const choose = (id: string, isChosen: boolean) =>
     setLeft(new Set(isChosen ? [...left].filter((one) => one !== id) : [...left, id]))
+  const reading = useReading()
   const close = () => exit.close(() => onClosed(state !== 'choosing'))
   const start = async () => {
     setState('writing')
@@ -47,6 +49,7 @@ export function CarryOverDialog({ folder, items, from, to, onClosed }: CarryOver
       title={t('customizations.conversion.dialogTitle', { from, to })}
       description={t('customizations.conversion.hint')}
       width={640}
+      reading={reading}
       onDismissed={() => onClosed(state !== 'choosing')}
       actions={
         <>
@@ -55,6 +58,7 @@ export function CarryOverDialog({ folder, items, from, to, onClosed }: CarryOver
           <Button
             variant="primary"
             busy={state === 'writing'}
+            reading={reading}
             disabled={state === 'choosing' && !chosen.length}
             onClick={state === 'done' ? close : () => void start()}
           >

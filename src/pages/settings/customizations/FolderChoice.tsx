@@ -1,5 +1,6 @@
 import { baseName } from '@marnu/maker-shared/paths'
 import { ChevronDown, Folder, FolderOpen } from 'lucide-react'
+import { pickOnce } from '../../common/pickOnce'
 import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { useText } from '../../texts'
@@ -21,7 +22,7 @@ export function FolderChoice({ folder, recent, onChoose }: FolderChoiceProps) {
   const t = useText()
   const pick = async () => {
     await tellFailure(async () => {
-      const { path } = await hostBridge.dialog.showOpenDirectory(folder ? { defaultPath: folder } : {})
+      const { path } = await pickOnce(() => hostBridge.dialog.showOpenDirectory(folder ? { defaultPath: folder } : {}))
       if (path) onChoose(path)
     })
   }

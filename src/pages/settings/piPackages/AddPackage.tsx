@@ -1,6 +1,7 @@
 import type { PiPackage } from '@marnu/maker-shared/channels'
 import { FolderOpen } from 'lucide-react'
 import { type FormEvent, useState } from 'react'
+import { pickOnce } from '../../common/pickOnce'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -33,7 +34,7 @@ export function AddPackage({ onAdded }: { readonly onAdded: (found: PiPackage) =
   }
   const chooseFolder = async () => {
     try {
-      const { path } = await hostBridge.dialog.showOpenDirectory({})
+      const { path } = await pickOnce(() => hostBridge.dialog.showOpenDirectory({}))
       if (path) setSource(path)
     } catch (failure) {
       setError(describeFailure(failure))

@@ -8,6 +8,7 @@ import { Button } from '../../ui/Button'
 import { Dialog } from '../../ui/Dialog'
 import { notices } from '../../ui/notices'
 import { useDialogExit } from '../../ui/useDialogExit'
+import { useReading } from '../../ui/useReading'
 import { describePiPackageFailure } from './describePiPackageFailure'
 import { PiRuntimeRequirementNotice } from './PiRuntimeRequirementNotice'
 import styles from './piPackages.module.css'
@@ -27,6 +28,7 @@ export function PackageDialog({ found, onChanged, onClosed }: PackageDialogProps
   const [isBusy, setIsBusy] = useState(false)
   const { id, fingerprint, folder, approval, contents, requirements } = found
   const name = visibleText(found.name)
+  const reading = useReading(fingerprint)
   const isWaiting = approval === 'needed' || approval === 'changed'
 
   const isOpen = useRef(false)
@@ -69,6 +71,7 @@ export function PackageDialog({ found, onChanged, onClosed }: PackageDialogProps
         isWaiting ? t('settings.piPackages.approveText') : found.description && visibleText(found.description)
       }
       width={560}
+      reading={reading}
       onDismissed={onClosed}
       actions={
         <>
@@ -76,7 +79,7 @@ export function PackageDialog({ found, onChanged, onClosed }: PackageDialogProps
             {t('settings.piPackages.showFiles')}
           </Button>
           {isWaiting && (
-            <Button variant="primary" busy={isBusy} onClick={() => void approve()}>
+            <Button variant="primary" busy={isBusy} reading={reading} onClick={() => void approve()}>
               {t(isBusy ? 'settings.piPackages.approving' : 'settings.piPackages.approve')}
             </Button>
           )}

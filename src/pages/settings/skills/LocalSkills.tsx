@@ -1,6 +1,7 @@
 import type { HubIdentity, HubSkill, Skill, SkillPreview } from '@marnu/maker-shared/channels'
 import { ChevronDown, File, Folder, Sparkles } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
+import { pickOnce } from '../../common/pickOnce'
 import { tellFailure } from '../../common/tellFailure'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
@@ -56,7 +57,9 @@ export function LocalSkills({ updates, identity, onPublished }: LocalSkillsProps
     tellFailure(async () => {
       const { dialog } = hostBridge
       const filters = [{ name: t('skills.fileKind'), extensions: ['zip', 'skill', 'md'] }]
-      const { path } = await (kind === 'folder' ? dialog.showOpenDirectory({}) : dialog.showOpenFile({ filters }))
+      const { path } = await pickOnce(() =>
+        kind === 'folder' ? dialog.showOpenDirectory({}) : dialog.showOpenFile({ filters }),
+      )
       if (path) await look(path)
     })
   const row = (skill: Skill) => {

@@ -8,6 +8,7 @@ import { Button } from '../../ui/Button'
 import { Dialog } from '../../ui/Dialog'
 import { TextField } from '../../ui/Field'
 import { useDialogExit } from '../../ui/useDialogExit'
+import { useReading } from '../../ui/useReading'
 import { SkillContents } from './SkillContents'
 import { describeRefusal } from './skillRefusals'
 import styles from './skills.module.css'
@@ -28,6 +29,7 @@ export function ImportDialog({ source, preview, taken, onClosed }: ImportDialogP
   const [name, setName] = useState(toSkillName(preview.name))
   const [failure, setFailure] = useState<string>()
   const [isImporting, setImporting] = useState(false)
+  const reading = useReading()
   const replaces = taken.includes(name)
 
   const bringIn = async (event: FormEvent) => {
@@ -49,11 +51,12 @@ export function ImportDialog({ source, preview, taken, onClosed }: ImportDialogP
       title={t('skills.importTitle')}
       description={<code className={styles.source}>{visibleText(source)}</code>}
       width={560}
+      reading={reading}
       onDismissed={onClosed}
       actions={
         <>
           <Button onClick={() => exit.close(onClosed)}>{t('skills.cancel')}</Button>
-          <Button variant="primary" type="submit" form={form} busy={isImporting}>
+          <Button variant="primary" type="submit" form={form} busy={isImporting} reading={reading}>
             {t(replaces ? 'skills.replace' : 'skills.import')}
           </Button>
         </>

@@ -58,6 +58,7 @@ export function SkillRow({ skill, update: later, onOpen, onImport, onPublish, on
         title: t('skills.update'),
         description: [t('skills.wishes'), ...wishes.map(visibleText)].join(' '),
         confirmText: t('skills.update'),
+        mustBeRead: true,
       }))
     if (!isWanted) return
     const first = await attempt(hostBridge.skills.update(name, false))
@@ -69,6 +70,7 @@ export function SkillRow({ skill, update: later, onOpen, onImport, onPublish, on
         description: t('skills.updateText'),
         confirmText: t('skills.update'),
         destructive: true,
+        mustBeRead: true,
       }))
     const result = isConfirmed ? await attempt(hostBridge.skills.update(name, true)) : first
     if (result?.ok) notices.success(t('skills.updated', { name }))

@@ -93,8 +93,8 @@ function tellUserMessage(content: string, findPicture: FindPicture): string {
 
 function tellQuestions({ questions, answers }: JsonRecord): readonly string[] {
   const given = isRecord(answers) ? answers : {}
-  return (Array.isArray(questions) ? questions : []).filter(isRecord).map(({ question, isSecret }) => {
-    const answer = isSecret ? '(kept secret)' : (textOf(given[String(question)]) ?? '(no answer)')
+  return (Array.isArray(questions) ? questions : []).filter(isRecord).map(({ id, question, isSecret }) => {
+    const answer = isSecret ? '(kept secret)' : (textOf(given[String(id)] ?? given[String(question)]) ?? '(no answer)')
     return `Agent asked: ${question}\nUser answered: ${answer}`
   })
 }

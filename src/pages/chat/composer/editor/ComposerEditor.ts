@@ -142,6 +142,12 @@ export class ComposerEditor {
 
   readonly undo = (): void => void this.#run(undo)
 
+  /** For what was typed while the text had no focus. */
+  readonly write = (text: string): void => {
+    this.#view.dispatch(this.#view.state.tr.insertText(text).scrollIntoView())
+    this.focus()
+  }
+
   /** For what was pasted while the text had no focus. */
   readonly paste = (data: DataTransfer): void => {
     this.focus()

@@ -13,7 +13,7 @@ export function findPastedPath(text: string, workingDir: string): Promise<Mentio
 /** Names a folder; one elsewhere by its full path. */
 export function mentionFolder(path: string, workingDir: string): Mention {
   const shown = pathWithin(path, workingDir) ?? (/^([a-z]:)?\\/i.test(path) ? path.replaceAll('\\', '/') : path)
-  return toMention(`${shown.replace(/\/+$/, '')}/`)
+  return toMention(`${shown.replace(/(?<!\/)\/+$/, '')}/`)
 }
 
 async function findMention(path: string, absolutePath: string): Promise<Mention | undefined> {

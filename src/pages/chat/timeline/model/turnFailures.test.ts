@@ -20,6 +20,10 @@ test.each([
   ['notStarted', 'spawn EACCES', 'LAZY_CREATE_FAILED'],
   ['closed', 'The app was closed before this turn had finished.', 'app-exit'],
   ['programMissing', 'the program could not be fetched: fetch failed', 'LAZY_CREATE_FAILED'],
+  ['signIn', 'Nobody is signed in to "xAI".', 'SEND_FAILED'],
+  ['messageTooLong', 'The message is too long. Save its text as a file and attach that instead.', 'SEND_FAILED'],
+  ['attachmentGone', 'An attachment has no file on this computer. Remove it or attach it again.', 'SEND_FAILED'],
+  ['queueFull', 'Too many messages are waiting in this session.', 'SEND_FAILED'],
   ['diskFull', 'database or disk is full', 'SEND_FAILED'],
   ['general', 'Something new', 'unknown'],
 ])('%s is what the user reads for "%s"', (text, message, code) => {

@@ -7,10 +7,17 @@ import styles from './toolDiff.module.css'
 
 const FIRST_ROWS = 120
 
+interface DiffViewProps {
+  readonly diff: FileDiff
+  /** The user decides about it: no line and no end of a line is out of sight. */
+  readonly isDecided?: boolean
+}
+
 /** The changed lines of one file, with what changed within them. */
-export function DiffView({ diff }: { readonly diff: FileDiff }) {
+export function DiffView({ diff, isDecided = false }: DiffViewProps) {
   const t = useText()
-  const [isWhole, setWhole] = useState(diff.rows.length <= FIRST_ROWS * 1.25)
+  const [isOpen, setWhole] = useState(diff.rows.length <= FIRST_ROWS * 1.25)
+  const isWhole = isOpen || isDecided
   const rows = isWhole ? diff.rows : diff.rows.slice(0, FIRST_ROWS)
   const words = useMemo(() => wordChanges(rows), [rows])
   const hasNumbers = diff.rows.some(({ lineNumber }) => lineNumber !== undefined)
@@ -24,7 +31,7 @@ export function DiffView({ diff }: { readonly diff: FileDiff }) {
       ),
     )
   return (
-    <div className={styles.diff} data-selectable>
+    <div className={classNames(styles.diff, isDecided && styles.wrapped)} data-selectable>
       <pre>
         {rows.map((row, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: lines have no identity but their place

@@ -63,11 +63,14 @@ export function ErrorNotice({ failure, providerId, onRetry, onDismiss }: ErrorNo
 
 /** A failure that the conversation has left behind. */
 export function PastFailure({ failure }: { readonly failure: Failure }) {
+  const advice = adviceFor(failure)
+  // What to do about it was for then.
+  const isClosed = advice.textKey === 'chat.error.closed'
   return (
     <div className={styles.pastError}>
       <CircleAlert size={14} />
       <div>
-        <FailureText failure={failure} advice={adviceFor(failure)} />
+        <FailureText failure={failure} advice={isClosed ? { ...advice, textKey: 'chat.error.wasClosed' } : advice} />
       </div>
     </div>
   )

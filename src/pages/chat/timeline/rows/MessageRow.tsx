@@ -26,6 +26,7 @@ import { userTurnUsage } from '../model/userTurnUsage'
 import { PastFailure } from './ErrorNotice'
 import { MessageActions } from './MessageActions'
 import styles from './message.module.css'
+import { SpeakerHeading } from './SpeakerHeading'
 import { UserMessage } from './UserMessage'
 import { Thinking } from './WorkRows'
 
@@ -96,6 +97,7 @@ function Answer({ message, isFinal }: { readonly message: SessionMessage; readon
       aria-label={t('chat.speaker.agent')}
       data-said={message.clientId}
     >
+      <SpeakerHeading name={t('chat.speaker.agent')} />
       <Markdown text={message.content} isStreaming={message.isStreaming} />
       {isFinal && (
         <MessageActions text={message.content} createdAt={message.createdAt} usage={usage}>
@@ -121,10 +123,10 @@ function AnsweredQuestions({ message }: { readonly message: SessionMessage }) {
   if (status === 'pending' || !Array.isArray(questions)) return null
   return (
     <dl className={styles.record} data-selectable data-said={message.clientId}>
-      {questions.filter(isRecord).map(({ question, isSecret }) => {
-        const answer = isSecret ? '••••••' : given[String(question)]
+      {questions.filter(isRecord).map(({ id, question, isSecret }) => {
+        const answer = isSecret ? '••••••' : (given[String(id)] ?? given[String(question)])
         return (
-          <div key={String(question)}>
+          <div key={`${id} ${question}`}>
             <dt>{String(question)}</dt>
             <dd>{typeof answer === 'string' && answer ? answer : t('chat.question.unanswered')}</dd>
           </div>

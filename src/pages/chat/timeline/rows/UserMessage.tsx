@@ -14,6 +14,7 @@ import { useOpenState } from '../openState'
 import { MessageActions } from './MessageActions'
 import { MessageSender } from './MessageSender'
 import styles from './message.module.css'
+import { SpeakerHeading } from './SpeakerHeading'
 import { UserText } from './UserText'
 
 /** What the user wrote, with what they attached. */
@@ -35,6 +36,7 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
       data-said={message.clientId}
       data-pending={message.isPendingPersist || undefined}
     >
+      <SpeakerHeading name={t('chat.speaker.you')} />
       <div className={styles.bubble}>
         <MessageSender agentMeta={message.agentMeta} />
         {pictures.length > 0 && (

@@ -38,6 +38,7 @@ export function createOpenFile(workdir: string, relPath: string): OpenFile {
           description: translate('ccAgent.workdirBrowse.fileBody.replaceText', { name }),
           confirmText: translate('ccAgent.workdirBrowse.fileBody.replace'),
           destructive: true,
+          mustBeRead: true,
         }),
       report: (failure, what) => {
         log.warn(`the text of ${relPath} is not on the disk`, failure)

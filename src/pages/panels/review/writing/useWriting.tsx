@@ -40,6 +40,7 @@ export function useWriting(store: ReviewStore, say: (text: string) => void): Wri
       description: <DiscardedFiles files={loss.files} leftAlone={leftAlone} />,
       confirmText: t('rightSidebar.review.discard.confirm'),
       destructive: true,
+      mustBeRead: true,
     })
     return isAgreed ? loss.targets : null
   }
@@ -59,6 +60,7 @@ export function useWriting(store: ReviewStore, say: (text: string) => void): Wri
           description: <DiscardedLines hunk={hunk} lines={chosen} />,
           confirmText: t('rightSidebar.review.discard.confirm'),
           destructive: true,
+          mustBeRead: true,
         })
         if (!isAgreed) return
       }

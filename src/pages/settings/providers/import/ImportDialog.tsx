@@ -7,6 +7,7 @@ import { Button } from '../../../ui/Button'
 import { Dialog } from '../../../ui/Dialog'
 import { TextArea } from '../../../ui/Field'
 import { useDialogExit } from '../../../ui/useDialogExit'
+import { useReading } from '../../../ui/useReading'
 import providerStyles from '../providers.module.css'
 import { ImportPreview } from './ImportPreview'
 
@@ -31,6 +32,7 @@ export function ImportDialog({ onClosed, onImported }: ImportDialogProps) {
   const [problem, setProblem] = useState<Problem>()
   const [busy, setBusy] = useState(false)
   const confirmButton = useRef<HTMLButtonElement>(null)
+  const reading = useReading(preview)
   const action = preview?.action
   // The field that had the focus is gone.
   useEffect(() => {
@@ -86,6 +88,7 @@ export function ImportDialog({ onClosed, onImported }: ImportDialogProps) {
       exit={exit}
       title={t('settings.providers.import.title')}
       width={480}
+      reading={reading}
       onDismissed={onClosed}
       actions={
         preview ? (
@@ -94,7 +97,7 @@ export function ImportDialog({ onClosed, onImported }: ImportDialogProps) {
               {t('settings.providers.import.back')}
             </Button>
             <Button onClick={() => exit.close(onClosed)}>{t('ui.cancel')}</Button>
-            <Button ref={confirmButton} variant="primary" busy={busy} onClick={confirm}>
+            <Button ref={confirmButton} variant="primary" busy={busy} reading={reading} onClick={confirm}>
               {t(`settings.providers.import.confirm.${preview.action}`)}
             </Button>
           </>

@@ -10,6 +10,7 @@ import { Dialog } from '../../../ui/Dialog'
 import { notices } from '../../../ui/notices'
 import { Spinner } from '../../../ui/Spinner'
 import { useDialogExit } from '../../../ui/useDialogExit'
+import { useReading } from '../../../ui/useReading'
 import { SkillContents } from '../SkillContents'
 import { describeRefusal } from '../skillRefusals'
 import styles from '../skills.module.css'
@@ -55,9 +56,11 @@ export function HubDialog({ skill: { name, scope }, action, onClosed }: HubDialo
       description: t(isChanged ? 'skills.updateText' : 'skills.hub.replaceText'),
       confirmText: t('skills.replace'),
       destructive: true,
+      mustBeRead: true,
     })
     return isConfirmed ? hostBridge.skillhub.install(sha256, true) : undefined
   }
+  const reading = useReading(found)
   const start = async () => {
     if (!found || isInstalling) return
     setInstalling(true)
@@ -80,6 +83,7 @@ export function HubDialog({ skill: { name, scope }, action, onClosed }: HubDialo
       exit={exit}
       title={visibleText(found?.skill.displayName ?? name)}
       width={560}
+      reading={reading}
       onDismissed={onClosed}
       actions={
         <>
@@ -87,7 +91,13 @@ export function HubDialog({ skill: { name, scope }, action, onClosed }: HubDialo
             {t(action === 'open' ? 'skills.close' : 'skills.cancel')}
           </Button>
           {action !== 'open' && (
-            <Button variant="primary" disabled={!found} busy={isInstalling} onClick={() => void start()}>
+            <Button
+              variant="primary"
+              disabled={!found}
+              busy={isInstalling}
+              reading={reading}
+              onClick={() => void start()}
+            >
               {t(`skills.hub.${action}`)}
             </Button>
           )}

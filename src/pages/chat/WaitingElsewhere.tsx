@@ -1,0 +1,37 @@
+import { useEffect, useRef, useState } from 'react'
+import { usePaneInUse } from '../frame'
+import { sessionStore } from '../stores/sessions'
+import { sessionActivity } from '../stores/sessions/sessionActivity'
+import { sessionList } from '../stores/sessions/sessionList'
+import { useText } from '../texts'
+import unseen from '../ui/unseen.module.css'
+
+/** Tells a screen reader when a session that isn't shown begins to wait for the user, which others see in the list. */
+export function WaitingElsewhere() {
+  const t = useText()
+  const [said, setSaid] = useState('')
+  const isPaneInUse = usePaneInUse()
+  const latest = useRef({ t, isPaneInUse })
+  latest.current = { t, isPaneInUse }
+  useEffect(() => {
+    let before = sessionActivity.getSnapshot()
+    return sessionActivity.subscribe(() => {
+      const now = sessionActivity.getSnapshot()
+      const isNew = (id: string) => now[id] === 'needs-interaction' && before[id] !== 'needs-interaction'
+      const { rows } = sessionList.getSnapshot()
+      const titles = rows.filter(({ id }) => isNew(id) && !sessionStore.isViewed(id)).map(({ title }) => title)
+      before = now
+      const { t, isPaneInUse } = latest.current
+      // Words that stay the same are not told again.
+      if (!Object.values(now).includes('needs-interaction')) setSaid('')
+      if (!titles.length || !isPaneInUse()) return
+      const names = titles.map((title) => title || t('sessionList.untitled'))
+      setSaid(`${t('ccAgent.agentStatus.waiting')}: ${names.join(', ')}`)
+    })
+  }, [])
+  return (
+    <p role="status" className={unseen.unseen}>
+      {said}
+    </p>
+  )
+}
