@@ -35,3 +35,9 @@ export async function showInRows(page: Page, field: string): Promise<void> {
   await page.getByRole('menuitem', { name: 'Show in each row' }).click()
   await page.getByRole('menuitemcheckbox', { name: field }).click()
 }
+
+/** Presses a button of the message that the app shows in a window of its own. */
+export async function answerDialog({ page, pages }: RunningApp, button: string): Promise<void> {
+  const dialog = await until('the message', async () => pages().find((other) => other !== page))
+  await dialog.getByRole('button', { name: button }).click()
+}

@@ -20,6 +20,7 @@ describe('redactSensitiveText', () => {
     ['a loose key', `invalid ${key}.`, 'invalid [REDACTED_KEY].'],
     ['a loose token of a code host', `refused ghp_${'a1'.repeat(15)} for ann`, 'refused [REDACTED] for ann'],
     ['a loose token of another one', `refused glpat-${'a1'.repeat(10)} for ann`, 'refused [REDACTED] for ann'],
+    ['a signed token', `refused eyJ${'a1'.repeat(9)}.eyJ${'b2'.repeat(9)}.c_3 for ann`, 'refused [REDACTED] for ann'],
     ['a loose key of a cloud', `refused AKIA${'A1'.repeat(8)} for ann`, 'refused [REDACTED] for ann'],
     [
       'a bearer token in a header and outside',

@@ -31,8 +31,19 @@ const SECRET_FIELD = new RegExp(`((?:${secretName})${separator})${notRedactedYet
 const BEARER = new RegExp(String.raw`\b(Bearer\s+)${bearerToken}`, 'gi')
 const LOOSE_KEY = new RegExp(String.raw`\b${keyShaped}`, 'g')
 const QUERY_SECRET = /([?&](?:api[-_]?key|access[-_]?token|refresh[-_]?token|token)=)[^&#\s]+/gi
-const VENDOR_KEY =
-  /(?<![A-Za-z0-9])(?:gh[pousr]_[A-Za-z0-9]{20,}|github_pat_\w{20,}|glpat-[\w-]{20,}|npm_[A-Za-z0-9]{36}|AIza[\w-]{20,}|AKIA[0-9A-Z]{16}|hf_[A-Za-z0-9]{20,}|xox[a-z]-(?=[\w-]{0,20}\d)[\w-]{20,})/g
+/** Keys and tokens as services give them out. Each looks only so far ahead: texts are long. */
+export const VENDOR_KEY_SHAPE = `(?<![A-Za-z0-9])(?:${[
+  'gh[pousr]_[A-Za-z0-9]{20,}',
+  String.raw`github_pat_\w{20,}`,
+  String.raw`glpat-[\w-]{20,}`,
+  'npm_[A-Za-z0-9]{36}',
+  String.raw`AIza[\w-]{20,}`,
+  'AKIA[0-9A-Z]{16}',
+  'hf_[A-Za-z0-9]{20,}',
+  String.raw`xox[a-z]-(?=[\w-]{0,20}\d)[\w-]{20,}`,
+  String.raw`eyJ[\w-]{10,400}\.eyJ[\w-]{10,}(?:\.[\w-]+)?`,
+].join('|')})`
+const VENDOR_KEY = new RegExp(VENDOR_KEY_SHAPE, 'g')
 const GATEWAY_KEY = /\bpelim:(?!\[REDACTED\])[^\s"'`,;)\]}]+/gi
 
 export function redactSensitiveText(text: string): string {

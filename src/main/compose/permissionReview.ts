@@ -28,6 +28,7 @@ export function connectPermissionReview(
     const { createPermissionReview } = await import('../permissionReview')
     return createPermissionReview({
       userDataDir,
+      workersDir: core.shell.paths.workers,
       router,
       captureOwner,
       requestText,

@@ -11,7 +11,12 @@ const RUN_LATER_PATTERNS: readonly RegExp[] = [
   /\/\.(?:claude\/(?:settings[^/]*\.json|hooks(?:\/.*)?|plugins(?:\/.*)?)|codex\/(?:config\.toml|hooks[^/]*|rules(?:\/.*)?)|mcp\.json)$/i,
   // These tell where node, python or cargo lie, and may name a folder of the workspace.
   /\/(?:\.tool-versions|\.?mise(?:\.[\w-]+)*\.toml|rust-toolchain(?:\.toml)?)$/i,
-  /\/\.pi\/(?:.*\/)?(?:settings\.json|extensions(?:\/.*)?)$|\/\.vscode\/tasks\.json$/i,
+  /\/\.pi\/(?:agent\/)?(?:settings\.json$|extensions(?:\/|$))/i,
+  // Editors start tasks and servers from these as soon as the folder is open.
+  /\/\.vscode\/(?:tasks|settings|launch|mcp)\.json$|\/\.cursor\/(?:mcp|hooks|environment)\.json$/i,
+  // Package managers and tools for hooks load code, or run commands, that these name.
+  /\/\.?(?:lefthook(?:-local)?|pre-commit-config)\.(?:ya?ml|toml|json)$/i,
+  /\/(?:\.yarnrc(?:\.yml)?|\.?pnpmfile\.[cm]?js|\.cargo\/config(?:\.toml)?)$/i,
 ]
 
 /** A hook, a profile of a shell, or another file whose content runs by itself. The name alone counts, wherever it lies. */

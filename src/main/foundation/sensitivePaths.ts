@@ -1,8 +1,12 @@
 // Names behind which people keep keys and passwords. Such files are never copied anywhere by the app.
 
-const ENV_TEMPLATES = new Set(['.env.example', '.env.sample', '.env.template', '.env.dist', '.env.defaults'])
+const TEMPLATE = /[-_.](?:example|sample|template|dist|defaults)$|^(?:example|sample|template)\.env$/
+/** ".env", ".env.local", ".env-prod", "prod.env". In a program's text "process.env" is no file. */
+const ENV = /^\.env(?:[-_.]|$)|^(?!(?:process|import\.meta|deno|bun)\.)[^.].*\.env$/
 const DIRECTORIES = new Set(['.ssh', '.gnupg', '.gpg', '.aws', '.azure', '.kube', '.password-store', '.vault'])
 const FILE_NAMES = new Set([
+  '.envrc',
+  '.dev.vars',
   '.netrc',
   '_netrc',
   '.npmrc',
@@ -17,13 +21,26 @@ const FILE_NAMES = new Set([
   'service-account.json',
   'serviceaccount.json',
   'terraform.tfstate',
+  'local.settings.json',
+  'wp-config.php',
 ])
-const PRIVATE_KEY = /^id_(?:rsa|dsa|ecdsa|ed25519)(?:_sk)?$|^(?:.*[-_.])?private[-_.]?key(?:\.(?:txt|der|json))?$/
+const PRIVATE_KEYS = ['rsa', 'dsa', 'ecdsa', 'ed25519', 'ecdsa_sk', 'ed25519_sk'].map((kind) => `id_${kind}`)
+const PRIVATE_KEY = new RegExp(`^(?:${PRIVATE_KEYS.join('|')})$|^(?:.*[-_.])?private[-_.]?key(?:\\.(?:txt|der|json))?$`)
 const EXTENSIONS = ['pem', 'key', 'p12', 'pfx', 'jks', 'keystore', 'kdbx', 'ppk', 'p8', 'asc', 'gpg', 'tfvars']
 const EXTENSION = new RegExp(`\\.(?:${EXTENSIONS.join('|')})$`)
-const WHOLE_PATH =
-  /(?:^|\/)\.(?:config\/(?:gh\/hosts\.yml|git\/credentials|gcloud\/|op\/)|(?:cargo|gem)\/credentials|docker\/config\.json|terraform\.d\/|claude\/\.credentials\.json|codex\/auth\.json|pi\/agent\/auth\.json)/
+/** Below the home folder or a project. What ends with a slash is a folder. */
+const PLACES = [
+  ...['.config/gh/hosts.yml', '.config/git/credentials', '.config/gcloud/', '.config/op/', '.docker/config.json'],
+  ...['.cargo/credentials', '.cargo/credentials.toml', '.gem/credentials', '.terraform.d/'],
+  ...['.claude/.credentials.json', '.codex/auth.json', '.pi/agent/auth.json'],
+]
+const PLACE = new RegExp(
+  `(?:^|/)(?:${PLACES.map((place) => place.replaceAll('.', '\\.') + (place.endsWith('/') ? '' : '$')).join('|')})`,
+)
 const CREDENTIAL_CONFIG_PREFIXES = ['.config/gh', '.config/gcloud', '.config/op', '.codex', '.claude', '.pi/agent']
+const SECRET_TEXT = /^(?:client_)?(?:secret|credential)s?.*\.(?:json|ya?ml|toml|ini|env|txt|conf|cfg|properties)$/
+/** What people and editors put behind a name to keep a copy. */
+const COPY = /(?:\.(?:bak|backup|old|orig|save|copy)|~)$/
 
 interface SensitivePathRules {
   /** Whether files such as ".env.example" are harmless. */
@@ -36,34 +53,29 @@ export function detectSensitivePath(
   path: string,
   { allowEnvTemplates = true, excludeCredentialConfigDirs = false }: SensitivePathRules = {},
 ): string | undefined {
-  const whole = path.replaceAll('\\', '/').toLowerCase()
+  const whole = path.replaceAll('\\', '/').toLowerCase().replace(COPY, '')
   const segments = whole.split('/')
   const name = segments.at(-1) ?? ''
   if (whole === '.git' || whole.startsWith('.git/') || whole.includes('/.git/')) return 'git-internal-path'
-  const isEnv = name === '.env' || name.startsWith('.env.')
-  if (isEnv && !(allowEnvTemplates && ENV_TEMPLATES.has(name))) return 'env-file'
+  if (ENV.test(name) && !(allowEnvTemplates && TEMPLATE.test(name))) return 'env-file'
   if (segments.some((segment) => DIRECTORIES.has(segment))) return 'sensitive-directory'
   if (FILE_NAMES.has(name)) return 'sensitive-basename'
   if (PRIVATE_KEY.test(name)) return 'private-key-path'
   if (EXTENSION.test(name)) return 'sensitive-extension'
-  if (WHOLE_PATH.test(whole)) return 'sensitive-path'
+  if (PLACE.test(whole)) return 'sensitive-path'
   const isIn = (folder: string) => `/${whole}/`.includes(`/${folder}/`)
   if (excludeCredentialConfigDirs && CREDENTIAL_CONFIG_PREFIXES.some(isIn)) return 'sensitive-config-directory'
   if (/(?:^|\/)secrets?\/./.test(whole)) return 'secret-directory'
   if (/(?:^|\/)credentials?\/./.test(whole)) return 'credentials-directory'
-  if (/^(?:secret|credential)s?.*\.(?:json|ya?ml|toml|ini|env)$/.test(name)) return 'secret-config-path'
-  return undefined
+  return SECRET_TEXT.test(name) ? 'secret-config-path' : undefined
 }
 
 /** The same names as globs, for whoever has a pattern in place of a path. */
 export const SENSITIVE_CREDENTIAL_GLOB_PATTERNS: readonly string[] = [
-  '**/.env',
-  '**/.env.*',
-  ...[...DIRECTORIES, 'secrets', 'credentials'].map((name) => `**/${name}/**`),
-  ...[...FILE_NAMES, 'id_rsa', 'id_dsa', 'id_ecdsa', 'id_ed25519'].map((name) => `**/${name}`),
-  ...EXTENSIONS.map((extension) => `**/*.${extension}`),
-  ...['.config/gh/hosts.yml', '.config/gcloud/**', '.docker/config.json', '.codex/auth.json'].map(
-    (name) => `**/${name}`,
-  ),
-  '**/.claude/.credentials.json',
-]
+  ...['.env', '.env.*', '.env-*', '.env_*', '*.env'],
+  ...[...DIRECTORIES, 'secrets', 'credentials'].map((name) => `${name}/**`),
+  ...[...FILE_NAMES, ...PRIVATE_KEYS, 'client_secret*.json', 'credentials.json'],
+  ...['json', 'yml', 'yaml', 'toml', 'txt'].map((extension) => `secrets.${extension}`),
+  ...EXTENSIONS.map((extension) => `*.${extension}`),
+  ...PLACES.map((place) => (place.endsWith('/') ? `${place}**` : place)),
+].map((name) => `**/${name}`)

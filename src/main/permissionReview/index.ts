@@ -5,12 +5,13 @@ import type { CaptureOwner } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import type { Logger } from '../foundation/types'
 import type { RequestText, SessionModel } from '../providers'
+import { repositoryPrograms } from '../workspace'
 import { actionsOf } from './actions'
 import { alwaysFor, offerAlways } from './always'
 import { BlockedActions } from './blockedActions'
 import { attemptReview } from './model/attempt'
 import { missingReviewEvidence } from './reviewEvidence'
-import { judgeByRules } from './rules'
+import { createRuleThread } from './ruleThread'
 import { StandingPermissions } from './standing'
 import { serveStandingPermissions } from './standingRequests'
 import type { ReviewedAction } from './types'
@@ -18,6 +19,7 @@ import { readUserWords } from './userWords'
 
 export interface PermissionReviewOptions {
   readonly userDataDir: string
+  readonly workersDir: string
   readonly router: Pick<Router, 'serve'>
   readonly captureOwner: CaptureOwner
   readonly requestText: RequestText
@@ -48,13 +50,17 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
   const { captureOwner, router, log } = options
   const standing = new StandingPermissions(options.userDataDir)
   const blocked = new BoundedMap<string, BlockedActions>(MAX_SESSIONS)
+  const rules = createRuleThread(options.workersDir)
   const stopServing = serveStandingPermissions(router, captureOwner, standing, options.onClaudeRuleRemoved)
 
   async function review(request: PermissionRequest, call: ReviewedCall): Promise<PermissionReview> {
     const actions = actionsOf(request, call)
-    const verdicts = actions.map((action) => judgeByRules(action, call))
+    const verdicts = await judge(actions, call)
     const always = verdicts.find((verdict) => verdict?.ground === 'always-asked')
-    if (always) return always
+    if (always) {
+      const { programs: _, ...answer } = always
+      return answer
+    }
     const missing = actions.map(missingReviewEvidence).find(Boolean)
     // Of a command that is too long, nobody knows what else it does.
     if (call.isFree && !(missing && actions.some(({ kind }) => kind === 'exec'))) {
@@ -71,6 +77,15 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
     const isUnclear = verdicts.some((verdict) => verdict?.verdict === 'ask')
     const answer: PermissionReview = isUnclear ? UNCLEAR : await judgeByModel(actions, call)
     return answer.verdict === 'ask' && allowable ? { ...answer, always: offerAlways(allowable, standing) } : answer
+  }
+
+  async function judge(actions: readonly ReviewedAction[], call: ReviewedCall) {
+    const verdicts = await rules.judge(actions, call)
+    const programs = verdicts.flatMap((verdict) => verdict?.programs ?? [])
+    if (!programs.length) return verdicts
+    const named = { folder: call.workingDir, programs, mayAsk: true }
+    const isAllowed = await repositoryPrograms.call(named).catch(() => false)
+    return isAllowed ? rules.judge(actions, { ...call, allowsGitPrograms: true }) : verdicts
   }
 
   async function judgeByModel(actions: readonly ReviewedAction[], call: ReviewedCall): Promise<PermissionReview> {
@@ -111,6 +126,9 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
       if (!call.isFree) log.info('permission reviewed', { sessionId: call.sessionId, verdict, ground })
       return answer
     },
-    dispose: stopServing,
+    dispose() {
+      stopServing()
+      rules.dispose()
+    },
   }
 }

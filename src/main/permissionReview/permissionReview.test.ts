@@ -5,6 +5,7 @@ import type { PermissionRequest } from '@marnu/maker-shared/interactions'
 import { afterAll, expect, test, vi } from 'vitest'
 import type { ReviewedCall } from '../agents/types'
 import { createTestDatabase } from '../localDb/testing/testDatabase'
+import { buildWorkers } from '../localDb/testing/workers'
 import type { TextRequest } from '../providers'
 import { createPermissionReview } from '.'
 import { readClaudeRules, removeClaudeRule } from './claudeRules'
@@ -14,6 +15,7 @@ const workingDir = path.join(root, 'work')
 fs.mkdirSync(path.join(workingDir, 'sub'), { recursive: true })
 fs.symlinkSync(root, path.join(workingDir, 'link'))
 const database = await createTestDatabase()
+const workersDir = await buildWorkers('src/workers/permissionRules.ts')
 afterAll(() => {
   database.close()
   fs.rmSync(root, { recursive: true })
@@ -48,6 +50,7 @@ function start(answers: readonly (string | null | (() => string))[] = [], said: 
   })
   const reviewer = createPermissionReview({
     userDataDir: fs.mkdtempSync(path.join(root, 'data-')),
+    workersDir,
     router: { serve: () => () => {} },
     captureOwner: () => ({ isCurrent: () => true, db: database.client, push() {} }),
     requestText,

@@ -1,8 +1,9 @@
 import os from 'node:os'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { FolderProgram } from '@marnu/maker-shared/interactions'
 import type { AlwaysAskedAbout, ReviewGround } from '@marnu/maker-shared/permissionReview'
 import { missingReviewEvidence } from './reviewEvidence'
-import { classifyShellCommand } from './shell'
+import { classifyShellCommand, type Finding } from './shell'
 import { isFolder, isInside, locate, namesServer, resolveDestructiveTargetPath } from './shell/rules/commandPlaces'
 import { isWithinOwnNetwork } from './shell/rules/fetchHosts'
 import { isSensitivePlace } from './shell/rules/readingRules'
@@ -11,13 +12,21 @@ import { writeTargetNeedsConsent, writtenTo } from './shell/rules/writingRules'
 import type { Scene } from './shell/types'
 import type { ReviewedAction, Workspace } from './types'
 
-interface Reviewed extends Workspace {
+export interface Reviewed extends Workspace {
   readonly agentKind: AgentKind
+  readonly allowsGitPrograms?: boolean
 }
 
 /** What the rules say of an action; nothing when a model has to judge it. */
-type RuleVerdict =
-  { readonly verdict: 'allow' | 'ask'; readonly ground: ReviewGround; readonly about?: AlwaysAskedAbout } | undefined
+export type RuleVerdict =
+  | {
+      readonly verdict: 'allow' | 'ask'
+      readonly ground: ReviewGround
+      readonly about?: AlwaysAskedAbout
+      /** It is asked only for these, which the repository has git start. */
+      readonly programs?: readonly FolderProgram[]
+    }
+  | undefined
 
 const HARMLESS: RuleVerdict = { verdict: 'allow', ground: 'harmless' }
 const askAbout = (about?: AlwaysAskedAbout): RuleVerdict => ({
@@ -47,20 +56,23 @@ export function judgeByRules(action: ReviewedAction, workspace: Reviewed): RuleV
 
 function judgeCommand(
   { command, cwd, cwdUnknown }: Extract<ReviewedAction, { kind: 'exec' }>,
-  { workingDir, writableDirs, extraDirs, agentKind }: Reviewed,
+  { workingDir, writableDirs, extraDirs, agentKind, allowsGitPrograms = false }: Reviewed,
 ): RuleVerdict {
-  const finding: { about?: AlwaysAskedAbout } = {}
+  const finding: Finding = {}
   const verdict = classifyShellCommand(command, [workingDir, ...extraDirs, ...writableDirs], {
     ...(cwd !== undefined && { cwd }),
     ...(cwdUnknown && { cwdUnknown }),
     platform: process.platform,
     destructivePathResolution: 'host',
     finding,
+    allowsGitPrograms,
     grepKeepsToGit: agentKind === 'claude-code',
     ripgrepConfigActive: Boolean(process.env.RIPGREP_CONFIG_PATH),
   })
   if (verdict === 'auto-approve') return HARMLESS
-  return verdict === 'ask' ? askAbout(finding.about) : undefined
+  if (verdict !== 'ask') return undefined
+  const { about, programs } = finding
+  return { verdict, ground: 'always-asked', ...(about && { about }), ...(programs && { programs }) }
 }
 
 /** Without a path, it looks around in the working directory. */

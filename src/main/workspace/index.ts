@@ -15,6 +15,7 @@ import { createReferenceResolver, NOTHING_FOUND } from './files/lookup/fileRefer
 import { MAX_REFERENCES_AT_ONCE } from './files/lookup/limits'
 
 export { findRipgrep } from './files/ripgrep'
+export { lookWithGitNow, programsForLooks, readSettingsNow, repositoryPrograms } from './git'
 
 export interface WorkspaceFilesOptions {
   readonly router: Pick<Router, 'handle'>

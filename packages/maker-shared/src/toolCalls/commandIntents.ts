@@ -4,11 +4,13 @@ import { githubCliIntent } from './githubIntents'
 import { PACKAGE_MANAGERS, packageManagerIntent, toolBinaryIntent } from './packageManagerIntents'
 import {
   findChangesFiles,
+  gitSearchStartsProgram,
   grepIntent,
   hasFdExecFlag,
   jqIntent,
   nodeIntent,
   perlIntent,
+  searchStartsProgram,
   sedTokensAreReadOnly,
   sqliteIntent,
   swiftCompilerIntent,
@@ -175,6 +177,7 @@ function gitIntent(args: readonly string[]): CommandIntent | undefined {
     switch: 'gitCheckout',
     stash: 'gitStash',
   }
+  if (gitSearchStartsProgram(args)) return undefined
   if (command === 'grep') return rest[0] ? { action: 'search', target: rest[0] } : undefined
   if (command === 'ls-files') return listIntent(rest[0])
   if (command === 'branch' && !rest.length && !hasOption(args, '-d', '-D', '-m')) return { action: 'gitBranch' }
@@ -263,7 +266,9 @@ function searchCommandHasSideEffects(command: string): boolean {
     case 'egrep':
     case 'fgrep':
     case 'ag':
-      return args.some((one) => one.startsWith('--pre'))
+      return searchStartsProgram(args)
+    case 'git':
+      return gitSearchStartsProgram(args)
     case 'tree':
       return treeWrites(args)
     default:

@@ -70,10 +70,16 @@ const GREP_VALUE_FLAGS = new Set(
 // For grep itself "-r" is a switch, and ripgrep's "--replace" only changes what is printed.
 const PLAIN_GREP_VALUE_FLAGS = new Set([...GREP_VALUE_FLAGS].filter((flag) => !['-r', '-T', '-M'].includes(flag)))
 
+/** Ripgrep has other programs prepare files or name the computer, and "git grep" can open what it finds with one. */
+export const searchStartsProgram = (args: readonly string[]): boolean =>
+  args.some((one) => /^--(?:pre|hostname-bin)/.test(one))
+export const gitSearchStartsProgram = (args: readonly string[]): boolean =>
+  args.includes('grep') && args.some((one) => /^(?:--op|-[a-zA-NP-Z\d]*O)/.test(one))
+
 export function grepIntent(args: readonly string[], program = 'grep'): CommandIntent | undefined {
   const flags = program === 'rg' ? GREP_VALUE_FLAGS : PLAIN_GREP_VALUE_FLAGS
   const places = positionals(args, new Set([...flags, '-e', '--regexp']))
-  if (args.some((one) => one.startsWith('--pre'))) return undefined
+  if (searchStartsProgram(args)) return undefined
   if (args.includes('--files')) return { action: 'list', ...(places[0] && { target: places[0] }) }
   if (hasOption(args, '--file') || args.some((one) => one.startsWith('-f') || /^-(?!e)[a-zA-Z]*f/.test(one))) {
     return undefined

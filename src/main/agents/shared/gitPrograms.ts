@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { withFoldersAbove } from '@marnu/host-files/places'
 import type { FolderProgram } from '@marnu/maker-shared/interactions'
+import { isOrdinaryGitCommand } from '../../foundation/ordinaryGitPrograms'
 import { type FolderReader, statsOf } from './folderReader'
 import { type GitSetting, readGitSettings, readUsersGitSettings } from './gitSettings'
 import { readBeginning } from './readRegularFile'
@@ -45,17 +46,6 @@ const PROGRAMS: readonly (readonly [key: RegExp, none: string])[] = [
 ]
 
 const YES_OR_NO = /^(?:true|false|yes|no|on|off|\d*)$/i
-/** What users and their tools write there for a single repository, and what can do no harm. */
-const ORDINARY = [
-  /^(?:cat|:|less(?: -\w+)*|vim?|nano|emacs|code --wait)$/,
-  /^git-lfs (?:clean|smudge|filter-process)(?: --skip)?(?: -- %f)?$/,
-  /^ssh(?: -i ?[\w.~/@-]+| -o IdentitiesOnly=yes)*$/,
-  /^(?:cache|store|osxkeychain|wincred|manager(?:-core)?|libsecret|!(?:\/usr\/(?:local\/)?bin\/)?gh auth git-credential)$/,
-  /^"?(?:\/usr\/(?:local\/)?bin\/)?git-crypt"? (?:clean|smudge|diff)$/,
-  /^git[- ]annex (?:smudge|filter-process)(?: --clean)?(?: -- %f)?$/,
-  /^never$/,
-]
-
 /** Runs when somebody only looks. All others run with a step of the agent's, as they do when the user takes it. */
 const LOOKING_HOOKS = ['post-index-change']
 
@@ -136,7 +126,7 @@ const noneFor = (key: string) => PROGRAMS.find(([pattern]) => pattern.test(key))
 
 function namesProgram({ key, value }: GitSetting, usersOwn: readonly GitSetting[]): boolean {
   if (noneFor(key) === undefined) return false
-  return !YES_OR_NO.test(value) && !ORDINARY.some((one) => one.test(value)) && !valuesOf(usersOwn, key).includes(value)
+  return !YES_OR_NO.test(value) && !isOrdinaryGitCommand(value) && !valuesOf(usersOwn, key).includes(value)
 }
 
 /** The empty one makes git forget the helpers before it. */

@@ -4,7 +4,7 @@ import type { ShellAnalysisOptions, ShellVerdict } from './types'
 
 export { isSensitiveCredentialPath } from './credentials/credentialPaths'
 export { powerShellExecCommand } from './powershell'
-export type { ShellAnalysisOptions, ShellVerdict } from './types'
+export type { Finding, ShellAnalysisOptions, ShellVerdict } from './types'
 
 /** The longest text of an action that is judged at all. */
 export const MAX_AUTO_REVIEW_ACTION_TEXT_CHARS = 16_000

@@ -16,12 +16,13 @@ import { judgeFetch } from './rules/fetches'
 import { judgeFilter, tellsOnly } from './rules/filters'
 import { forcePushNeedsConsent } from './rules/forcePush'
 import { judgeGitRead, setsGitProgram } from './rules/git'
+import { scriptsOfLoop } from './rules/loops'
 import { isSafeDevice } from './rules/protectedPlaces'
 import { judgeFileRead } from './rules/readingRules'
 import { judgeReadOnlyProgram, judgeText } from './rules/readOnlyPrograms'
 import { judgeSearch } from './rules/searches'
 import { segmentWorkingDirs } from './rules/workingFolders'
-import { writingNeedsConsent, writtenTo } from './rules/writingRules'
+import { schedulesCommand, writingNeedsConsent, writtenTo } from './rules/writingRules'
 import { askAbout, type Scene, type ShellVerdict, worst, worstOf } from './types'
 
 /** Commands within commands, deeper than which the worst is assumed. */
@@ -29,6 +30,8 @@ const MAX_EXEC_REVIEW_DEPTH = 6
 
 /** The verdict of the most dangerous command. What can't be read is never harmless. */
 export function judgeScript(script: ShellScript, scene: Scene): ShellVerdict {
+  const loops = scriptsOfLoop(script)
+  if (loops) return worstOf(loops, (one) => judgeScript(one, scene))
   const scenes = segmentWorkingDirs(script.commands, scene)
   let verdict: ShellVerdict = script.isReadable ? 'auto-approve' : 'review'
   for (const [index, command] of script.commands.entries()) {
@@ -65,7 +68,10 @@ function judgeRedirection({ operator, target }: Redirection, scene: Scene): Shel
   }
   if (/^[<>]&$/.test(operator) && /^(?:\d+-?|-)$/.test(target.text)) return 'auto-approve'
   if (/^\/dev\/(?:tcp|udp)\//.test(target.text)) return askAbout(scene, 'network')
-  if (operator === '<') return judgeFileRead(target, scene)
+  if (operator === '<') {
+    const verdict = judgeFileRead(target, scene)
+    return verdict === 'ask' ? askAbout(scene, 'secrets') : verdict
+  }
   if (isSafeDevice(target.text)) return 'auto-approve'
   return writingNeedsConsent(target, scene) ? askAbout(scene, writtenTo(target.text)) : 'review'
 }
@@ -140,6 +146,7 @@ function needsConsent(
   if (withoutMessages(words).some(mentionsCredential) || (input && mentionsCredential(input))) return 'secrets'
   if (name === 'git' && forcePushNeedsConsent(words)) return 'forced-push'
   if (name === 'git' && setsGitProgram(words)) return 'runs-later'
+  if (schedulesCommand(name, words)) return 'runs-later'
   // With whole folders, far more goes than was looked for.
   const takesFolders = words.some(({ text }) => /^(?:-[a-z]*r|--recursive)/i.test(text))
   const isOwn = (path: ShellWord) => scene.findsOwnFiles === true && path === FOUND_FILE && !takesFolders

@@ -1,8 +1,9 @@
+import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
-import { classifyShellCommand, powerShellExecCommand } from '.'
+import { classifyShellCommand, type Finding, powerShellExecCommand } from '.'
 import { VERDICTS } from './testing/posixVerdicts'
 import { POWERSHELL_VERDICTS } from './testing/powerShellVerdicts'
 
@@ -89,6 +90,31 @@ describe('with the files at hand', () => {
   ])('%s: %s', (command, verdict) => {
     expect(classifyShellCommand(command, [root], { destructivePathResolution: 'host' })).toBe(verdict)
   })
+})
+
+it('asks git which files it would show, and which programs it would start for that', () => {
+  const root = makeTestDir()
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@a', ...args], { cwd: root, encoding: 'utf8' })
+  const write = (name: string, text: string) => fs.writeFileSync(path.join(root, name), text)
+  git('init', '-q', '-b', 'main')
+  for (const name of ['a.ts', 'Makefile', 'server.pem']) write(name, 'one')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  write('Makefile', 'two')
+  const finding: Finding = {}
+  const judge = (command: string, allowsGitPrograms = false) =>
+    classifyShellCommand(command, [root], { destructivePathResolution: 'host', finding, allowsGitPrograms })
+  const harmless = ['git diff', 'git diff HEAD', 'git diff --cached']
+  expect(harmless.map((command) => judge(command))).toEqual(harmless.map(() => 'auto-approve'))
+  expect(
+    ['git show', 'git diff HEAD :/ Makefile', 'git diff /etc/passwd a.ts'].map((command) => judge(command)),
+  ).toEqual(['ask', 'review', 'review'])
+  write('server.pem', 'two')
+  expect(judge('git diff')).toBe('ask')
+  git('config', 'core.fsmonitor', './x')
+  expect([judge('git status'), judge('git status', true)]).toEqual(['ask', 'auto-approve'])
+  expect(finding.programs).toMatchObject([{ name: 'core.fsmonitor', command: './x' }])
 })
 
 it('lets a project have any name', () => {

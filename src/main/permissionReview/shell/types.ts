@@ -1,3 +1,4 @@
+import type { FolderProgram } from '@marnu/maker-shared/interactions'
 import type { AlwaysAskedAbout } from '@marnu/maker-shared/permissionReview'
 
 /**
@@ -5,6 +6,12 @@ import type { AlwaysAskedAbout } from '@marnu/maker-shared/permissionReview'
  * dangerous.
  */
 export type ShellVerdict = 'auto-approve' | 'review' | 'ask'
+
+export interface Finding {
+  about?: AlwaysAskedAbout
+  /** The repository has git start these, and nobody has allowed them yet. */
+  programs?: readonly FolderProgram[]
+}
 
 export interface ShellAnalysisOptions {
   /** The folder in which the command starts; the first root when it isn't given. */
@@ -17,7 +24,9 @@ export interface ShellAnalysisOptions {
   /** Whether the files lie on this computer, so that links can be followed, or out of reach. */
   readonly destructivePathResolution?: 'host' | 'unavailable'
   /** Gets to know what the user has to decide, where that can be said. */
-  readonly finding?: { about?: AlwaysAskedAbout }
+  readonly finding?: Finding
+  /** The user has allowed what the repository's own settings have git start. */
+  readonly allowsGitPrograms?: boolean
   /** In this shell grep is a function that leaves out what git ignores. */
   readonly grepKeepsToGit?: boolean
   /** Ripgrep takes more options from a file that the environment names. */

@@ -1,10 +1,10 @@
-/** As services give them out. What is long and without a digit is a name. Each looks only so far ahead: files are long. */
+import { VENDOR_KEY_SHAPE } from '@marnu/maker-shared/redactSensitiveText'
+
+/** What is long and without a digit is a name. Each looks only so far ahead: files are long. */
 const SHAPES = [
+  new RegExp(VENDOR_KEY_SHAPE),
   /-----BEGIN [A-Z ]{0,20}PRIVATE KEY(?: BLOCK)?-----\s+[\w+/=]{16}/,
   /(?<![A-Za-z0-9])[sr]k[-_](?=[\w-]{0,60}\d)[\w-]{20}/,
-  /(?<![A-Za-z0-9])(?:gh[opsur]_[A-Za-z0-9]{30}|github_pat_\w{30}|glpat-[\w-]{20}|hf_[A-Za-z0-9]{30}|npm_[A-Za-z0-9]{36})/,
-  /(?<![A-Za-z0-9])(?:AIza[\w-]{35}|AKIA[0-9A-Z]{16}|xox[a-z]-(?=[\w-]{0,20}\d)[\w-]{20})/,
-  /(?<![A-Za-z0-9])eyJ[\w-]{10,400}\.eyJ[\w-]{10}/,
   /Bearer\s+(?=[\w.~+/-]{0,60}\d)[\w.~+/-]{20}/i,
   /(?:api[-_]?key|secret|token|passw(?:or)?d)["']?\s{0,9}[:=]\s{0,9}["']?(?=[\w+/-]{0,60}\d)(?=[\w+/-]{0,60}[a-z])[\w+/-]{20}/i,
 ]

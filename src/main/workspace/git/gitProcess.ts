@@ -1,6 +1,8 @@
 import { spawn } from 'node:child_process'
 import { endProcessGroup } from '@marnu/host-files/processes'
 import { createHook } from '@marnu/maker-shared/hook'
+import type { Settings } from './programSettings'
+import { QUIET_SETTINGS } from './quietSettings'
 
 const DEFAULT_TIMEOUT_MS = 120_000
 const DEFAULT_MAX_OUTPUT_BYTES = 64 * 1024 * 1024
@@ -10,6 +12,11 @@ const GRACE_MS = 2000
 const QUIET_MS = 300
 
 export interface GitOptions {
+  /**
+   * For this run alone. They go before those of every file, and hold in submodules, too. Unless given, neither hooks nor
+   * watchers run.
+   */
+  readonly settings?: Settings
   /** Added to git's environment, for example `GIT_INDEX_FILE` or `GIT_OPTIONAL_LOCKS`. */
   readonly extraEnv?: Readonly<Record<string, string>>
   readonly timeoutMs?: number
@@ -67,9 +74,16 @@ export const runGit = createHook<RunGit>(runGitHere)
 export function runGitHere(args: readonly string[], cwd: string | undefined, options: GitOptions): Promise<GitBytes> {
   const { signal, input, timeoutMs = DEFAULT_TIMEOUT_MS, maxOutputBytes = DEFAULT_MAX_OUTPUT_BYTES } = options
   return new Promise((resolve, reject) => {
-    const child = spawn('git', args, {
+    const given = passSettings(options.settings ?? QUIET_SETTINGS)
+    const child = spawn('git', [...given.args, ...args], {
       cwd,
-      env: { ...environmentOfNoRepository(), GIT_TERMINAL_PROMPT: '0', LANGUAGE: 'C', ...options.extraEnv },
+      env: {
+        ...environmentOfNoRepository(),
+        GIT_TERMINAL_PROMPT: '0',
+        LANGUAGE: 'C',
+        ...given.env,
+        ...options.extraEnv,
+      },
       stdio: 'pipe',
       windowsHide: true,
       // A group of its own, which can be ended as a whole, and no terminal on which git could wait for an answer.
@@ -146,6 +160,20 @@ export function runGitHere(args: readonly string[], cwd: string | undefined, opt
   })
 }
 
+/** Git cuts an argument at its first "=", which the name of a filter may hold. Older ones know no other way. */
+function passSettings(settings: Settings) {
+  const plain = settings.filter(([name]) => !name.includes('='))
+  const others = settings.filter(([name]) => name.includes('='))
+  const env = others.flatMap(([name, value], index) => [
+    [`GIT_CONFIG_KEY_${index}`, name],
+    [`GIT_CONFIG_VALUE_${index}`, value],
+  ])
+  return {
+    args: plain.flatMap(([name, value]) => ['-c', `${name}=${value}`]),
+    env: others.length ? { ...Object.fromEntries(env), GIT_CONFIG_COUNT: String(others.length) } : {},
+  }
+}
+
 /** These would lead git to another repository, index or configuration than that of its directory. */
 const REPOSITORY_VARIABLES = new Set([
   'GIT_ALTERNATE_OBJECT_DIRECTORIES',
@@ -167,7 +195,7 @@ const REPOSITORY_VARIABLES = new Set([
   'GIT_WORK_TREE',
 ])
 
-function environmentOfNoRepository(): NodeJS.ProcessEnv {
+export function environmentOfNoRepository(): NodeJS.ProcessEnv {
   const isOwn = (name: string) => REPOSITORY_VARIABLES.has(name) || /^GIT_CONFIG_(KEY|VALUE)_/.test(name)
   return Object.fromEntries(Object.entries(process.env).filter(([name]) => !isOwn(name.toUpperCase())))
 }

@@ -1,12 +1,15 @@
 import path from 'node:path'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 
-export { type GitOutput, gitExec, gitExecBytes } from './gitExec'
-export { type GitBytes, GitExecError, type GitOptions, runGit } from './gitProcess'
+export { type GitExecOptions, type GitOutput, gitExec, gitExecBytes } from './gitExec'
+export { lookWithGitNow, readSettingsNow } from './gitNow'
+export { environmentOfNoRepository, type GitBytes, GitExecError, type GitOptions, runGit } from './gitProcess'
 export { createGitThread } from './gitThread'
-export { QUIET, QUIET_SETTINGS, WITHOUT_HOOKS } from './quietSettings'
+export { programsForLooks, programsOf } from './programSettings'
+export { QUIET, WITHOUT_HOOKS } from './quietSettings'
 export { ensureGlobalSafeDirectory, removeGlobalSafeDirectories, repositoryTrust } from './safeDirectories'
-export { connectRepositoryTrust, type TrustSources } from './trust'
+export { GitFolder, type NamedPrograms, type ProgramsOf, repositoryPrograms } from './safeRuns'
+export { connectRepositoryPrograms, connectRepositoryTrust, type TrustSources } from './trust'
 
 const repoWrites = createKeyedQueue()
 

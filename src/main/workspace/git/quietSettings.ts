@@ -1,6 +1,5 @@
 import os from 'node:os'
-
-type Settings = readonly (readonly [name: string, value: string])[]
+import type { Settings } from './programSettings'
 
 /** There are no hooks below a file that is no folder. */
 const NO_HOOKS: Settings = [['core.hooksPath', os.devNull]]

@@ -18,7 +18,10 @@ export const repositoryTrust = createHook<(repository: string) => Promise<boolea
 /** The repository that git refused to open, or undefined when the run failed for another reason. */
 export function refusedRepository(error: GitExecError, cwd: string | undefined): string | undefined {
   if (!/dubious ownership/i.test(error.stderr)) return undefined
-  return /repository at '(.+?)'\n/s.exec(error.stderr)?.[1] ?? cwd
+  const before = "repository at '"
+  const start = error.stderr.indexOf(before) + before.length
+  const end = error.stderr.indexOf("'\n", start)
+  return start >= before.length && end > start ? error.stderr.slice(start, end) : cwd
 }
 
 /** Adds the directory to the user's list unless it stands there already. */

@@ -4,15 +4,21 @@ import path from 'node:path'
 import type { PushConfirmation, ReviewSnapshot } from '@marnu/maker-shared/channels'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestDatabase } from '../../localDb/testing/testDatabase'
+import { repositoryPrograms } from '../git'
 import { startReview, type TestReview } from './review.testing'
 
 let bench: TestReview
+let forget: () => void
 beforeEach(async () => {
+  forget = repositoryPrograms.set(async ({ mayAsk }) => mayAsk)
   bench = await startReview(await createTestDatabase())
   bench.write('f', 'one\n')
   bench.commit('first')
 })
-afterEach(() => bench.stop())
+afterEach(() => {
+  forget()
+  bench.stop()
+})
 
 const commit = (seen: ReviewSnapshot, message: string, includeUnstaged = false) =>
   bench.ask(bench.channels.commit, { sessionId: 's1', seen, message, includeUnstaged })

@@ -2,7 +2,7 @@ import fs from 'node:fs/promises'
 import { joinBytes } from '@marnu/host-files/bytePaths'
 import type { ReviewScope } from '@marnu/maker-shared/channels'
 import { bytesOfText, hasRawBytes } from '@marnu/maker-shared/diffs/byteText'
-import { QUIET } from '../git'
+import { GitFolder } from '../git'
 import { GIT_WRITE_MAX_STDOUT_BYTES, READ_TIMEOUT_MS, WRITE_TIMEOUT_MS } from './limits'
 import { type GitRunOptions, runGit, runGitBuffer } from './runGit'
 
@@ -23,11 +23,14 @@ export interface Repository {
 export const repositoryOf = ({ repoRoot }: ReviewScope): Repository | null =>
   repoRoot === null ? null : openRepository(repoRoot)
 
+/** For one look, or one thing that the user does. */
 export function openRepository(root: string): Repository {
+  const folder = new GitFolder(root, { timeoutMs: READ_TIMEOUT_MS })
   const reading = (options: RunOptions): GitRunOptions => ({
     timeoutMs: READ_TIMEOUT_MS,
     ...options,
     cwd: root,
+    folder,
     extraEnv: { ...options.extraEnv, GIT_OPTIONAL_LOCKS: '0' },
   })
   const write: Repository['write'] = (args, options = {}) =>
@@ -36,11 +39,13 @@ export function openRepository(root: string): Repository {
       maxStdoutBytes: GIT_WRITE_MAX_STDOUT_BYTES,
       ...options,
       cwd: root,
+      folder,
+      programs: 'ordered',
     })
   return {
     root,
-    read: async (args, options = {}) => (await runGit([...READ_ONLY, ...args], reading(options))).stdout,
-    readBytes: async (args, options = {}) => (await runGitBuffer([...READ_ONLY, ...args], reading(options))).stdout,
+    read: async (args, options = {}) => (await runGit([LITERAL_PATHS, ...args], reading(options))).stdout,
+    readBytes: async (args, options = {}) => (await runGitBuffer([LITERAL_PATHS, ...args], reading(options))).stdout,
     write,
     async writePaths(args, paths) {
       if (!paths.length) return
@@ -52,7 +57,6 @@ export function openRepository(root: string): Repository {
 
 /** A name such as ":(top)x" or "*.ts" is that file and nothing else. Hooks would inherit this, so commits go without. */
 const LITERAL_PATHS = '--literal-pathspecs'
-const READ_ONLY = [LITERAL_PATHS, ...QUIET]
 
 /**
  * Limits a run to these files. A name with bytes that no argument can carry gives no limit: the caller picks his files

@@ -7,7 +7,7 @@ import { build } from 'esbuild'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { closeLogging, configureLogging } from '../../foundation/logger'
 import { makeTestDir } from '../../foundation/testProcesses'
-import { enqueueGitRepoWrite, repositoryTrust } from '../git'
+import { enqueueGitRepoWrite, repositoryPrograms, repositoryTrust } from '../git'
 import { createRepositoryThread, type RepositoryWorker } from './repositoryWorker'
 import { createReviewWrites } from './reviewWrites'
 
@@ -25,6 +25,7 @@ beforeAll(async () => {
     format: 'cjs',
     define: { 'import.meta.dirname': '__dirname' },
   })
+  repositoryPrograms.set(async () => true)
   scope = makeRepository('work')
   worker = createRepositoryThread(folder)
 })
@@ -116,12 +117,13 @@ test('the user may take his time to trust a repository, and the log tells when g
   vi.stubEnv('GIT_CONFIG_GLOBAL', path.join(folder, 'missing/gitconfig'))
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   let answer = (_isTrusted: boolean) => {}
+  const answered = new Promise<boolean>((resolve) => {
+    answer = resolve
+  })
   const isAsked = new Promise<void>((asked) => {
     const forget = repositoryTrust.set(() => {
       asked()
-      return new Promise((resolve) => {
-        answer = resolve
-      })
+      return answered
     })
     onTestFinished(forget)
   })

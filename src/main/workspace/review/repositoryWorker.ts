@@ -4,13 +4,14 @@ import { EncodedValue } from '@marnu/maker-shared/wire'
 import { steadyNow } from '../../foundation/clock'
 import { LastingThread, PortCalls } from '../../foundation/lastingThread'
 import { createLogger, type LogLine, passLogsOn } from '../../foundation/logger'
-import { repositoryTrust } from '../git'
+import { type NamedPrograms, repositoryPrograms, repositoryTrust } from '../git'
 import type { RepositoryWork, WorkAnswer, WorkName } from './repositoryWork'
 
 /** For as long the thread waits for more. */
 const IDLE_MS = 60_000
 /** Every run of git ends sooner. Only a file system that doesn't answer takes longer. */
 const LIMIT_MS = 10 * 60_000
+const AT_ONCE_MS = 1000
 /** Git itself outlives the thread that has started it. */
 const CUT_OFF =
   'Work in the repository was cut off, but git may have finished it. Look at what has changed before you try again.'
@@ -49,7 +50,7 @@ interface Order {
 type Answer = { readonly answer: unknown } | { readonly json: Uint8Array<ArrayBuffer> }
 
 /** What the thread leaves to the host. */
-type Errand = { readonly log: LogLine } | { readonly untrusted: string }
+type Errand = { readonly log: LogLine } | { readonly untrusted: string } | { readonly programs: NamedPrograms }
 
 interface Place {
   readonly thread: LastingThread
@@ -73,11 +74,15 @@ export function createRepositoryThread(workersDir: string): RepositoryWorker {
         const { scope, level, message } = errand.log
         return createLogger(scope)[level](message)
       }
+      const askedAt = steadyNow()
       place.questions++
-      const isTrusted = await repositoryTrust.call(errand.untrusted).catch(() => false)
+      const answer =
+        'programs' in errand ? repositoryPrograms.call(errand.programs) : repositoryTrust.call(errand.untrusted)
+      const isAllowed = await answer.catch(() => false)
       place.questions--
-      place.answeredAt = steadyNow()
-      return isTrusted
+      // What the user has answered before is no question.
+      if (steadyNow() - askedAt > AT_ONCE_MS) place.answeredAt = steadyNow()
+      return isAllowed
     })
     const place: Place = { thread, awaited: 0, questions: 0, answeredAt: Number.NEGATIVE_INFINITY }
     places.add(place)
@@ -144,4 +149,5 @@ export function serveRepositoryWork(port: MessagePort, work: RepositoryWork): vo
   const ask = <Result>(errand: Errand) => host.ask<Result>(errand)
   passLogsOn((log) => void ask({ log }))
   repositoryTrust.set((untrusted) => ask({ untrusted }))
+  repositoryPrograms.set((programs) => ask({ programs }))
 }

@@ -1,9 +1,12 @@
 import { textOfBytes } from '@marnu/maker-shared/diffs/byteText'
 import { errorCode } from '../../foundation/errorCode'
-import { GitExecError, gitExecBytes } from '../git'
+import { GitExecError, type GitFolder, gitExecBytes, type ProgramsOf } from '../git'
 
 export interface GitRunOptions {
   readonly cwd: string
+  /** The same place, where several runs belong together. */
+  readonly folder?: GitFolder
+  readonly programs?: ProgramsOf
   readonly stdin?: string | Uint8Array
   /** A run that writes more fails. */
   readonly maxStdoutBytes?: number
@@ -52,9 +55,10 @@ export async function runGit(args: readonly string[], options: GitRunOptions) {
 }
 
 export async function runGitBuffer(args: readonly string[], options: GitRunOptions) {
-  const { cwd, stdin, maxStdoutBytes, timeoutMs, extraEnv, allowedExitCodes = [] } = options
+  const { cwd, folder = cwd, stdin, maxStdoutBytes, timeoutMs, extraEnv, programs, allowedExitCodes = [] } = options
   try {
-    const { stdout, stderr } = await gitExecBytes(args, cwd, {
+    const { stdout, stderr } = await gitExecBytes(args, folder, {
+      ...(programs && { programs }),
       ...(stdin !== undefined && { input: stdin }),
       ...(maxStdoutBytes !== undefined && { maxOutputBytes: maxStdoutBytes }),
       ...(timeoutMs !== undefined && { timeoutMs }),

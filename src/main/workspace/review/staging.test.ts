@@ -233,9 +233,9 @@ test('some lines of a new file go into the index as git would store them', async
 
 test('files behind a filter, such as those of Git LFS, pass it in both directions', async () => {
   const { write, commit, git, read } = bench
-  git('config', 'filter.large.clean', 'sed "s/^/stored /"')
-  git('config', 'filter.large.smudge', 'sed "s/^stored //"')
-  git('config', 'filter.large.required', 'true')
+  git('config', '--global', 'filter.large.clean', 'sed "s/^/stored /"')
+  git('config', '--global', 'filter.large.smudge', 'sed "s/^stored //"')
+  git('config', '--global', 'filter.large.required', 'true')
   write('.gitattributes', '*.bin filter=large\n')
   write('a.bin', text(LINES))
   commit()

@@ -97,9 +97,9 @@ test('a return that was cut off is ended, but for files that somebody has change
 })
 
 test('files behind a filter, such as those of Git LFS, come back as their programs write them', async () => {
-  git('config', 'filter.large.clean', 'sed "s/^/stored /"')
-  git('config', 'filter.large.smudge', 'sed "s/^stored //"')
-  git('config', 'filter.large.required', 'true')
+  git('config', '--global', 'filter.large.clean', 'sed "s/^/stored /"')
+  git('config', '--global', 'filter.large.smudge', 'sed "s/^stored //"')
+  git('config', '--global', 'filter.large.required', 'true')
   write('.gitattributes', '*.bin filter=large\n')
   for (const name of ['same.bin', 'changed.bin']) write(name, 'one\n')
   git('add', '.')
@@ -114,7 +114,7 @@ test('files behind a filter, such as those of Git LFS, come back as their progra
 })
 
 test('a file stays as it is until the other one is written as a whole', async () => {
-  git('config', 'filter.slow.smudge', 'cat slow.sh > ../meanwhile; cat')
+  git('config', '--global', 'filter.slow.smudge', 'cat slow.sh > ../meanwhile; cat')
   write('.gitattributes', '*.sh filter=slow\n')
   write('slow.sh', 'one\n')
   fs.chmodSync(path.join(root, 'slow.sh'), 0o755)

@@ -86,6 +86,7 @@ export async function createWorktree(
       const add = ['worktree', 'add', '--no-checkout', '--no-track', '-b', worktree.branch]
       await gitExec([...add, '--', worktree.path, startCommit], baseRepo, signal ? { signal } : {})
       await gitExec([...WITHOUT_HOOKS, 'checkout', '--force', '--progress'], worktree.path, {
+        programs: 'ordered',
         timeoutMs: CHECKOUT_TIMEOUT_MS,
         onReport: (text) => reportProgress(text, onProgress),
         ...(signal && { signal }),
@@ -111,7 +112,8 @@ async function runCheckoutHook(
 ): Promise<void> {
   const nothing = startCommit.replace(/./g, '0')
   const hook = ['hook', 'run', '--ignore-missing', 'post-checkout', '--', nothing, startCommit, '1']
-  await gitExec(hook, worktree, { timeoutMs: CHECKOUT_TIMEOUT_MS, ...(signal && { signal }) }).catch((error) => {
+  const limits = { timeoutMs: CHECKOUT_TIMEOUT_MS, ...(signal && { signal }) }
+  await gitExec(hook, worktree, { ...limits, programs: 'ordered' }).catch((error) => {
     log.info('the hook of a new worktree failed', { worktree, error })
   })
 }

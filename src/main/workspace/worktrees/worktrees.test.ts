@@ -3,6 +3,7 @@ import fsPromises from 'node:fs/promises'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
+import { repositoryPrograms } from '../git'
 import { prepareHandOff } from './handOff'
 import type { WorktreeManager } from './manager'
 import { git, makeRepository, startManager, stateOf, write } from './worktrees.testing'
@@ -16,6 +17,9 @@ let time: number
 /** Where each session works, and which of them are put away. */
 let folders: Map<string, string>
 let putAway: Set<string>
+
+// The filters and hooks of these repositories are the user's own.
+repositoryPrograms.set(async () => true)
 
 beforeEach(async () => {
   home = fs.realpathSync(makeTestDir())

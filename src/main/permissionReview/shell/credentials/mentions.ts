@@ -3,7 +3,7 @@ import type { ShellWord } from '../reading/types'
 import { credentialRiskOf, isSensitiveCredentialPath } from './credentialPaths'
 
 /** In a program's text these are members of an object more often than names of files. */
-const MEMBER = /^[\w$.]+\.(?:key|asc|gpg|p8)$/
+const MEMBER = /^[\w$.]+\.(?:key|asc|gpg|p8|env)$/
 
 /** Whether a word names a file with credentials, as a path or somewhere in a longer text. */
 export function mentionsCredential(word: ShellWord): boolean {

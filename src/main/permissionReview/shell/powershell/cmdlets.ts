@@ -61,5 +61,5 @@ export const POWERSHELL_DANGER_PATTERNS: readonly RegExp[] = [
   /\b(?:register-scheduledtask|schtasks|new-service|set-service|sc\.exe)\b|\breg(?:\.exe)?\s+(?:add|delete|import)\b/i,
   /\b(?:get-credential|convertfrom-securestring|get-secret|export-pfxcertificate|cmdkey|get-storedcredential)\b/i,
   /\$profile\b[^\n;|]*|>\s*\$profile\b/i,
-  /\b(?:get-childitem|gci|dir|ls|get-item|gi)\s+(?:-\w+\s+)*['"]?env:/i,
+  /\b(?:get-childitem|gci|dir|ls|get-item|gi)\s+(?:-\w+\s+){0,8}['"]?env:/i,
 ]

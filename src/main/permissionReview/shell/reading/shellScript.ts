@@ -1,13 +1,21 @@
 import { HereDocuments } from './hereDocuments'
 import { Cursor } from './scriptCursor'
 import { readWord } from './scriptWords'
-import type { Redirection, ShellCommand, ShellScript, ShellWord } from './types'
+import { plainWord, type Redirection, type ShellCommand, type ShellScript, type ShellWord } from './types'
 
 const BLANKS = /[ \t]+(?:\\\n[ \t]*)*/y
 const COMMENT = /#[^\n]*/y
 const OPERATOR = /&&|\|\||;;&|;&|;;|\|&|[;&|\n]/y
 const REDIRECTION = /(?:\d+|\{\w+\})?(?:&>>?|<<<|<<-?|<>|<&|>>|>\||>&|[<>](?!\())/y
 const ASSIGNMENT = /[A-Za-z_]\w*\+?=/y
+
+const QUOTED_VARIABLE = /^"\$(?:\w+|\{\w+\})"$/
+const OPERAND = '(?:[\\w./:@%+,-]+|\\$\\w+|"(?:[^"\\\\`$]|\\$(?=\\w))*")'
+/** Of the conditions in double brackets those that neither calculate nor compare with a pattern. */
+const PLAIN_CONDITION = new RegExp(
+  `\\[\\[[ \\t]+(?:![ \\t]+)?(?:-[defhnrswxzL][ \\t]+${OPERAND}|${OPERAND}[ \\t]+(?:==?|!=)[ \\t]+${OPERAND})[ \\t]+\\]\\](?=[\\s;&|)]|$)`,
+  'y',
+)
 
 const SEPARATORS: Readonly<Record<string, ShellCommand['separatorAfter']>> = {
   '&&': 'and',
@@ -156,6 +164,12 @@ class CommandReader {
   private readWord(): void {
     const { cursor, command } = this
     const start = cursor.at
+    if (!command.words.length && cursor.take(PLAIN_CONDITION) !== undefined) {
+      // It means the same as in single brackets.
+      cursor.at = start + 2
+      command.words.push(plainWord('['))
+      return
+    }
     const isAssignment = !command.words.length && cursor.take(ASSIGNMENT) !== undefined
     cursor.at = start
     const word = readWord(cursor)
@@ -167,7 +181,10 @@ class CommandReader {
     if (isKeyword) return
     if (this.isAfterGroup) cursor.doubt()
     if (isAssignment) command.assignments.push(word)
-    else command.words.push(word)
+    else {
+      const isQuotedVariable = word.unknown === 'variable' && QUOTED_VARIABLE.test(cursor.text.slice(start, cursor.at))
+      command.words.push(isQuotedVariable ? { ...word, isQuotedVariable } : word)
+    }
   }
 
   /** False for a word that belongs to a command. */

@@ -5,6 +5,8 @@ export interface ShellWord {
   readonly unknown?: 'variable' | 'output'
   /** A wildcard, a list in braces or a tilde: the shell puts one or many other words in its place. */
   readonly isPattern: boolean
+  /** It is a variable in double quotes and nothing else, which stays one word. */
+  readonly isQuotedVariable?: true
   /** The commands whose output it takes. */
   readonly scripts: readonly ShellScript[]
 }

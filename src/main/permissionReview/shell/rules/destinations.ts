@@ -4,6 +4,7 @@ import type { ShellWord } from '../reading/types'
 /** The last operand is the target; it may be a folder, in which the names of the others appear. */
 const COPIES = new Set(['cp', 'mv', 'ln', 'install', 'rsync', 'scp'])
 const WRITES_ALL = new Set(['tee', 'touch', 'mkdir', 'truncate', 'patch', 'sponge', 'mkfifo', 'mknod', 'unlink'])
+const WRITES_SECOND = new Set(['xxd', 'uniq'])
 const CHANGES_ALL_BUT_FIRST = new Set(['chmod', 'chown', 'chgrp', 'chattr', 'setfacl'])
 
 /** Options whose value is written: the letters of short ones, and the long ones. */
@@ -30,6 +31,11 @@ export function writtenPaths(name: string, words: readonly ShellWord[]): readonl
     return given.flatMap((word) => (word.text.startsWith('of=') ? [{ ...word, text: word.text.slice(3) }] : []))
   }
   if (WRITES_ALL.has(name)) return operands
+  // From the first name on, these take everything for names.
+  if (WRITES_SECOND.has(name)) {
+    const first = given.findIndex(({ text }) => !/^-./.test(text))
+    return first < 0 ? [] : given.slice(first + 1)
+  }
   if (CHANGES_ALL_BUT_FIRST.has(name)) return operands.slice(1)
   if (/^(?:g?sed|perl|ruby)$/.test(name)) return editedFiles(given, operands)
   if (!COPIES.has(name)) return byOption

@@ -39,7 +39,9 @@ function calculatesOnly(program: string): boolean {
   )
 }
 
+/** A text that is put together and then evaluated could be any program. "yq eval" is a subcommand. */
 const readsInputOnly = (program: string) =>
+  (/^eval(?:-all)?$/.test(program) || !/(?<![.\w])eval(?!\w)/.test(program)) &&
   !/(?<![.\w])(?:(?:str_?)?(?:env(?:subst)?(?!\w)|load)|(?:import|include|system)\b)|\$ENV/.test(program)
 
 const FILTERS: ReadonlyMap<string, Filter> = new Map([

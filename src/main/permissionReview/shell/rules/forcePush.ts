@@ -1,7 +1,7 @@
 import type { ShellWord } from '../reading/types'
 
-// Git takes the beginning of a long option for the whole.
-const FORCES = /^(?:--for[a-z-]*(?:=.*)?|--m[a-z]*|-[a-zA-Z]*f[a-zA-Z]*|\+.*)$/
+// Git takes the beginning of a long option for the whole. Who deletes a branch takes everything from it.
+const FORCES = /^(?:--(?:for|de)[a-z-]*(?:=.*)?|--m[a-z]*|-[a-ceg-zA-Z]*[df][a-zA-Z]*|[+:].+)$/
 const EVERYTHING = /^--(?:al|b|m|ta)[a-z]*$/
 const TAKES_VALUE = /^(?:-o|--push-option|--repo|--receive-pack|--exec)$/
 const SHARED_BRANCH =

@@ -1,8 +1,8 @@
 import { mayBecomeOption, type OptionTable, optionTable, readArguments } from '../programs/options'
 import type { ShellWord } from '../reading/types'
-import { type Scene, type ShellVerdict, worst } from '../types'
+import { askAbout, type Scene, type ShellVerdict, worst } from '../types'
 import { judgeGitContents } from './gitContents'
-import { enterFolders, hasPlainAddresses, isKnownRepository } from './gitFolders'
+import { enterFolders, findUnallowedPrograms, hasPlainAddresses, isKnownRepository } from './gitFolders'
 
 const TAKES_VALUE = /^--(?:git-dir|work-tree|namespace|exec-path|config-env|super-prefix|attr-source|list-cmds)$/
 const HARMLESS_OPTION = /^(?:-P|--no-pager|--no-optional-locks|--literal-pathspecs)$/
@@ -82,6 +82,11 @@ export function judgeGitRead(words: readonly ShellWord[], scene: Scene): ShellVe
   if (!invocation) return undefined
   const { subcommand, given, folders, isPlain } = invocation
   const place = enterFolders(scene, folders)
+  const programs = findUnallowedPrograms(place)
+  if (programs.length) {
+    if (scene.options.finding) scene.options.finding.programs ??= programs
+    return askAbout(scene, 'runs-later')
+  }
   const isKnown = isPlain && !given.some(mayBecomeOption) && isKnownRepository(place)
   if (gitPrintsConfig(subcommand, given)) {
     return isKnown && listsAddresses(subcommand, given) && hasPlainAddresses(place) ? 'auto-approve' : 'ask'

@@ -43,7 +43,8 @@ export function judgeReadOnlyProgram(
   if (!program) return undefined
   if (program.operands === 'text' && program.hasOnlyThese) return worstOf(given, judgeText)
   if (!program.hasOnlyThese && given.some(mayBecomeOption)) return undefined
-  const read = readArguments(program.options, given)
+  // Where the second name is written, an option behind the first one may be taken for it.
+  const read = readArguments(program.options, given, program.operands === 'files' && program.most === 1)
   if (!read || read.operands.length > program.most) return undefined
   if (name === 'set' && !read.options.every(({ value }) => !value || PLAIN_SETTING.test(value.text))) return undefined
   return worst(
@@ -73,5 +74,9 @@ const mayBeFolder = ({ text }: ShellWord, scene: Scene) => {
 const VERSIONED =
   /^(?:node|npm|npx|bun|deno|python3?|pip3?|uv|ruby|gem|go|java|javac|gcc|g\+\+|clang|make|cmake|docker|git|gh|bash|zsh|tsc|php|perl|swift|kubectl|terraform|rg|curl|jq)$/
 
+/** The short form is not the same everywhere: where "-v" makes a program talkative, "-V" asks it. */
+const SHORT_QUERY =
+  /^(?:(?:node|npm|npx|bun|ruby|gem|php|perl|tsc|docker|make|gcc|g\+\+|clang|git) -v|(?:python3?|pip3?|deno|uv|rg|curl|jq) -V|java -version|go version)$/
+
 const isVersionQuery = (name: string, [only, ...more]: readonly ShellWord[]) =>
-  !more.length && VERSIONED.test(name) && (only?.text === '--version' || (name === 'go' && only?.text === 'version'))
+  !more.length && VERSIONED.test(name) && (only?.text === '--version' || SHORT_QUERY.test(`${name} ${only?.text}`))

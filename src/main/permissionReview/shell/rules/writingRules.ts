@@ -38,3 +38,11 @@ export const writingNeedsConsent = (word: ShellWord, scene: Scene): boolean =>
   word.isPattern && word.text.includes('{')
     ? braceExpansionCouldMatch(word.text, (path) => writeTargetNeedsConsent(path, scene))
     : writeTargetNeedsConsent(word.text, asWritten(word, scene))
+
+/** Whether commands are handed to the system, which runs them at some other time. */
+export function schedulesCommand(name: string, words: readonly ShellWord[]): boolean {
+  const given = words.slice(1).map(({ text }) => text)
+  if (name === 'batch') return true
+  if (name === 'at') return !given.some((text) => /^-[lrdcV]/.test(text))
+  return name === 'crontab' && !given.some((text) => /^-[lV]/.test(text))
+}

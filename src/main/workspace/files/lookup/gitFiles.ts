@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import fs from 'node:fs/promises'
 import path from 'node:path'
+import { environmentOfNoRepository, QUIET } from '../../git'
 import { MAX_REPOSITORY_DEPTH } from './limits'
 
 export interface FileList {
@@ -75,10 +76,10 @@ function readGitList(
   { maxFiles, signal }: ListBounds,
 ): Promise<GitEntries | null> {
   return new Promise((resolve) => {
-    // A program that the repository names as its file monitor is not started for a mere list.
-    const child = spawn('git', ['-c', 'core.fsmonitor=false', 'ls-files', '-z', ...args], {
+    // No watcher, and nothing is fetched: that could start programs that the repository names.
+    const child = spawn('git', [...QUIET, 'ls-files', '-z', ...args], {
       cwd,
-      env: { ...environmentOfNoRepository(), GIT_OPTIONAL_LOCKS: '0' },
+      env: { ...environmentOfNoRepository(), GIT_OPTIONAL_LOCKS: '0', GIT_ALLOW_PROTOCOL: 'none' },
       stdio: ['ignore', 'pipe', 'ignore'],
       windowsHide: true,
     })
@@ -106,9 +107,4 @@ function readGitList(
     child.on('error', () => settle(null))
     child.on('close', (code) => settle(code === 0 || truncated ? { entries, truncated } : null))
   })
-}
-
-/** Variables such as GIT_DIR would lead to another repository than the folder's. */
-function environmentOfNoRepository(): NodeJS.ProcessEnv {
-  return Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.toUpperCase().startsWith('GIT_')))
 }

@@ -40,7 +40,7 @@ function pathOfAddress(address: string, userDataDir: string): string | undefined
 export function pathsNamedIn(text: string): readonly ArtifactReference[] {
   const words = text.match(/"[^"\n]+"|'[^'\n]+'|`[^`\n]+`|\S+/g) ?? []
   return words.flatMap((word) => {
-    const named = word.replace(/^["'`]|["'`]$/g, '').replace(/[,;:.!?)]+$/, '')
+    const named = word.replace(/^["'`]|["'`]$/g, '').replace(/(?<![,;:.!?)])[,;:.!?)]+$/, '')
     const file = named.startsWith('~/') ? path.join(os.homedir(), named.slice(2)) : named
     return path.isAbsolute(file) && path.dirname(file) !== file ? [{ name: path.basename(file), path: file }] : []
   })

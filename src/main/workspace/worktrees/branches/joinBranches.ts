@@ -101,7 +101,7 @@ async function takeResult(
       ? ['merge', '--ff-only', '--no-autostash', '--no-overwrite-ignore', result]
       : [...WITHOUT_HOOKS, 'checkout', '--quiet', '--no-track', '--no-overwrite-ignore', '-B', branch, result]
   try {
-    await gitExec(step, folder, { extraEnv: { LC_ALL: 'C' } })
+    await gitExec(step, folder, { extraEnv: { LC_ALL: 'C' }, programs: 'ordered' })
   } catch (error) {
     if (!(error instanceof GitExecError)) throw error
     const files = Array.from(error.stderr.matchAll(/^\t(.+)$/gm), ([, file = '']) => file)

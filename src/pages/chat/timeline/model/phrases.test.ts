@@ -1,11 +1,12 @@
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { classifyToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { expect, test, vi } from 'vitest'
 import { toolCallActivities } from './activities'
 import { toolCallOf } from './toolCalls'
 
 vi.stubGlobal('window', Object.assign(new EventTarget(), { hostBridge: {} }))
 vi.stubGlobal('BroadcastChannel', class extends EventTarget {})
-const { summarizeWork } = await import('./phrases')
+const { isShownAsWritten, summarizeWork } = await import('./phrases')
 
 type Meta = SessionMessage['agentMeta']
 const t: Parameters<typeof summarizeWork>[1] = (key, values) =>
@@ -69,4 +70,13 @@ test.each([
     [text, added && `+${added}`, removed && `-${removed}`, state && `(${state})`].filter(Boolean).join(' '),
   )
   expect(told).toEqual(expected)
+})
+
+test.each([
+  ['npm test', true],
+  ['rg -uu foo', false],
+  ['ls -la', false],
+])('whether the line on "%s" shows all of it: %s', (command, isShown) => {
+  const descriptor = classifyToolDescriptor('Bash', { command })
+  expect(descriptor.kind === 'command' && isShownAsWritten(descriptor)).toBe(isShown)
 })

@@ -205,8 +205,12 @@ function listPhrase(path: string | undefined, running: boolean, t: Translate): P
   return { text: t(running ? 'chat.work.listing' : 'chat.work.listed', { target }) }
 }
 
+/** Whether the line on a command shows all of it. Of a search it names only what was looked for. */
+export const isShownAsWritten = ({ command, actions, intent }: Extract<ToolDescriptor, { kind: 'command' }>): boolean =>
+  isShortCommand(command) && !actions.length && !intent?.path && !/^(?:read|search|list)$/.test(intent?.action ?? '')
+
 /** A command that is its own best description. */
-export function isShortCommand(command: string): boolean {
+function isShortCommand(command: string): boolean {
   return command.length <= 60 && !command.trim().includes('\n')
 }
 

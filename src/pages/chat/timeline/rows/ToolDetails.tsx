@@ -17,7 +17,7 @@ import { Button } from '../../../ui/Button'
 import { withoutTerminalCodes } from '../../taskFocus/terminalText'
 import { documentPath, documentToolFailureHint } from '../model/documentTools'
 import { toolCallDiffs } from '../model/fileDiffs'
-import { isShortCommand } from '../model/phrases'
+import { isShownAsWritten } from '../model/phrases'
 import { faultOf, readNumberedLines, readToolCall, resultText, type ToolCall } from '../model/toolCalls'
 import { agentPicture } from '../model/toolPictures'
 import { DiffView } from './DiffView'
@@ -83,7 +83,7 @@ function Input({
 }) {
   if (descriptor.kind === 'command') {
     // The line above says it already.
-    if (isShortCommand(descriptor.command) && !descriptor.actions.length && !descriptor.intent?.path) return null
+    if (isShownAsWritten(descriptor)) return null
     return (
       <div className={styles.block}>
         <pre data-selectable>
