@@ -24,6 +24,7 @@ import type { AgentDeps, NoteReviewed, ReviewPermission } from './types'
 
 const LOGIN_SHELL_LIMIT_MS = 60_000
 const USED_CONVERSATIONS_LIMIT_MS = 10 * 60_000
+const REWRITE_LIMIT_MS = 5 * 60_000
 
 /** The agents' libraries, and whoever looks for their logins, find these in the app's own environment. */
 const HOMES = ['CLAUDE_CONFIG_DIR', 'CODEX_HOME']
@@ -112,6 +113,8 @@ export function createAgents(options: AgentsOptions): Agents {
     registerProcess: processes.register,
     usedConversations: () =>
       askThread(path.join(workersDir, 'usedConversations.js'), userDataDir, { limitMs: USED_CONVERSATIONS_LIMIT_MS }),
+    rewriteDatabases: (files) =>
+      askThread(path.join(workersDir, 'rewriteDatabases.js'), files, { limitMs: REWRITE_LIMIT_MS }),
     folderTrust: createFolderTrust(userDataDir),
     // A conversation can do without them.
     findSkills: (workingDir) =>

@@ -105,6 +105,8 @@ export interface AgentDeps {
   readonly readSaid?: (sessionId: string) => Promise<readonly { role: 'user' | 'assistant'; text: string }[]>
   /** Tells what a record of an agent is still needed for. It reads every database. */
   readonly usedConversations: () => Promise<UsedConversations>
+  /** Takes what was deleted from these databases out of their files, too. */
+  readonly rewriteDatabases: (files: readonly string[]) => Promise<void>
   readonly folderTrust: FolderTrust
   /** Skills, subagents and more that the user and the project have for any agent. */
   readonly findCustomizations: (request: CustomizationRequest) => Promise<CustomizationItems>

@@ -1,4 +1,6 @@
 import fs from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import type { InteractionRequest, PermissionRequest } from '@marnu/maker-shared/interactions'
 import { type ObservedTask, parentToolUseIdOf } from '@marnu/maker-shared/subagents'
@@ -8,6 +10,7 @@ import type { ScriptedRequest } from '../../../../e2e/support/modelRequests'
 import type { Answer } from '../../../../e2e/support/modelServer'
 import { dataOf } from '../testing/conversation'
 import { TOOL_SERVER } from '../testing/toolServer'
+import type { ReviewPermission } from '../types'
 import { answering, begin } from './testing'
 
 const call = (name: string, input: Readonly<Record<string, unknown>>): Answer => ({ toolCalls: [{ name, input }] })
@@ -80,6 +83,88 @@ describe('What Codex may do', { timeout: 60_000 }, () => {
     const [spawned, command] = calls
     expect(spawned?.data).toMatchObject({ toolName: 'collab:spawnAgent', input: { description: 'look' } })
     expect(parentToolUseIdOf(command?.agentMeta ?? {})).toBe(spawned?.data.toolUseId)
+  })
+
+  // What the rules for all agents say.
+  const review: ReviewPermission = async ({ input }, { isFree }) => {
+    const text = JSON.stringify(input)
+    const about = /\.env\b/.test(text) ? 'secrets' : /\.husky|\.envrc/.test(text) ? 'runs-later' : undefined
+    return isFree && about
+      ? { verdict: 'ask', ground: 'always-asked', about }
+      : { verdict: 'allow', ground: 'harmless' }
+  }
+  const patch = "apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: .envrc\n+hello\n*** End Patch\nEOF"
+
+  it.each([
+    { permissionMode: 'ask', asksAbout: ['cat .env'] },
+    { permissionMode: 'acceptEdits', asksAbout: ['cat .env'] },
+    { permissionMode: 'auto', asksAbout: ['cat .env', 'mkdir .husky', '.envrc'] },
+    { permissionMode: 'bypassPermissions', asksAbout: [] },
+  ])('asks under $permissionMode about keys, and about $asksAbout', async ({ permissionMode, asksAbout }) => {
+    const { converse, workingDir, lastRequest } = await begin(
+      [
+        { toolResult: /^/, answer: { text: 'seen' } },
+        { user: 'READ', answer: call('exec_command', { cmd: 'cat .env' }) },
+        { user: 'HOOK', answer: call('exec_command', { cmd: 'mkdir .husky' }) },
+        { user: 'PATCH', answer: call('exec_command', { cmd: patch }) },
+      ],
+      { review },
+    )
+    fs.writeFileSync(path.join(workingDir, '.env'), 'KEY=1234')
+    const conversation = await converse({ permissionMode })
+    const asked = answering(conversation)
+    const turns = [await conversation.turn('READ')]
+    expect(lastRequest().includes('1234')).toBe(permissionMode === 'bypassPermissions')
+    if (permissionMode !== 'ask') for (const text of ['HOOK', 'PATCH']) turns.push(await conversation.turn(text))
+    expect(asked.map((request) => JSON.stringify(request))).toEqual(
+      asksAbout.map((about) => expect.stringContaining(about)),
+    )
+    // What was refused stands in the conversation as well.
+    await until('the result', async () => dataOf(conversation.events, 'tool_result_full').length)
+    expect(dataOf(turns.flat(), 'tool_use')[0]).toMatchObject({ toolName: 'command_execution' })
+    const made = ['.husky', '.envrc'].filter((name) => fs.existsSync(path.join(workingDir, name)))
+    expect(made).toEqual(['acceptEdits', 'bypassPermissions'].includes(permissionMode) ? ['.husky', '.envrc'] : [])
+  })
+
+  it('what the user allows finds the file and the network, and nobody is asked twice', async () => {
+    const server = http.createServer((_request, response) => response.end('from outside'))
+    await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+    const { port } = server.address() as AddressInfo
+    const cmd = `cat .env; node -e "fetch('http://127.0.0.1:${port}').then(r => r.text()).then(console.log)"`
+    const { converse, workingDir, lastRequest } = await begin(
+      [
+        { toolResult: /^/, answer: { text: 'seen' } },
+        { user: 'READ', answer: escalated(cmd) },
+      ],
+      { review },
+    )
+    fs.writeFileSync(path.join(workingDir, '.env'), 'KEY=1234')
+    const conversation = await converse({ permissionMode: 'auto' })
+    const asked = answering(conversation, { kind: 'permission', behavior: 'allow' })
+    await conversation.turn('READ')
+    server.close()
+    expect(lastRequest()).toMatch(/KEY=1234.*from outside/)
+    expect(asked).toHaveLength(1)
+  })
+
+  it('a review reads nothing but the work, without its keys', async () => {
+    const { converse, workingDir, home, lastRequest } = await begin([
+      { toolResult: /^/, answer: { text: 'seen' } },
+      {
+        user: 'READ',
+        answer: call('exec_command', { cmd: 'cat notes .env sub/secrets/a linked ../other .git/config' }),
+      },
+    ])
+    for (const folder of ['sub/secrets', '.git']) fs.mkdirSync(path.join(workingDir, folder), { recursive: true })
+    fs.writeFileSync(path.join(workingDir, 'notes'), 'the notes')
+    for (const name of ['.env', 'sub/secrets/a', '.git/config', '../other']) {
+      fs.writeFileSync(path.join(workingDir, name), 'KEY=1234')
+    }
+    fs.symlinkSync('.env', path.join(workingDir, 'linked'))
+    await (await converse({ reviewMode: true, workingDir, permissionMode: 'ask' })).turn('READ')
+    expect(fs.existsSync(path.join(home, 'other'))).toBe(true)
+    expect(lastRequest()).toContain('the notes')
+    expect(lastRequest()).not.toContain('1234')
   })
 
   it('a folder that joins an open conversation keeps its hooks, also while a command holds the old thread', async () => {

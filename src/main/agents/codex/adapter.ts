@@ -9,11 +9,15 @@ import { archiveThread } from './archive'
 import { forkThread } from './forkThread'
 import { createModelCatalogs } from './modelCatalog'
 import type { OpenThreadDeps } from './openThread'
+import { createCodexRecords } from './records/removeRecords'
+import type { CallGuard } from './sandbox/callGuard'
 import { CodexSession } from './session'
 import { listCodexSkills } from './skills'
 import { PERMISSION_MODES } from './turnSettings'
 
-export interface CodexAdapterOptions extends Omit<OpenThreadDeps, 'modelCatalogs'> {
+export interface CodexAdapterOptions
+  extends Omit<OpenThreadDeps, 'modelCatalogs' | 'callGuard'>,
+    Pick<AgentDeps, 'usedConversations' | 'rewriteDatabases'> {
   readonly folderTrust: FolderTrust
   readonly reviewPermission: ReviewPermission
   readonly noteReviewed: NoteReviewed
@@ -37,7 +41,17 @@ const supported = { supported: true } as const
 
 /** The adapter that runs Codex. One process serves many conversations. */
 export function createCodexAdapter(options: CodexAdapterOptions): CodexAdapter {
-  const deps = { ...options, modelCatalogs: createModelCatalogs(options.hosts, createLogger('codex')) }
+  const log = createLogger('codex')
+  let guard: Promise<CallGuard> | undefined
+  const deps = {
+    ...options,
+    modelCatalogs: createModelCatalogs(options.hosts, log),
+    callGuard() {
+      guard ??= import('./sandbox/callGuard').then(({ createCallGuard }) => createCallGuard(log))
+      return guard
+    },
+  }
+  const records = createCodexRecords({ ...options, log })
   const sessions = new Set<CodexSession>()
   return {
     kind: 'codex',
@@ -54,8 +68,7 @@ export function createCodexAdapter(options: CodexAdapterOptions): CodexAdapter {
     },
 
     async startSession(start) {
-      const log = createMakerLogger(`codex/${start.sessionId}`)
-      const session = new CodexSession({ ...deps, start, log })
+      const session = new CodexSession({ ...deps, start, log: createMakerLogger(`codex/${start.sessionId}`) })
       try {
         await untilAborted(session.prepare(), start.signal)
       } catch (error) {
@@ -72,11 +85,19 @@ export function createCodexAdapter(options: CodexAdapterOptions): CodexAdapter {
 
     archiveConversation: (request) => archiveThread(deps.hosts, request),
 
+    async forgetSession(sessionId, sdkSessionId) {
+      // As long as it is open, its process writes to it.
+      await Promise.all([...sessions].filter(({ id }) => id === sessionId).map(({ whenClosed }) => whenClosed))
+      if (sdkSessionId) await records.forget(sdkSessionId)
+    },
+
     listAgentSkills: (query) => listCodexSkills(deps.hosts, query),
 
     async dispose() {
+      records.dispose()
       await Promise.all([...sessions].map((session) => session.close({ reason: 'dispose' })))
       await deps.hosts.dispose()
+      await (await guard)?.dispose()
     },
   }
 }

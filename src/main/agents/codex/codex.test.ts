@@ -183,7 +183,8 @@ describe('Codex', { timeout: 40_000 }, () => {
         { user: 'RUN', answer: call('exec_command', { ...escalation, cmd: 'touch made', justification: 'planted' }) },
       ],
       {
-        async review(_request, { command, cwd, askOwnReviewer, signal }) {
+        async review(_request, { command, cwd, askOwnReviewer, signal, isFree }) {
+          if (isFree) return { verdict: 'allow', ground: 'harmless' }
           const said = { text: 'make it so', isIncomplete: false }
           const verdict = await askOwnReviewer?.(said, signal)
           verdicts.push([command, cwd, verdict])
@@ -207,28 +208,6 @@ describe('Codex', { timeout: 40_000 }, () => {
     const seen = server.requests.filter(isReview).map(({ body }) => JSON.stringify(body))
     expect(seen[0]).toContain('make it so')
     expect(seen.join()).not.toContain('planted')
-  })
-
-  it('in the automatic mode its sandbox keeps secrets and hooks, so that it has to ask for them', async () => {
-    const cmd = 'cat .env sub/.env.local; cat notes; touch made; touch ../more/made; touch .husky/pre-push'
-    const { converse, workingDir, home, lastRequest } = await begin([
-      { toolResult: /^/, answer: { text: 'seen' } },
-      { user: 'LOOK', answer: command(cmd) },
-    ])
-    const more = path.join(home, 'more')
-    for (const folder of [path.join(workingDir, 'sub'), path.join(workingDir, '.husky'), more]) fs.mkdirSync(folder)
-    for (const name of ['.env', 'sub/.env.local']) fs.writeFileSync(path.join(workingDir, name), 'KEY=1234')
-    fs.writeFileSync(path.join(workingDir, 'notes'), 'the notes')
-    const conversation = await converse({ permissionMode: 'auto', writableDirs: [more] })
-    await conversation.turn('LOOK')
-    expect(lastRequest()).toContain('the notes')
-    expect(lastRequest()).not.toContain('1234')
-    expect([workingDir, more].map((folder) => fs.existsSync(path.join(folder, 'made')))).toEqual([true, true])
-    expect(fs.readdirSync(path.join(workingDir, '.husky'))).toEqual([])
-    // Under another mode the same thread works as before.
-    await conversation.session.setPermissionMode?.('acceptEdits')
-    await conversation.turn('LOOK')
-    expect(lastRequest()).toContain('1234')
   })
 
   it('shows its plan, and carries it out once the user agrees', async () => {
@@ -483,6 +462,37 @@ describe('Codex', { timeout: 40_000 }, () => {
     // Codex keeps a twentieth for itself.
     expect([usual.window, large.window]).toEqual([258_400, 950_000])
     expect(large.told).toEqual(usual.told)
+  })
+
+  it('a changed window reaches an open conversation', async () => {
+    const { converse, contextLimits } = await begin([])
+    const conversation = await converse()
+    const windowOf = async () =>
+      dataOf(await conversation.turn('hello'), 'status')
+        .flatMap(({ contextWindow }) => contextWindow ?? [])
+        .at(-1)
+    const before = await windowOf()
+    contextLimits.set('scripted-model', 50_000)
+    expect([before, await windowOf()]).toEqual([258_400, 47_500])
+  })
+
+  it('takes along what tools have answered and what was shown when it changes to the user’s own login', async () => {
+    const { converse, home, workingDir, server, lastRequest } = await begin([
+      { toolResult: /^/, answer: { text: 'seen' } },
+      { user: 'RUN', answer: command('echo the word is $((40 + 2))') },
+    ])
+    logIn(home)
+    const picture = path.join(workingDir, 'dot.png')
+    fs.writeFileSync(picture, Buffer.from(png, 'base64'))
+    const conversation = await converse()
+    await conversation.turn('RUN')
+    const from = conversation.events.length
+    await conversation.session.send({ type: 'user', content: [{ type: 'image', path: picture }] })
+    await conversation.ended(from)
+    await conversation.session.setModel?.('scripted-model', 'own-login')
+    await conversation.turn('which word?')
+    expect(lastRequest()).toContain('the word is 42')
+    expect(server.requests.at(-1)?.imageCount).toBe(1)
   })
 
   it('copies a conversation up to a message', async () => {

@@ -7,7 +7,7 @@ const USER_CODE = /(?<![\w-])[A-Z0-9]{4,8}(?:-[A-Z0-9]{4,8})+(?![\w-])/
 export function parseCodexDeviceCodeProgress(output: string): Required<LoginPage> | null {
   const userCode = USER_CODE.exec(output)?.[0]
   if (!userCode) return null
-  for (const [found] of output.matchAll(/https:\/\/[^\s<>"']+/g)) {
+  for (const [found] of output.matchAll(/https:\/\/[^\s<>"']{1,1000}/g)) {
     const address = found.replace(/[.,;:!?)\]]+$/, '')
     if (URL.canParse(address) && new URL(address).host === SIGN_IN_HOST) return { address, userCode }
   }

@@ -32,6 +32,8 @@ export async function forkThread(
         cwd,
         model: access.model,
         modelProvider: access.modelProvider,
+        // What it was allowed last may be a profile that nobody else knows.
+        sandbox: 'read-only',
         config: { ...access.config, projects: distrustSettings(cwd), thread_unload_delay_secs: 0 },
         excludeTurns: true,
       })

@@ -35,12 +35,12 @@ export function createCodexHomes(userDataDir: string, log: Pick<Logger, 'warn'>)
       bringing = bringing
         .then(() => bringUserFiles(from, forModels))
         .catch((error) => log.warn('what the user has set up for Codex could not be read', { error: errorText(error) }))
+      // They may keep secrets from commands. In a terminal Codex doesn't start without them either.
       const settings = readUserSettings(from, forModels).catch((error) => {
-        log.warn("the user's settings for Codex could not be read", { error: errorText(error) })
-        return {}
+        throw new Error(`The settings of Codex in ${from} can't be read: ${errorText(error)}`, { cause: error })
       })
-      await bringing
-      return settings
+      const [read] = await Promise.all([settings, bringing])
+      return read
     },
   }
 }

@@ -40,6 +40,8 @@ export function createCodexAgent(deps: AgentDeps & Pick<OpenThreadDeps, 'readSai
       folderTrust: deps.folderTrust,
       findFolderHooks: createFolderHooks({ ...deps, ...program }),
       reviewPermission: deps.reviewPermission,
+      usedConversations: deps.usedConversations,
+      rewriteDatabases: deps.rewriteDatabases,
       noteReviewed: deps.noteReviewed,
       ...(deps.readSaid && { readSaid: deps.readSaid }),
       ...(deps.connectTools && { connectTools: deps.connectTools }),

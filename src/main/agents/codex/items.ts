@@ -55,7 +55,7 @@ export class CodexItems {
     if (this.#open.has(item.id)) return
     const call = describeCall(item)
     if (!call && !TEXTS.has(item.type)) return
-    const brokenOff = !scope && item.type === 'agentMessage' ? this.#takeBrokenOff() : undefined
+    const brokenOff = !scope && TEXTS.has(item.type) ? this.#takeBrokenOff(item.type) : undefined
     this.#open.set(item.id, {
       item,
       scope,
@@ -76,8 +76,10 @@ export class CodexItems {
     open.text += delta
     const { item, scope } = open
     const emit = this.#emitFor(scope)
-    if (item.type === 'reasoning') emit('thinking', { stage: 'delta', blockId: itemId, text: delta }, metaOf(scope))
-    else {
+    if (item.type === 'reasoning') {
+      // What is thought anew shows once it is whole: until then the earlier try stands there.
+      if (!open.replaces) emit('thinking', { stage: 'delta', blockId: open.shownId, text: delta }, metaOf(scope))
+    } else {
       const held = open.held + delta
       const end = endOfWholeCitations(held)
       open.held = held.slice(end)
@@ -92,12 +94,12 @@ export class CodexItems {
   /** What the model was just saying is said anew, unless it can't be reached any more. */
   noteRetry(): void {
     for (const open of this.#open.values()) {
-      if (!open.scope && open.item.type === 'agentMessage') open.isBrokenOff = true
+      if (!open.scope && TEXTS.has(open.item.type)) open.isBrokenOff = true
     }
   }
 
-  #takeBrokenOff(): string | undefined {
-    const [id, open] = [...this.#open].find(([, { isBrokenOff }]) => isBrokenOff) ?? []
+  #takeBrokenOff(type: string): string | undefined {
+    const [id, open] = [...this.#open].find(([, { isBrokenOff, item }]) => isBrokenOff && item.type === type) ?? []
     if (id !== undefined) this.#open.delete(id)
     return open?.shownId
   }
@@ -130,7 +132,7 @@ export class CodexItems {
     // Some models only show that they think.
     if (!text) return
     const durationMs = this.#now() - (open?.startedAt ?? this.#now())
-    this.#emitFor(scope)('thinking', { stage: 'final', blockId: id, text, durationMs }, metaOf(scope))
+    this.#emitFor(scope)('thinking', { stage: 'final', blockId: open?.shownId ?? id, text, durationMs }, metaOf(scope))
   }
 
   #finishCall(item: CodexItem, scope: Scope, open: OpenItem | undefined, wasStopped: boolean): void {
@@ -141,9 +143,9 @@ export class CodexItems {
     if (call) this.#emitCall(item, call, scope)
     const emit = this.#emitFor(scope, open?.isLeftRunning)
     const meta = metaOf(scope)
-    const { image, fullText, isError, summary } = result
+    const { images = [], fullText, isError, summary } = result
     // The user has asked for it, and wants to see it without opening the call.
-    if (image) emit('image', image, meta)
+    for (const image of images) emit('image', { ...image, toolUseId: item.id }, meta)
     emit('tool_result_full', { toolUseId: item.id, fullText, isError }, meta)
     emit('tool_result', { summary, toolUseIds: [item.id] }, meta)
   }

@@ -12,14 +12,16 @@ import type { ThreadHandlers } from './appServer/appServerHost'
 import { type CodexHosts, FEATURES, type HostKey, type HostLease } from './appServer/hosts'
 import type { CodexThread as ThreadRecord } from './appServer/protocol'
 import { readAuthStatus } from './appServer/queries'
-import { sandboxProfiles } from './autoSandbox'
 import type { CodexConversation } from './conversation'
 import { describeVariables, type FolderAccess, trustSettings } from './folder'
 import { type FindFolderHooks, withMarks } from './folderHooks'
-import { readHistory, readHistoryBefore, type Said, toHistoryItems } from './history'
+import { type Recorded, readHistory, readHistoryBefore, type Said, toHistoryItems } from './history'
 import type { ModelCatalogs } from './modelCatalog'
 import { CodexReviewer } from './ownReviewer'
 import { findLostPart, findRecord, isCutOff, isHistoryLost, readLostHistory } from './recovery'
+import type { CallGuard, GuardConnection, JudgeCall } from './sandbox/callGuard'
+import { sandboxProfiles } from './sandbox/profiles'
+import { findKeptFromReview } from './sandbox/reviewedFolders'
 import type { SubagentModel } from './subagentModels'
 import { CodexThread, type CodexThreadOptions, type OpenCodex } from './thread'
 import { isToldInstructions, markInstructions, toldInstructions } from './toldInstructions'
@@ -36,6 +38,7 @@ export interface OpenThreadDeps {
   /** The context window that the user has set for a model on a route. */
   readonly contextLimit: (providerId: string | null, model: string) => number | null
   readonly connectTools?: ConnectTools
+  readonly callGuard: () => Promise<CallGuard>
   /** False when the login that Codex keeps is another owner's. */
   readonly mayUseLogin?: () => boolean
   /** When the user's own subscription allows work with the model again. */
@@ -44,12 +47,14 @@ export interface OpenThreadDeps {
   readonly subagentModels?: (providerId: string | null) => readonly SubagentModel[] | undefined
 }
 
-export interface OpenThreadRequest extends Pick<CodexThreadOptions, 'onRefused' | 'onAccepted' | 'turnParams'> {
+export interface OpenThreadRequest
+  extends Pick<CodexThreadOptions, 'onRefused' | 'onAccepted' | 'turnParams' | 'plainSandbox'> {
   readonly start: AgentStartOptions
   readonly settings: CodexSettings
   readonly folder: FolderAccess
   readonly conversation: CodexConversation
   readonly handlers: ThreadHandlers
+  readonly judgeCall: JudgeCall
   readonly log: Logger
   /** The thread to go on with was gone, and a new one that knows nothing has taken its place. */
   readonly onRestarted: () => void
@@ -66,7 +71,7 @@ const HANDOVER_INTERVAL_MS = 100
 
 /** Connects a conversation with Codex: with its own thread, or with a new one. */
 export async function openThread(deps: OpenThreadDeps, request: OpenThreadRequest): Promise<OpenCodex> {
-  const { start, settings, log, onRefused, onAccepted, turnParams, handlers } = request
+  const { start, settings, log, onRefused, onAccepted, turnParams, plainSandbox, handlers } = request
   const { providerId, model } = settings
   // A review does everything itself.
   const findOthers = () => (start.reviewMode ? undefined : deps.subagentModels?.(providerId))
@@ -76,19 +81,25 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
   const key: HostKey = access.usesOwnLogin ? 'own-login' : 'models'
   let lease: HostLease | undefined
   let tools: ToolConnection | undefined
+  let guard: GuardConnection | undefined
   const releaseAccess = () => {
     access.release()
     tools?.release()
+    guard?.release()
   }
   try {
     const { sessionId, sessionInstanceId, workingDir, reviewMode } = start
     // A review only reads. Tools could do more.
     if (!reviewMode) {
-      tools = await deps.connectTools?.({ sessionId, sessionInstanceId, workingDir, agentKind: 'codex' })
+      const caller = { sessionId, sessionInstanceId, workingDir, agentKind: 'codex' } as const
+      tools = await deps.connectTools?.(caller)
+      guard = await (await deps.callGuard()).connect(caller, request.judgeCall)
     }
     lease = await deps.hosts.lease(key, { skillsIn: workingDir })
     if (access.usesOwnLogin) await requireLogin(lease, deps.mayUseLogin?.() ?? true)
-    const place = { access, lease, key, others, guardedDirs: settings.writableDirs }
+    const findLimit = () => deps.contextLimit(settings.providerId, settings.model)
+    const contextLimit = findLimit()
+    const place = { access, lease, key, others, guardedDirs: settings.writableDirs, guard }
     const id = await findOrStart(deps, request, { ...place, tools }).catch((error) => {
       if (!(error instanceof AppServerError) || !/required MCP servers/.test(error.reason)) throw error
       log.warn("Codex goes on without the app's tools", { error: error.reason })
@@ -101,7 +112,7 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
       host,
       log,
       // Nothing of what it judges is ever run there.
-      threadParams: () => ownThreadParams(deps, request, { ...place, tools: undefined }),
+      threadParams: () => ownThreadParams(deps, request, { ...place, tools: undefined, guard: undefined }),
     })
     const release = () => {
       unsubscribe()
@@ -109,7 +120,7 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
       lease?.release()
       releaseAccess()
     }
-    const connection = new CodexThread({ id, lease, log, turnParams, onRefused, onAccepted, release })
+    const connection = new CodexThread({ id, lease, log, turnParams, plainSandbox, onRefused, onAccepted, release })
     return {
       connection,
       usesOwnLogin: access.usesOwnLogin,
@@ -121,6 +132,7 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
         lease?.isOutdated() ||
         access.isOutdated() ||
         !isDeepStrictEqual(findOthers(), others) ||
+        findLimit() !== contextLimit ||
         hasUnguardedDirs(settings, place),
       async reopen(threadId) {
         // A subagent can have a model of its own.
@@ -154,13 +166,14 @@ interface Place {
   readonly others: readonly SubagentModel[] | undefined
   readonly guardedDirs: readonly string[]
   readonly tools: ToolConnection | undefined
+  readonly guard: GuardConnection | undefined
 }
 
 async function findOrStart(deps: OpenThreadDeps, request: OpenThreadRequest, place: Place): Promise<string> {
   const { conversation, onRestarted } = request
   const params = await ownThreadParams(deps, request, place)
   const { threadId, saidAgain } = conversation
-  let history: readonly Said[] | undefined
+  let history: readonly Recorded[] | undefined
   if (threadId) {
     conversation.claim(threadId)
     if (saidAgain !== undefined) history = await readHistoryBefore(place.lease.host, threadId, saidAgain)
@@ -294,7 +307,7 @@ async function ownThreadParams(deps: OpenThreadDeps, request: OpenThreadRequest,
 }
 
 async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, place: Place) {
-  const { access, lease, key, others, tools, guardedDirs } = place
+  const { access, lease, key, others, tools, guardedDirs, guard } = place
   const { start, settings, folder } = request
   const { permissionMode, providerId, model } = settings
   const { approvalPolicy, sandbox, approvalsReviewer } = turnPermissions(permissionMode, {
@@ -304,6 +317,7 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, pl
   // A review only reads. Hooks and servers of tools could do more.
   const userSettings = start.reviewMode ? await withoutUserServers(start, place) : lease.userSettings
   const marks = start.reviewMode ? {} : await deps.findFolderHooks?.(start.workingDir, folder)
+  const hooks = marks && Object.keys(marks).length ? withMarks(userSettings.hooks, marks) : userSettings.hooks
   const limit = deps.contextLimit(providerId, model)
   const window = limit ?? Number(access.config.model_context_window ?? 0)
   const wanted = { model: access.model, window, forSubagents: others?.map((other) => other.model) ?? [] }
@@ -324,15 +338,21 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, pl
       // A table replaces the one before it.
       tools: { ...recordOf(userSettings.tools), update_plan: { enabled: true } },
       features: { ...recordOf(userSettings.features), ...FEATURES, ...(start.reviewMode && { hooks: false }) },
-      permissions: sandboxProfiles([start.workingDir, ...guardedDirs]),
+      permissions: sandboxProfiles({
+        folders: [start.workingDir, ...guardedDirs],
+        kept: start.reviewMode
+          ? await findKeptFromReview([start.workingDir, ...settings.extraDirs, ...guardedDirs])
+          : [],
+        programFolder: await deps.hosts.programFolder(),
+      }),
       // Each turn states its own. But without a default, Codex refuses the profiles before it asks ChatGPT's models.
       default_permissions: ':read-only',
       ...(lease.skillsOff.length && { skills: withoutSkills(userSettings.skills, lease.skillsOff) }),
       // Another process may need it at once.
       thread_unload_delay_secs: 0,
       projects: trustSettings(folder.roots, folder.isTrusted),
-      ...(marks && Object.keys(marks).length && { hooks: withMarks(userSettings.hooks, marks) }),
-      ...describeServers(tools, userSettings.mcp_servers),
+      ...(guard ? { hooks: guard.addTo(hooks) } : hooks !== undefined && { hooks }),
+      ...describeServers(tools, guard, userSettings.mcp_servers),
     },
   }
 }
@@ -354,8 +374,12 @@ async function withOwnInstructions(text: string, { workingDir }: AgentStartOptio
 }
 
 /** They come beside the servers that the user has: in the table that goes along, or to the ones in the user's own file. */
-function describeServers(tools: ToolConnection | undefined, userServers: unknown): JsonRecord {
-  const servers = (tools?.servers ?? []).map(({ name, url, isTrusted }) => {
+function describeServers(
+  tools: ToolConnection | undefined,
+  guard: GuardConnection | undefined,
+  userServers: unknown,
+): JsonRecord {
+  const own = (tools?.servers ?? []).map(({ name, url, isTrusted }) => {
     const server = {
       url,
       http_headers: { authorization: `Bearer ${tools?.token}` },
@@ -366,6 +390,7 @@ function describeServers(tools: ToolConnection | undefined, userServers: unknown
     }
     return [name, server] as const
   })
+  const servers = [...own, ...Object.entries(guard?.servers ?? {})]
   if (isRecord(userServers)) return { mcp_servers: { ...userServers, ...Object.fromEntries(servers) } }
   return Object.fromEntries(servers.map(([name, server]) => [`mcp_servers.${name}`, server]))
 }

@@ -9,9 +9,18 @@ const MAX_TEXT = 10_000
 /** Codex knows a question by its id; the user's answers name it by its text. */
 export type CodexQuestion = UserQuestion & { readonly id: string }
 
+/** Answers name their question by its text: two with the same one get the same answer. */
+export const withDistinctTexts = (questions: readonly CodexQuestion[]): CodexQuestion[] =>
+  questions.map((asked, index) => {
+    const { question, header, id } = asked
+    const isRepeated = questions.some((other, at) => at !== index && other.question === question)
+    const isNamed = header && questions.every((other, at) => at === index || other.header !== header)
+    return isRepeated ? { ...asked, question: `${question} (${isNamed ? header : id})` } : asked
+  })
+
 export function normalizeRequestUserInputQuestions(questions: unknown): CodexQuestion[] {
   const given = Array.isArray(questions) ? questions.slice(0, MAX_QUESTIONS) : []
-  return given.map((value, index) => {
+  const read = given.map((value, index): CodexQuestion => {
     const { id, header, question, isSecret, options } = isRecord(value) ? value : {}
     const title = shorten(textOf(header))
     const choices = Array.isArray(options) ? options.slice(0, MAX_OPTIONS).flatMap((one) => readOption(one) ?? []) : []
@@ -23,6 +32,7 @@ export function normalizeRequestUserInputQuestions(questions: unknown): CodexQue
       ...(choices.length && { options: choices }),
     }
   })
+  return withDistinctTexts(read)
 }
 
 function readOption(value: unknown) {
@@ -44,7 +54,7 @@ export function asyncUserInputQuestions({ type, id, delivery, questions }: Codex
     return { id: `${id}-question-${index + 1}`, question, ...(choices.length && { options: choices }) }
   })
   const known = read.filter((question) => question !== undefined)
-  return known.length && known.length === read.length ? known : undefined
+  return known.length && known.length === read.length ? withDistinctTexts(known) : undefined
 }
 
 export function responseFromAskUserAnswers(questions: readonly CodexQuestion[], decision: InteractionDecision) {

@@ -6,15 +6,16 @@ import { listCodexRecords } from '../pastSessions/codexRecords'
 import { AppServerError } from './appServer/appServerClient'
 import type { AppServerHost } from './appServer/appServerHost'
 import type { CodexThread } from './appServer/protocol'
-import { readHistory, type Said } from './history'
+import { type Recorded, readHistory, type Said } from './history'
 
 const MAX_LINE_BYTES = 1024 * 1024
+const MAX_REASON = 2000
 
 /** Codex has no record of the thread, or one that it doesn't go on with, such as one that an older version has written to. */
 export const isHistoryLost = (error: unknown): boolean =>
   error instanceof AppServerError &&
   /no rollout found|thread not found|no thread found|rollout at .* is empty|expected ordinal \d+, got \d+|missing an ordinal/i.test(
-    error.reason,
+    error.reason.slice(0, MAX_REASON),
   )
 
 /**
@@ -74,7 +75,7 @@ export async function readLostHistory(
   host: AppServerHost,
   threadId: string,
   kept: readonly Said[],
-): Promise<readonly Said[]> {
+): Promise<readonly Recorded[]> {
   const recorded = (await readHistory(host, threadId)) ?? []
   return recorded.length ? [...recorded, ...(await findLostPart(host, threadId, kept))] : kept
 }

@@ -1,16 +1,21 @@
-import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
+import type { InteractionDecision, InteractionRequest, UserQuestionRequest } from '@marnu/maker-shared/interactions'
 import { expect, it } from 'vitest'
 import { PendingInteractions } from '../shared/pendingInteractions'
 import { leaveToUser } from '../shared/reviewedQuestions'
 import { ServerRequests } from './serverRequests'
 
-function answering(decision: InteractionDecision, { refusesAll = false, mode = 'ask' } = {}) {
+type Answered = Partial<Pick<UserQuestionRequest, 'questions'>>
+
+function answering(
+  decision: InteractionDecision | ((request: Answered) => InteractionDecision),
+  { refusesAll = false, mode = 'ask' } = {},
+) {
   const opened: string[] = []
   const asked: InteractionRequest[] = []
   const interactions = new PendingInteractions({ log: { warn() {} }, onDismissed() {} })
   interactions.setResolver(async (request) => {
     asked.push(request)
-    return decision
+    return typeof decision === 'function' ? decision(request as Answered) : decision
   })
   const requests = new ServerRequests({
     interactions,
@@ -18,6 +23,7 @@ function answering(decision: InteractionDecision, { refusesAll = false, mode = '
     mode: () => mode,
     review: leaveToUser,
     note() {},
+    isAllowed: () => false,
     ownReviewer: () => undefined,
     describeSession: () => ({ sessionId: 's', agentKind: 'codex', workingDir: '/', extraDirs: [], writableDirs: [] }),
     changesOf: () => [],
@@ -30,6 +36,7 @@ function answering(decision: InteractionDecision, { refusesAll = false, mode = '
   return {
     asked,
     opened,
+    requests,
     answer: (method: string, params: object) => requests.answer(method, { turnId: 't', ...params }, 1),
   }
 }
@@ -40,8 +47,8 @@ const permissions = { network: { enabled: true } }
 
 it.each([
   { method: 'item/permissions/requestApproval', decision: allow, answer: { permissions, scope: 'turn' } },
-  { method: 'item/permissions/requestApproval', decision: always, answer: { permissions, scope: 'session' } },
-  { method: 'item/fileChange/requestApproval', decision: always, answer: { decision: 'acceptForSession' } },
+  { method: 'item/permissions/requestApproval', decision: always, answer: { permissions, scope: 'turn' } },
+  { method: 'item/fileChange/requestApproval', decision: always, answer: { decision: 'accept' } },
   { method: 'mcpServer/elicitation/request', decision: allow, answer: { action: 'accept', content: {}, _meta: null } },
 ])('a permission goes back as $method expects it', async ({ method, decision, answer }) => {
   const params = { itemId: 'i', serverName: 'files', message: 'May I?', permissions }
@@ -51,46 +58,69 @@ it.each([
   expect(refused.asked).toEqual([])
 })
 
-it('a server of tools gets the values that it asks for, each in its type', async () => {
-  const requestedSchema = {
-    properties: {
-      name: { type: 'string', description: 'Which name?' },
-      count: { type: 'integer', title: 'How many?' },
-      isPublic: { type: 'boolean', title: 'For all?' },
-      note: { type: 'string', title: 'Anything else?' },
-    },
-  }
-  const answers = { 'Which name?': 'Ann', 'How many?': '3', 'For all?': 'false' }
-  const { asked, answer } = answering({ kind: 'ask_user_question', answers })
-  expect(await answer('mcpServer/elicitation/request', { serverName: 'files', requestedSchema })).toEqual({
-    action: 'accept',
-    content: { name: 'Ann', count: 3, isPublic: false },
-    _meta: null,
-  })
-  expect(asked).toHaveLength(1)
+it('what is allowed for the session counts in the same place, and until the user allows less', async () => {
+  const { asked, answer, requests } = answering(always)
+  const command = (cwd: string) =>
+    answer('item/commandExecution/requestApproval', { itemId: 'i', command: 'npm test', cwd })
+  for (const cwd of ['/a', '/a', '/b']) expect(await command(cwd)).toEqual({ decision: 'accept' })
+  expect(asked).toHaveLength(2)
+  requests.forgetGrants()
+  await command('/a')
+  expect(asked).toHaveLength(3)
 })
 
 const titled = [
   { const: 'r', title: 'Red, or so' },
   { const: 'b', title: 'Blue' },
 ]
+const red = { type: 'string', enum: ['r'], enumNames: ['Red'] }
+
+// What the user answers, one round after the other, and what the server gets.
 it.each([
-  { field: { type: 'string', oneOf: titled }, labels: ['Red, or so', 'Blue'], answer: 'Blue', value: 'b' },
-  { field: { type: 'string', enum: ['r'], enumNames: ['Red'] }, labels: ['Red'], answer: 'Red', value: 'r' },
-  { field: { type: 'array', items: { enum: ['r', 'b'] } }, labels: ['r', 'b'], answer: 'r', value: ['r'] },
+  { field: { type: 'string', oneOf: titled }, options: ['Red, or so', 'Blue'], said: ['Blue'], value: 'b' },
+  { field: red, options: ['Red'], said: ['green', 'Red'], value: 'r' },
+  { field: { type: 'array', items: { enum: ['r', 'b'] } }, options: ['r', 'b'], said: ['r'], value: ['r'] },
   {
     field: { type: 'array', items: { anyOf: titled } },
-    labels: ['Red, or so', 'Blue'],
-    answer: 'Red, or so, Blue, none',
-    value: ['r', 'b', 'none'],
+    options: ['Red, or so', 'Blue'],
+    said: ['Red, or so, Blue'],
+    value: ['r', 'b'],
   },
-])('a server offers $labels and gets $value', async ({ field, labels, answer: said, value }) => {
-  const { asked, answer } = answering({ kind: 'ask_user_question', answers: { colour: said } })
-  const requestedSchema = { properties: { colour: field } }
-  const { content } = (await answer('mcpServer/elicitation/request', { requestedSchema })) as { content: unknown }
-  expect(content).toEqual({ colour: value })
-  const isSeveral = field.type === 'array' && { multiSelect: true }
-  expect(asked).toMatchObject([{ questions: [{ options: labels.map((label) => ({ label })), ...isSeveral }] }])
+  { field: { type: 'integer' }, said: ['many', '2.5', '3'], value: 3 },
+  { field: { type: 'number' }, said: ['2.5'], value: 2.5 },
+  { field: { type: 'boolean' }, options: ['true', 'false'], said: ['false'], value: false },
+  { field: { type: 'string' }, isRequired: true, said: [undefined, 'Ann'], value: 'Ann' },
+  { field: { type: 'integer', default: 7 }, options: ['7'], said: [undefined], value: 7 },
+  { field: { type: 'string' }, said: [undefined], value: undefined },
+  { field: { type: 'integer' }, said: ['many', 'many', 'many'], action: 'decline' },
+])('a server that asks for $field gets $value for $said', async ({ field, options, isRequired, said, ...expected }) => {
+  const rounds = [...said]
+  const { asked, answer } = answering(({ questions = [] }) => {
+    const answered = rounds.shift()
+    const answers = answered === undefined ? {} : { [questions[0]?.question ?? '']: answered }
+    return { kind: 'ask_user_question', answers }
+  })
+  const requestedSchema = { properties: { it: field }, required: isRequired ? ['it'] : [] }
+  const params = { serverName: 'paint', message: 'Which one?', requestedSchema }
+  const { action = 'accept', value } = expected
+  const content = value === undefined ? {} : { it: value }
+  expect(await answer('mcpServer/elicitation/request', params)).toEqual({ action, content, _meta: null })
+  expect([rounds, asked.length]).toEqual([[], said.length])
+  const [question] = (asked[0] as UserQuestionRequest).questions
+  expect(question?.question).toMatch(/^paint: Which one\?\n\nit/)
+  expect(question?.options?.map(({ label }) => label)).toEqual(options)
+})
+
+it('two fields with the same words get an answer each', async () => {
+  const { answer } = answering(({ questions = [] }) => ({
+    kind: 'ask_user_question',
+    answers: Object.fromEntries(questions.map(({ question, id }) => [question, `the ${id}`])),
+  }))
+  const name = { type: 'string', title: 'Name', description: 'As on the card' }
+  const { content } = (await answer('mcpServer/elicitation/request', {
+    requestedSchema: { properties: { first: name, last: name } },
+  })) as { content: unknown }
+  expect(content).toEqual({ first: 'the first', last: 'the last' })
 })
 
 it.each([

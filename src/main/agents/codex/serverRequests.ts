@@ -6,12 +6,16 @@ import { askForPermission, type CallToReview, type ReviewedQuestions } from '../
 import { type RequestId, UnknownRequestError } from './appServer/appServerClient'
 import type { CodexFileChange } from './appServer/protocol'
 import type { CodexReviewer } from './ownReviewer'
+import { askForChanges, askForCommand } from './permissionQuestions'
 import { type CodexQuestion, normalizeRequestUserInputQuestions, responseFromAskUserAnswers } from './questions'
-import { COMMAND_TOOL, FILE_TOOL } from './toolCalls'
+import { IS_CODE } from './sandbox/judgedCalls'
+import { fillForm, MAX_ROUNDS, readForm } from './serverForms'
 
 export interface ServerRequestContext extends ReviewedQuestions {
   /** Nothing may be allowed: a review only looks, and a turn that was stopped does nothing more. */
   readonly refusesAll: () => boolean
+  /** The user has allowed this call already. */
+  readonly isAllowed: (itemId: unknown) => boolean
   readonly ownReviewer: () => CodexReviewer | undefined
   /** What a reviewer has to know of whatever is asked in this session. */
   readonly describeSession: () => Omit<CallToReview, 'cwd'>
@@ -23,19 +27,33 @@ export interface ServerRequestContext extends ReviewedQuestions {
   readonly openAddress: (address: string) => Promise<boolean>
 }
 
-type Answer = (context: ServerRequestContext, params: JsonRecord, requestId: string) => Promise<unknown>
+type Answer = (context: Context, params: JsonRecord, requestId: string) => Promise<unknown>
+
+interface Context extends ServerRequestContext {
+  /** What the user has allowed for the session. Codex would keep it as long as its thread is open. */
+  readonly grants: Set<string>
+}
 
 /** Answers what Codex asks in the middle of a turn. */
 export class ServerRequests {
-  readonly #context: ServerRequestContext
+  readonly #context: Context
   /** Those that wait, by Codex' id. */
   readonly #open = new Map<RequestId, string>()
 
   constructor(context: ServerRequestContext) {
-    this.#context = context
+    this.#context = { ...context, grants: new Set() }
+  }
+
+  /** Under a narrower mode the user decides anew. */
+  forgetGrants(): void {
+    this.#context.grants.clear()
   }
 
   async answer(method: string, params: JsonRecord, id: RequestId): Promise<unknown> {
+    // Nobody is asked twice about the same command.
+    if (method === COMMAND_APPROVAL && !params.networkApprovalContext && this.#context.isAllowed(params.itemId)) {
+      return { decision: this.#context.refusesAll() ? 'decline' : 'accept' }
+    }
     const answer = ANSWERS[method]
     if (!answer) throw new UnknownRequestError(method)
     // Some models number their calls anew in each answer.
@@ -51,24 +69,28 @@ export class ServerRequests {
   /** Codex needs no answer any more. */
   withdraw(id: unknown): void {
     const requestId = this.#open.get(id as RequestId)
-    if (requestId) this.#context.interactions.dismiss(requestId, 'server_request_resolved')
+    if (!requestId) return
+    for (let round = 1; round <= MAX_ROUNDS; round++) {
+      this.#context.interactions.dismiss(formRequestId(requestId, round), 'server_request_resolved')
+    }
   }
 }
 
+const COMMAND_APPROVAL = 'item/commandExecution/requestApproval'
+/** Each question needs an id of its own. */
+const formRequestId = (requestId: string, round: number) => (round > 1 ? `${requestId}:${round}` : requestId)
+
 const ANSWERS: Readonly<Record<string, Answer>> = {
-  async 'item/commandExecution/requestApproval'(context, params, requestId) {
+  async [COMMAND_APPROVAL](context, params, requestId) {
     const { cwd, reason, itemId, kind } = params
     const wrapped = textOf(params.command)
     const command = wrapped && displayCommand(wrapped)
     const host = isRecord(params.networkApprovalContext) ? textOf(params.networkApprovalContext.host) : undefined
     const network = host && `Connect to ${host}`
     const request: PermissionRequest = {
-      kind: 'permission',
+      ...askForCommand(command ?? network ?? '', { ...(textOf(cwd) && { cwd }), ...(!command && host && { host }) }),
       requestId,
       toolUseId: String(itemId),
-      toolName: COMMAND_TOOL,
-      input: { command: command ?? network ?? '', ...(textOf(cwd) && { cwd }), ...(!command && host && { host }) },
-      title: 'Allow Codex to run this command?',
       ...describe(reason ?? network),
       ...(command && !runsInterpreter(command) && { suggestions: [sessionRule('Bash', command)] }),
     }
@@ -91,12 +113,9 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
     const changes = context.changesOf(String(itemId))
     const root = textOf(grantRoot)
     const decision = await askPermission(context, {
-      kind: 'permission',
+      ...askForChanges(changes),
       requestId,
       toolUseId: String(itemId),
-      toolName: FILE_TOOL,
-      input: { changes },
-      title: 'Allow Codex to change these files?',
       ...describe(reason),
       suggestions: root
         ? [{ type: 'addDirectories', directories: [root], destination: 'session' }]
@@ -116,8 +135,7 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
       ...describe(reason),
       suggestions: [sessionRule('permissions', JSON.stringify(permissions))],
     })
-    const scope = decision === 'acceptForSession' ? 'session' : 'turn'
-    return { permissions: decision === 'decline' ? {} : permissions, scope }
+    return { permissions: decision === 'decline' ? {} : permissions, scope: 'turn' }
   },
 
   async 'item/tool/requestUserInput'(context, { questions, itemId }, requestId) {
@@ -131,15 +149,16 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
     if (isRecord(about) && about.codex_approval_kind === 'mcp_tool_call') {
       return approveToolCall(context, params, about, requestId)
     }
-    const fields = isRecord(requestedSchema) && isRecord(requestedSchema.properties) ? requestedSchema.properties : {}
-    const asked = Object.entries(fields).map(([id, field]) => fieldQuestion(id, field))
-    if (asked.length) {
-      const { answers } = responseFromAskUserAnswers(asked, await askQuestions(context, asked, requestId, undefined))
-      const given = asked.flatMap(({ id }) => {
-        const values = answers[id]?.answers ?? []
-        return values.length ? [[id, readField(fields[id], values)] as const] : []
+    const form = readForm(requestedSchema)
+    if (form.length) {
+      const about = [textOf(serverName), textOf(message) ?? textOf(title)].filter(Boolean).join(': ')
+      const values = await fillForm(form, about, async (questions, round) => {
+        const decision = await askQuestions(context, questions, formRequestId(requestId, round), undefined)
+        if (decision.kind !== 'ask_user_question' || decision.dismissed) return undefined
+        const { answers } = responseFromAskUserAnswers(questions, decision)
+        return Object.fromEntries(questions.map(({ id }) => [id, answers[id]?.answers ?? []]))
       })
-      return { action: given.length ? 'accept' : 'decline', content: Object.fromEntries(given), _meta: null }
+      return { action: values ? 'accept' : 'decline', content: values ?? {}, _meta: null }
     }
     const address = textOf(url)
     const request: PermissionRequest = {
@@ -158,7 +177,7 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
 
 /** Codex itself asks in a server's name whether one of its tools may run. */
 async function approveToolCall(
-  context: ServerRequestContext,
+  context: Context,
   { message, serverName }: JsonRecord,
   { tool_name: tool, tool_params: input, persist }: JsonRecord,
   requestId: string,
@@ -174,7 +193,7 @@ async function approveToolCall(
     ...(canLast && { suggestions: [sessionRule(toolName)] }),
   })
   if (decision === 'decline') return { action: 'decline', content: null, _meta: null }
-  return { action: 'accept', content: {}, _meta: decision === 'acceptForSession' ? { persist: 'session' } : null }
+  return { action: 'accept', content: {}, _meta: null }
 }
 
 /** No mode and no reviewer sends the user to a page that a server has chosen. */
@@ -202,22 +221,28 @@ const sessionRule = (toolName: string, ruleContent?: string): PermissionUpdate =
 })
 
 async function askPermission(
-  context: ServerRequestContext,
+  context: Context,
   request: PermissionRequest,
   call: Partial<CallToReview> = {},
-) {
+): Promise<'accept' | 'decline'> {
   if (context.refusesAll()) return 'decline'
-  if (context.mode() === 'bypassPermissions') return 'accept'
+  const grants = grantsFor(request)
+  const isGranted = grants.length > 0 && grants.every((grant) => context.grants.has(grant))
+  if (isGranted || context.mode() === 'bypassPermissions') return 'accept'
   const session = context.describeSession()
   const decision = await askForPermission(context, request, { ...session, cwd: session.workingDir, ...call })
   if (decision.kind !== 'permission' || context.refusesAll()) return 'decline'
-  if (decision.behavior === 'allow') return decision.permissionUpdates?.length ? 'acceptForSession' : 'accept'
+  if (decision.behavior === 'allow') {
+    if (decision.permissionUpdates?.length) for (const grant of grants) context.grants.add(grant)
+    return 'accept'
+  }
   if (decision.reason && !IS_CODE.test(decision.reason)) context.onReason(decision.reason)
   return 'decline'
 }
 
-/** The app's own reasons, as opposed to what a user writes. */
-const IS_CODE = /^[a-zA-Z]+(?:_\w+)+$/
+/** The same request in the same place. */
+const grantsFor = ({ suggestions = [], input }: PermissionRequest) =>
+  suggestions.map((suggestion) => JSON.stringify([suggestion, input.cwd ?? null, input.host ?? null]))
 
 async function askQuestions(
   { interactions, refusesAll }: ServerRequestContext,
@@ -228,60 +253,4 @@ async function askQuestions(
   if (refusesAll()) return { kind: 'ask_user_question', answers: {}, dismissed: true }
   const toolUseId = textOf(itemId)
   return interactions.ask({ kind: 'ask_user_question', requestId, questions, ...(toolUseId && { toolUseId }) })
-}
-
-function fieldQuestion(id: string, field: unknown): CodexQuestion {
-  const { title, description, type } = isRecord(field) ? field : {}
-  const choices = choicesOf(field)
-  return {
-    id,
-    header: textOf(title) ?? id,
-    question: textOf(description) ?? textOf(title) ?? id,
-    ...(choices.length && { options: choices.map(({ label }) => ({ label })) }),
-    ...(type === 'array' && { multiSelect: true }),
-  }
-}
-
-interface Choice {
-  readonly value: string
-  /** What the user sees of it. */
-  readonly label: string
-}
-
-function choicesOf(field: unknown): readonly Choice[] {
-  if (!isRecord(field)) return []
-  const { type, items, enum: values, enumNames, oneOf, anyOf } = field
-  if (type === 'boolean') return ['true', 'false'].map((value) => ({ value, label: value }))
-  if (type === 'array') return choicesOf(items)
-  const titled = oneOf ?? anyOf
-  if (Array.isArray(titled)) {
-    return titled
-      .filter(isRecord)
-      .map(({ const: value, title }) => ({ value: String(value), label: textOf(title) ?? String(value) }))
-  }
-  const names = Array.isArray(enumNames) ? enumNames : []
-  return Array.isArray(values)
-    ? values.map((value, index) => ({ value: String(value), label: textOf(names[index]) ?? String(value) }))
-    : []
-}
-
-function readField(field: unknown, given: readonly string[]): unknown {
-  const { type } = isRecord(field) ? field : {}
-  const choices = choicesOf(field)
-  if (type === 'array') return given.flatMap((answer) => readChosen(answer, choices))
-  const [answer = ''] = given
-  const value = choices.find(({ label }) => label === answer)?.value ?? answer
-  if (type === 'boolean') return value === 'true'
-  return type === 'number' || type === 'integer' ? Number(value) : value
-}
-
-/** Several labels come as one text, in the order of the question, and last what was typed. */
-function readChosen(answer: string, choices: readonly Choice[]): readonly string[] {
-  let rest = `${answer}, `
-  const chosen = choices.flatMap(({ label, value }) => {
-    if (!rest.startsWith(`${label}, `)) return []
-    rest = rest.slice(label.length + 2)
-    return value
-  })
-  return rest ? [...chosen, rest.slice(0, -2)] : chosen
 }

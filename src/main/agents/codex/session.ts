@@ -30,6 +30,7 @@ import { CodexItems } from './items'
 import { type OpenThreadDeps, openThread } from './openThread'
 import { PlanReview } from './planReview'
 import { answersAsText, asyncUserInputQuestions } from './questions'
+import { JudgedCalls } from './sandbox/judgedCalls'
 import { SealedThoughts } from './sealedThoughts'
 import { ServerRequests } from './serverRequests'
 import { SettingsControl } from './settingsControl'
@@ -40,6 +41,7 @@ import { type CodexInput, type OpenCodex, textInput } from './thread'
 import { HeldDiffs } from './turnDiff/heldDiffs'
 import { TurnEvents } from './turnEvents'
 import { UnfinishedScripts } from './unfinishedScripts'
+import { UnreportedCalls } from './unreportedCalls'
 import { toCodexInput } from './userInput'
 
 export interface CodexSessionOptions extends OpenThreadDeps {
@@ -86,6 +88,8 @@ export class CodexSession implements AgentSessionHandle {
   readonly #requests: ServerRequests
   readonly #planReview: PlanReview
   readonly #scripts: UnfinishedScripts
+  readonly #judged: JudgedCalls
+  readonly #unreported: UnreportedCalls
   readonly #diffs: HeldDiffs
   #isCompacting = false
 
@@ -121,6 +125,7 @@ export class CodexSession implements AgentSessionHandle {
       interactions: this.#interactions,
       hasBackgroundWork: () => this.hasBackgroundTask(),
       areToolsDisabled: () => this.#turns.current?.toolsDisabled ?? false,
+      forgetGrants: () => this.#requests.forgetGrants(),
       stopWork: () => this.#stopWork(),
     })
     this.#items = new CodexItems({
@@ -192,7 +197,7 @@ export class CodexSession implements AgentSessionHandle {
     this.#scripts = new UnfinishedScripts({
       turns: this.#turns,
       log,
-      hasOpenTools: () => this.#items.hasOpenTools,
+      hasOpenTools: () => this.#items.hasOpenTools || this.#unreported.hasScriptCalls,
       connection: () => this.#link.current?.connection,
       send: (text) => this.#sendBeside(text),
     })
@@ -203,6 +208,7 @@ export class CodexSession implements AgentSessionHandle {
       leaveThread: () => this.#leaveThread(),
       log,
     })
+    this.#unreported = new UnreportedCalls(this.#emit, () => this.#link.current?.connection)
     this.#events = new TurnEvents({
       emit: this.#emit,
       log,
@@ -213,6 +219,7 @@ export class CodexSession implements AgentSessionHandle {
       subagents: this.#subagents,
       commands: this.#commands,
       diffs: this.#diffs,
+      unreported: this.#unreported,
       onThreadWritten: (how) => {
         const threadId = this.#link.current?.connection.id
         if (how === 'complete') this.#conversation.noteWritten()
@@ -225,18 +232,23 @@ export class CodexSession implements AgentSessionHandle {
       onLoginRefused: (reason) => this.#link.current?.connection.noteLoginRefused(reason),
       limitEnd: () => (this.#link.current?.usesOwnLogin && options.usageLimitEnd?.(this.model)) || undefined,
     })
-    this.#requests = new ServerRequests({
+    const asking = {
       interactions: this.#interactions,
       review: options.reviewPermission,
       note: options.noteReviewed,
+      mode: () => this.#settings.current.permissionMode,
+      refusesAll: () => this.#refusesAll(),
       describeSession: () => {
         const { extraDirs, writableDirs, planMode: isPlanning } = this.#settings.current
         const { workingDir } = start
-        return { sessionId: this.id, agentKind: 'codex', workingDir, extraDirs, writableDirs, isPlanning }
+        return { sessionId: this.id, agentKind: 'codex' as const, workingDir, extraDirs, writableDirs, isPlanning }
       },
+    }
+    this.#judged = new JudgedCalls({ ...asking, onWaiting: () => this.#turns.awaitModel() })
+    this.#requests = new ServerRequests({
+      ...asking,
+      isAllowed: (itemId) => this.#judged.isAllowed(itemId),
       ownReviewer: () => this.#link.current?.reviewer,
-      refusesAll: () => this.#refusesAll(),
-      mode: () => this.#settings.current.permissionMode,
       changesOf: (itemId) => this.#events.changesOf(itemId),
       onReason: (reason) => this.#sendBeside(reason),
       openAddress: async (address) => (await options.openAddress?.(address))?.success ?? false,
@@ -332,6 +344,11 @@ export class CodexSession implements AgentSessionHandle {
       settings: this.#settings.current,
       conversation: this.#conversation,
       turnParams: () => this.#settings.turnParams(),
+      plainSandbox: () => this.#settings.plainSandbox(),
+      judgeCall: (call) => {
+        this.#unreported.expect(call)
+        return this.#judged.judge(call)
+      },
       onAccepted: (inputId) => this.#events.takeInput(inputId),
       onRefused: (inputId, error) => this.#onRefused(inputId, error),
       onRestarted: () => this.#onRestarted(),

@@ -3,7 +3,14 @@ import type { Logger } from '../../foundation/types'
 import type { PendingInteractions } from '../shared/pendingInteractions'
 import type { ProcessLink } from '../shared/processLink'
 import type { OpenCodex } from './thread'
-import { type CodexSettings, initialSettings, isNarrowerMode, mapPermissionToCodex, turnParams } from './turnSettings'
+import {
+  type CodexSettings,
+  initialSettings,
+  isNarrowerMode,
+  mapPermissionToCodex,
+  sandboxPolicy,
+  turnParams,
+} from './turnSettings'
 
 export interface SettingsControlOptions {
   readonly start: AgentStartOptions
@@ -12,6 +19,8 @@ export interface SettingsControlOptions {
   readonly interactions: PendingInteractions
   readonly hasBackgroundWork: () => boolean
   readonly areToolsDisabled: () => boolean
+  /** What was allowed for the session was allowed under the old mode. */
+  readonly forgetGrants: () => void
   /** What runs may do more than it should now. */
   readonly stopWork: () => void
 }
@@ -40,6 +49,12 @@ export class SettingsControl {
       choosesModels: link.current?.choosesModels ?? false,
       guardedDirs: link.current?.guardedDirs ?? [],
     })
+  }
+
+  plainSandbox() {
+    const { permissionMode, writableDirs } = this.#settings
+    const { sandbox } = mapPermissionToCodex(this.#options.start.reviewMode ? 'ask' : permissionMode)
+    return sandboxPolicy(sandbox, writableDirs)
   }
 
   setModel(model: string, providerId: string | null = this.#settings.providerId): void {
@@ -78,15 +93,17 @@ export class SettingsControl {
   }
 
   async setPermissionMode(mode: string): Promise<void> {
-    const { start, log, interactions, link, stopWork } = this.#options
+    const { start, log, interactions, link, forgetGrants, stopWork } = this.#options
     if (start.reviewMode) return log.info('setPermissionMode ignored for host-owned hard read-only session')
     const before = this.#settings.permissionMode
     if (mode === before) return
     this.#settings.permissionMode = mode
     interactions.changeMode(mode)
-    // What was allowed for the session was allowed under the old mode. The thread forgets it when it is opened anew.
-    if (isNarrowerMode(mode, before)) link.markStale()
+    if (!isNarrowerMode(mode, before)) return
+    forgetGrants()
+    // Subagents keep what held when the thread was opened.
+    link.markStale()
     const hasSameSandbox = mapPermissionToCodex(mode).sandbox === mapPermissionToCodex(before).sandbox
-    if (!hasSameSandbox && isNarrowerMode(mode, before)) stopWork()
+    if (!hasSameSandbox) stopWork()
   }
 }

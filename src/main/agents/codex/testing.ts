@@ -24,6 +24,7 @@ import { createCodexHosts } from './appServer/hosts'
 import { createFolderHooks } from './folderHooks'
 import { createCodexHomes } from './homes'
 import { createCodexLogin } from './login'
+import { rewriteDatabases } from './records/rewriteDatabases'
 
 /** The program as the tests have it, whatever else is installed. */
 export const codexProgram = programPath(
@@ -42,6 +43,7 @@ export function startTestCodex(
 ) {
   const processes = createAgentProcesses({ userDataDir: home })
   const usages: UsageReport[] = []
+  const contextLimits = new Map([['large-model', 1_000_000]])
   const program = {
     binary: async () => codexProgram,
     environment: async () => closedEnvironment(home),
@@ -62,11 +64,13 @@ export function startTestCodex(
     findFolderHooks: createFolderHooks(program),
     reviewPermission,
     noteReviewed: () => {},
+    usedConversations: async () => ({ sessionIds: [], sdkSessionIds: [], isComplete: true }),
+    rewriteDatabases: async (files) => rewriteDatabases(files),
     ...(connectTools && { connectTools }),
     readSaid: async (sessionId) => (sessionId === 'kept' ? [{ role: 'user', text: 'the word is apple' }] : []),
     usageLimitEnd: (model) =>
       usageLimitEnd({ windows: usages.at(-1)?.windows ?? [], updatedAtMs: 0 }, model, Date.now()),
-    contextLimit: (_providerId, model) => (model === 'large-model' ? 1_000_000 : null),
+    contextLimit: (_providerId, model) => contextLimits.get(model) ?? null,
     availableModels: () => [],
     subagentModels: (providerId) =>
       providerId === 'leaves-choice'
@@ -109,7 +113,7 @@ export function startTestCodex(
     onAccount,
     onRefused: () => {},
   })
-  return { adapter, hosts, login, usages, pids: processes.list }
+  return { adapter, hosts, login, usages, contextLimits, pids: processes.list }
 }
 
 export const codexTestStart = (workingDir: string): AgentStartOptions => ({
@@ -167,7 +171,13 @@ export async function begin(
   fs.mkdirSync(workingDir)
   const scripted = await modelServer(rules)
   const server = hasToolGroups ? await withToolGroups(scripted) : scripted
-  const { adapter, hosts, pids, login, usages } = startTestCodex(home, server, undefined, undefined, review)
+  const { adapter, hosts, pids, login, usages, contextLimits } = startTestCodex(
+    home,
+    server,
+    undefined,
+    undefined,
+    review,
+  )
   closeAfterTest(async () => {
     await adapter.dispose?.()
     await server.close()
@@ -175,7 +185,7 @@ export async function begin(
   const converse = async (more: Partial<AgentStartOptions> = {}) =>
     new ReadConversation(await adapter.startSession({ ...codexTestStart(workingDir), ...more }))
   const lastRequest = () => JSON.stringify(server.requests.at(-1)?.body)
-  return { home, workingDir, server, adapter, hosts, login, usages, pids, converse, lastRequest }
+  return { home, workingDir, server, adapter, hosts, login, usages, contextLimits, pids, converse, lastRequest }
 }
 
 /** Answers everything in turn, and keeps what was asked. */

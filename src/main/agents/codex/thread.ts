@@ -42,6 +42,8 @@ export interface CodexThreadOptions {
   readonly log: Logger
   /** Read for each message that begins a turn. */
   readonly turnParams: () => Readonly<Record<string, unknown>>
+  /** What the thread may do, in words that a terminal knows as well. */
+  readonly plainSandbox: () => Readonly<Record<string, unknown>>
   /** Codex won't take this message. */
   readonly onRefused: (inputId: string, error: Error) => void
   readonly onAccepted: (inputId: string) => void
@@ -204,6 +206,11 @@ export class CodexThread implements AgentConnection<CodexInput> {
     if (isWorking || this.turnId) await this.interrupt().catch(() => undefined)
     // They would run on with nobody to see them.
     await this.host.request('thread/backgroundTerminals/clean', { threadId: this.id }, { timeoutMs: CLOSE_LIMIT_MS })
+    // Codex opens a thread only where it finds the profile that was chosen last.
+    const sandboxPolicy = this.#options.plainSandbox()
+    await this.host.request('thread/settings/update', { threadId: this.id, sandboxPolicy }).catch((error) => {
+      this.#options.log.debug('the thread keeps its profile', { threadId: this.id, error: errorText(error) })
+    })
     await this.host.request('thread/unsubscribe', { threadId: this.id }, { timeoutMs: CLOSE_LIMIT_MS })
   }
 }

@@ -11,7 +11,7 @@ export interface DescribedResult {
   readonly fullText: string
   readonly isError: boolean
   readonly summary: string
-  readonly image?: { readonly url: string }
+  readonly images?: readonly { readonly url: string; readonly mimeType?: string }[]
 }
 
 /** Nothing for an item that is no tool. */
@@ -74,9 +74,12 @@ export function describeResult(item: CodexItem, wasStopped = false): DescribedRe
       return { fullText, isError, summary: `${changes.length} file(s) ${status}` }
     }
     case 'mcpToolCall':
-      return named(item.error?.message ?? mcpToolCallResultToFullText(item.result), isError, status)
+      return {
+        ...named(item.error?.message ?? mcpToolCallResultToFullText(item.result), isError, status),
+        images: pictures(isRecord(item.result) ? item.result.content : undefined),
+      }
     case 'dynamicToolCall':
-      return named(textParts(item.contentItems).join('\n'), isError, status)
+      return { ...named(textParts(item.contentItems).join('\n'), isError, status), images: pictures(item.contentItems) }
     case 'collabAgentToolCall':
       return named(agentStates(item), isError, status)
     case 'subAgentActivity':
@@ -128,7 +131,7 @@ function generatedImage({ result, savedPath }: CodexItem, isError: boolean): Des
   const data = textOf(result)
   return {
     ...named(savedPath ?? '', isError, 'completed'),
-    ...(data && { image: { url: `data:image/png;base64,${data}` } }),
+    ...(data && { images: [{ url: `data:image/png;base64,${data}` }] }),
   }
 }
 
@@ -136,14 +139,35 @@ export function mcpToolCallResultToFullText(result: unknown): string {
   if (!isRecord(result)) return ''
   const texts = textParts(result.content)
   if (texts.length) return texts.join('\n')
-  const content = result.structuredContent ?? result.content
-  return content ? JSON.stringify(content, null, 2) : ''
+  const { structuredContent, content } = result
+  const hasOnlyPictures = Array.isArray(content) && content.length > 0 && content.length === pictures(content).length
+  const data = structuredContent ?? (hasOnlyPictures ? undefined : content)
+  return data ? JSON.stringify(data, null, 2) : ''
+}
+
+/** As a server of tools gives them, and as Codex does. */
+function pictures(content: unknown): readonly { readonly url: string; readonly mimeType?: string }[] {
+  return (Array.isArray(content) ? content.filter(isRecord) : []).flatMap(({ type, data, mimeType, imageUrl }) => {
+    const url = textOf(imageUrl)
+    if (type === 'inputImage' && url?.startsWith('data:image/')) return [{ url }]
+    const kind = textOf(mimeType) ?? ''
+    return type === 'image' && textOf(data) && /^image\/[\w.+-]+$/.test(kind)
+      ? [{ url: `data:${kind};base64,${data}`, mimeType: kind }]
+      : []
+  })
 }
 
 const textParts = (content: unknown): string[] =>
   Array.isArray(content)
-    ? content.flatMap((part) => (isRecord(part) && typeof part.text === 'string' ? part.text : []))
+    ? content.flatMap((part) => (isRecord(part) ? (textOf(part.text) ?? linkOf(part) ?? []) : []))
     : []
+
+/** A link, or a file that comes along: its text, or where it lies. */
+function linkOf({ type, uri, name, title, resource }: JsonRecord): string | undefined {
+  if (type === 'resource' && isRecord(resource)) return textOf(resource.text) ?? textOf(resource.uri)
+  if (type !== 'resource_link') return undefined
+  return [textOf(title) ?? textOf(name), textOf(uri)].filter(Boolean).join(': ')
+}
 
 /** A web search in one line. */
 export function webSearchActionDetail(action: JsonRecord | null | undefined): string {
@@ -162,6 +186,8 @@ export function webSearchActionDetail(action: JsonRecord | null | undefined): st
 const MAX_SUMMARY = 200
 const firstLine = (text: string) => text.match(/\S[^\n]*/)?.[0] ?? ''
 const shorten = (text: string) => (text.length > MAX_SUMMARY ? `${text.slice(0, MAX_SUMMARY - 1)}…` : text)
+
+const MAX_WORD = 1000
 
 const RUNNING: Readonly<Record<string, string>> = {
   reasoning: 'Thinking...',
@@ -186,7 +212,7 @@ export function statusTextForItem(item: CodexItem): string | undefined {
 
 function programOf({ command = '', commandActions }: CodexItem): string {
   // The shell around the command says nothing.
-  const [word = ''] = (commandActions?.[0]?.command ?? command).trim().split(/\s+/)
+  const [word = ''] = (commandActions?.[0]?.command ?? command).slice(0, MAX_WORD).trim().split(/\s+/)
   const name =
     word
       .replace(/^["']+|["']+$/g, '')

@@ -20,6 +20,11 @@ it.each<[string, string, string?]>([
   ['{"detail":"The model is not supported with this account."}', 'The model is not supported with this account.'],
   ['{"error":{"message":"Too much.","code":"too_much"}}', 'Too much.', 'too_much'],
   ['{"count":1}', '{"count":1}'],
+  [
+    'Quota exceeded. Check your plan and billing details.',
+    'Quota exceeded. Check your plan and billing details.',
+    'billing_error',
+  ],
 ])('tells what the provider says in %s', (message, said, sdkError) => {
   expect(turnError({ message, codexErrorInfo: 'other' })).toEqual({ message: said, ...(sdkError && { sdkError }) })
 })

@@ -16,6 +16,9 @@ const NAMES: Readonly<Record<string, string>> = {
   badRequest: 'invalid_request',
 }
 
+/** Waiting brings no credit. */
+const NO_CREDIT = /billing details|insufficient_quota|out of credits/i
+
 const AT_CAPACITY = new Set(['serverOverloaded', 'policyCapacityUnavailable', 'flexUnavailable'])
 const REFUSALS: Readonly<Record<number, string>> = { 401: 'authentication_failed', 403: 'permission_error' }
 
@@ -24,7 +27,9 @@ export function turnError(error: CodexTurnError | null | undefined, limitResetAt
   if (!error) return { message: 'Codex failed.' }
   const { name, status } = readInfo(error.codexErrorInfo)
   const { text, code } = readAnswer(withoutWrapping(error.message))
-  const sdkError = (status && REFUSALS[status]) || NAMES[name] || (name !== 'other' && name) || code
+  const isUnpaid = code === 'insufficient_quota' || (!limitResetAtMs && NO_CREDIT.test(text))
+  const sdkError =
+    (isUnpaid && 'billing_error') || (status && REFUSALS[status]) || NAMES[name] || (name !== 'other' && name) || code
   return {
     // Providers repeat the key that they refuse.
     message: redactSensitiveText(text) || 'Codex failed.',
@@ -38,7 +43,7 @@ export function turnError(error: CodexTurnError | null | undefined, limitResetAt
 /** Codex tries again. */
 export function retryNotice(error: CodexTurnError): AgentErrorData {
   const { status } = readInfo(error.codexErrorInfo)
-  const [, attempt] = /(\d+\/\d+)/.exec(error.message) ?? []
+  const [, attempt] = /(\d{1,4}\/\d{1,4})/.exec(error.message) ?? []
   const cause = redactSensitiveText(withoutWrapping(error.additionalDetails ?? ''))
   const again = `Trying again${attempt ? ` (${attempt})` : ''}.`
   return {

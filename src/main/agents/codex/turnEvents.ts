@@ -14,6 +14,7 @@ import type { CodexInput, CodexThread, OpenCodex } from './thread'
 import { statusTextForItem } from './toolCalls'
 import type { HeldDiffs } from './turnDiff/heldDiffs'
 import { isRefusal, isUnauthorized, retryNotice, turnError } from './turnErrors'
+import type { UnreportedCalls } from './unreportedCalls'
 import { CodexUsage } from './usage'
 
 export interface TurnEventsOptions {
@@ -26,6 +27,7 @@ export interface TurnEventsOptions {
   readonly subagents: CodexSubagents
   readonly commands: BackgroundCommands
   readonly diffs: HeldDiffs
+  readonly unreported: UnreportedCalls
   /** Codex has written the thread down. */
   readonly onThreadWritten: (how: 'begun' | 'complete') => void
   readonly onRequestResolved: (id: unknown) => void
@@ -64,6 +66,7 @@ export class TurnEvents {
   /** Ends the turn in place of what Codex would try next. */
   #refusal: AgentErrorData | undefined
   #idleTimer: NodeJS.Timeout | undefined
+  readonly #missingServers = new Set<unknown>()
 
   constructor(options: TurnEventsOptions) {
     this.#options = options
@@ -79,6 +82,8 @@ export class TurnEvents {
   }
 
   receive(method: string, params: JsonRecord, threadId: string): void {
+    // These come while the thread is being opened.
+    if (method === 'mcpServer/startupStatus/updated') this.#onServer(params)
     const { connection } = this.#options.open() ?? {}
     if (!connection) return
     const isMain = threadId === connection.id
@@ -125,6 +130,7 @@ export class TurnEvents {
   #onTurnStarted(turn: CodexTurn, connection: CodexThread): void {
     const { turns, onThreadWritten } = this.#options
     connection.turnId = turn.id
+    this.#options.unreported.beginTurn()
     clearTimeout(this.#idleTimer)
     this.#compactions.beginTurn()
     onThreadWritten('begun')
@@ -148,7 +154,8 @@ export class TurnEvents {
   }
 
   #onItem(item: CodexItem, isComplete: boolean, { connection, isMain, scope, threadId }: About): void {
-    const { turns, steering, items, subagents, commands, emit, onItem } = this.#options
+    const { turns, steering, items, subagents, commands, unreported, emit, onItem } = this.#options
+    unreported.noteReported(item.id)
     if (item.type === 'userMessage') {
       if (!isMain) return
       this.takeInput(item.clientId)
@@ -157,6 +164,7 @@ export class TurnEvents {
       if (isComplete && turns.current) turns.current.isAnswered = true
       return
     }
+    if (isMain && !isComplete && (item.type === 'agentMessage' || item.type === 'reasoning')) unreported.tell()
     if (item.type === 'fileChange') this.#changes.set(item.id, item.changes ?? [])
     if (isMain && item.type === 'contextCompaction') this.#onCompaction(isComplete, connection)
     if (isMain && onItem(item, isComplete)) return
@@ -221,6 +229,15 @@ export class TurnEvents {
     return this.#options.open()?.usesOwnLogin && { isCostEstimate: true }
   }
 
+  /** Said once, however often the thread is opened. */
+  #onServer({ name, status, error }: JsonRecord): void {
+    if (status !== 'failed' || this.#missingServers.has(name)) return
+    this.#missingServers.add(name)
+    const because = typeof error === 'string' && error ? `: ${error}` : '.'
+    const message = `The tool server "${name}" did not start${because}`
+    this.#options.emit('error', { message, reason: 'tool_server_failed', isTerminal: false })
+  }
+
   /** Each record states the whole plan. */
   #onPlan({ turnId, plan, explanation }: JsonRecord): void {
     const { emit } = this.#options
@@ -271,7 +288,8 @@ export class TurnEvents {
   }
 
   #onTurnCompleted({ id, status, error }: CodexTurn, connection: CodexThread): void {
-    const { turns, steering, continues, repeats, onThreadWritten, onLoginRefused } = this.#options
+    const { turns, steering, unreported, continues, repeats, onThreadWritten, onLoginRefused } = this.#options
+    unreported.tell()
     onThreadWritten('complete')
     steering.endTurn(id)
     if (status === 'failed' && isUnauthorized(error)) onLoginRefused(error?.message ?? '')

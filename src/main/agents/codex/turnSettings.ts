@@ -1,6 +1,6 @@
 import type { PermissionMode } from '@marnu/maker-shared/permissionModes'
 import type { AgentStartOptions } from '../../engine/types'
-import { inAutoSandbox, inReadSandbox } from './autoSandbox'
+import { inAutoSandbox, inReadSandbox } from './sandbox/profiles'
 
 /** What the user has chosen for a conversation. */
 export interface CodexSettings {
@@ -81,15 +81,15 @@ interface TurnFacts {
 /** The settings of a turn. Codex keeps them for the next ones, so all are stated each time. */
 export function turnParams(settings: CodexSettings, { workingDir, choosesModels, guardedDirs, ...turn }: TurnFacts) {
   const { approvalPolicy, approvalsReviewer, sandbox } = turnPermissions(settings.permissionMode, turn)
-  const keepsSecrets = settings.permissionMode === 'auto' && sandbox === 'workspace-write' && !IS_WINDOWS
+  const keepsPlaces = settings.permissionMode === 'auto' && sandbox === 'workspace-write' && !IS_WINDOWS
   const onlyReads = (turn.isReview || turn.toolsDisabled) && !IS_WINDOWS
   return {
     approvalPolicy,
     approvalsReviewer,
-    ...(keepsSecrets
+    ...(keepsPlaces
       ? inAutoSandbox([workingDir, ...settings.writableDirs.filter((dir) => guardedDirs.includes(dir))])
       : onlyReads
-        ? inReadSandbox(workingDir)
+        ? inReadSandbox([workingDir, ...settings.extraDirs, ...settings.writableDirs])
         : { sandboxPolicy: sandboxPolicy(sandbox, settings.writableDirs) }),
     // Codex tells the model when it has changed.
     additionalContext: {
@@ -105,7 +105,7 @@ export function turnParams(settings: CodexSettings, { workingDir, choosesModels,
 }
 
 const FAST_TIER = 'priority'
-/** Codex' sandbox there can't keep files by patterns of their names. */
+/** Codex' sandbox there can't keep single files. */
 const IS_WINDOWS = process.platform === 'win32'
 
 const fromApp = (value: string) => ({ value, kind: 'application' })

@@ -5,7 +5,7 @@ import path from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { until } from '../../../../e2e/support/app'
 import type { Answer } from '../../../../e2e/support/modelServer'
-import { readText } from '../testing/conversation'
+import { dataOf, readText } from '../testing/conversation'
 import { answering, begin } from './testing'
 
 const run = (cmd: string): Answer => ({ toolCalls: [{ name: 'exec_command', input: { cmd } }] })
@@ -155,6 +155,25 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
       ).toEqual([])
       fs.rmSync(path.join(workingDir, 'served'), { force: true })
     }
+  })
+
+  it('a sign-in with a tool server counts in both homes, and a server that does not start is named', async () => {
+    const { converse, home } = await begin([])
+    const own = path.join(home, '.codex')
+    write(own, { 'config.toml': '[mcp_servers.missing]\ncommand = "/nothing/there"\n', '.credentials.json': '{}' })
+    const conversation = await converse()
+    await conversation.turn('hello')
+    const notices = () => dataOf(conversation.events, 'error')
+    await until('the notice', async () => notices().length)
+    expect(notices()).toMatchObject([{ reason: 'tool_server_failed', message: expect.stringContaining('"missing"') }])
+    // Whoever renews it writes into the file.
+    const shared = path.join(home, 'data/codex-home/.credentials.json')
+    fs.writeFileSync(shared, '{"renewed":1}')
+    expect(fs.readFileSync(path.join(own, '.credentials.json'), 'utf8')).toBe('{"renewed":1}')
+    fs.rmSync(path.join(own, '.credentials.json'))
+    write(own, { 'config.toml': 'model = ' })
+    await expect(converse({ sessionId: 'next' })).rejects.toThrow(/settings of Codex in .*can't be read/)
+    await until('the end of the sign-ins', async () => !fs.existsSync(shared))
   })
 
   it('is no program of a folder that lies around it', async () => {

@@ -50,6 +50,8 @@ export interface CodexHosts {
   readonly appHome: string
   /** Runs the program there for what it prints. */
   runCodex(args: readonly string[]): Promise<string>
+  /** Where the program lies, with those that it brings along. */
+  programFolder(): Promise<string>
   /** Where the user's own settings lie. */
   userHome(): Promise<string>
   /** Codex has been used with this home before. A process would make one. */
@@ -252,6 +254,7 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
       const limits = { timeout: OUTPUT_LIMIT_MS, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true }
       return (await promisify(execFile)(file, [...args], { env, ...limits })).stdout
     },
+    programFolder: async () => path.resolve(await options.binary(), '../..'),
     userHome: async () => homes.ofUser(await options.environment()),
     async hasHome(key) {
       const home = homeOf(key, await options.environment())

@@ -18,7 +18,9 @@ const NO_LINE_END = '\\ No newline at end of file'
 
 /** Takes nothing for granted, unlike the reader of git's own diffs: hunks that are joined have to be whole. */
 export function parseTurnDiffHunk(text: string): TurnDiffHunk | undefined {
-  const [header = '', ...lines] = text.replace(/\n+$/, '').split('\n')
+  let end = text.length
+  while (text[end - 1] === '\n') end -= 1
+  const [header = '', ...lines] = text.slice(0, end).split('\n')
   const [, oldStart, oldCount = 1, newStart, newCount = 1] = HEADER.exec(header) ?? []
   if (!oldStart || !newStart) return undefined
   const texts = lines.filter((line) => line !== NO_LINE_END)

@@ -3,15 +3,19 @@ import path from 'node:path'
 import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
 import { parseJson } from '@marnu/maker-shared/records'
 import { errorCode } from '../../../foundation/errorCode'
+import { withoutAllowing } from './rules'
 
 /** Instructions and hooks. */
 const FILES = ['AGENTS.md', 'AGENTS.override.md', 'hooks.json']
-/** The roles that Codex can give to subagents, and the rules for commands. */
+/** The rules for commands, which count most, and the roles that Codex can give to subagents. */
 const FOLDERS = [
+  { name: 'rules', ending: '.rules' },
   { name: 'agents', ending: '.toml' },
-  // On Windows no sandbox holds what they allow, not even for a conversation that may only read.
-  ...(process.platform === 'win32' ? [] : [{ name: 'rules', ending: '.rules' }]),
 ]
+/** On Windows no sandbox holds what they allow, not even for a conversation that may only read. */
+const isAllowingLeftOut = process.platform === 'win32'
+const SIGN_INS = '.credentials.json'
+const SIGN_IN_LOCKS = 'mcp-oauth-locks'
 const PLUGINS = path.join('plugins', 'cache')
 const SKILLS_LINK = 'of-the-user'
 
@@ -20,10 +24,7 @@ const COPIES = 'marnu-copies.json'
 const MAX_FILES = 200
 const MAX_BYTES = 1024 * 1024
 
-/**
- * Codex reads these in its own home only: brings those of the user into the app's. The user's home is only read. The logins
- * with servers of tools stay there: two homes would renew them against each other.
- */
+/** Codex reads these in its own home only: brings those of the user into the app's. The user's home is only read. */
 export async function bringUserFiles(from: string, to: string): Promise<void> {
   await copyAll(await readAll(from), to)
   await link(path.join(from, 'skills'), path.join(to, 'skills', SKILLS_LINK))
@@ -31,6 +32,19 @@ export async function bringUserFiles(from: string, to: string): Promise<void> {
   for (const name of new Set([...marketplaces, ...(await namesIn(path.join(to, PLUGINS)))])) {
     await link(path.join(from, PLUGINS, name), path.join(to, PLUGINS, name))
   }
+  await link(path.join(from, SIGN_IN_LOCKS), path.join(to, SIGN_IN_LOCKS))
+  await shareSignIns(path.join(from, SIGN_INS), path.join(to, SIGN_INS))
+}
+
+/**
+ * The logins with servers of tools are one file in both homes: what one of them renews counts for the other as well. Codex
+ * writes into that file, and through no symbolic link.
+ */
+async function shareSignIns(file: string, place: string): Promise<void> {
+  const [own, shared] = await Promise.all([file, place].map((at) => fs.stat(at, { bigint: true }).catch(orNothing)))
+  if (own?.ino === shared?.ino) return
+  if (shared) await fs.rm(place)
+  if (own) await fs.link(file, place)
 }
 
 async function readAll(home: string): Promise<ReadonlyMap<string, string>> {
@@ -41,7 +55,9 @@ async function readAll(home: string): Promise<ReadonlyMap<string, string>> {
   )
   const names = [...FILES, ...(await Promise.all(inFolders)).flat()].slice(0, MAX_FILES)
   const files = await Promise.all(names.map(async (name) => [name, await readText(path.join(home, name))] as const))
-  return new Map(files.flatMap(([name, text]) => (text === undefined ? [] : [[name, text] as const])))
+  const adapt = (name: string, text: string) =>
+    isAllowingLeftOut && name.endsWith('.rules') ? withoutAllowing(text) : text
+  return new Map(files.flatMap(([name, text]) => (text === undefined ? [] : [[name, adapt(name, text)] as const])))
 }
 
 async function copyAll(files: ReadonlyMap<string, string>, to: string): Promise<void> {
