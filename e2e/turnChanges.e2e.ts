@@ -2,9 +2,13 @@ import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { codexProgram } from '../src/main/agents/codex/testing'
+import { installPi, openSessionWith } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
 import { bash, idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
+
+const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
 
 test('what a turn changed is shown under it, taken back and put back, and savepoints hold it', async () => {
   const command = "sed -i s/old/changed/ old.txt && mkdir -p src && printf 'a\\nb\\n' > src/new.txt"
@@ -52,5 +56,35 @@ test('what a turn changed is shown under it, taken back and put back, and savepo
   await message.getByRole('button', { name: 'More actions' }).press('Enter')
   await page.getByRole('menuitem', { name: /Restore files from before this turn/ }).click()
   await page.getByRole('alertdialog').getByText('Changes “old” and adds a file').waitFor()
+  await model.close()
+})
+
+test.each([
+  ['claude-code', (command: string) => ({ name: 'Bash', input: { command } })],
+  ['codex', (cmd: string) => ({ name: 'exec_command', input: { cmd } })],
+  ['pi', (command: string) => ({ name: 'bash', input: { command } })],
+] as const)('what a formatter changes in a turn of %s is listed and goes back', async (agent, run) => {
+  const home = freshHome()
+  installPi(home)
+  const model = await modelServer([
+    { user: 'tidy up', answer: { toolCalls: [run('sh format.sh')] } },
+    { toolResult: /./, answer: { text: 'All is tidy.' } },
+  ])
+  const app = await startApp({ home, env })
+  const { page } = app
+  const folder = await openSessionWith(agent, app, model)
+  const names = Array.from({ length: 10 }, (_, at) => `part-${at}.txt`)
+  const read = () => names.map((name) => fs.readFileSync(path.join(folder, name), 'utf8'))
+  for (const name of names) fs.writeFileSync(path.join(folder, name), 'old\n')
+  fs.writeFileSync(path.join(folder, 'format.sh'), 'for file in part-*; do echo tidy >> "$file"; done\n')
+  const before = read()
+  execFileSync('git', ['init', '-q'], { cwd: folder })
+  await say(page, 'tidy up')
+  await page.getByText('All is tidy.').waitFor({ timeout: 60_000 })
+  await idle(page)
+  const card = page.getByRole('region', { name: '10 files changed' })
+  await card.getByRole('button', { name: 'Take back' }).click()
+  await card.getByRole('button', { name: 'Put back' }).waitFor()
+  expect(read()).toEqual(before)
   await model.close()
 })

@@ -25,9 +25,19 @@ test('worktrees are put away, brought back and deleted in the settings', async (
   await page.getByRole('button', { name: 'Worktrees', exact: true }).click()
   const group = page.getByRole('region', { name: 'garden' })
   await group.getByText(/^plant roses · In use · .*[MG]B$/).waitFor()
-  await group.getByRole('button', { name: 'Put away' }).click()
   const question = page.getByRole('alertdialog')
-  await question.getByText(/archived.*plant roses/).waitFor()
+  const putAway = async () => {
+    await group.getByRole('button', { name: 'Put away' }).click()
+    await question.getByText(/archived.*plant roses/).waitFor()
+  }
+  // Nobody has to leave a worktree that stays.
+  fs.writeFileSync(path.join(worktree, '.worktree-keep'), '')
+  await putAway()
+  await question.getByRole('button', { name: 'Put away' }).click()
+  await page.getByText('The file .worktree-keep keeps it.').waitFor()
+  await group.getByText(/^plant roses · In use/).waitFor()
+  fs.rmSync(path.join(worktree, '.worktree-keep'))
+  await putAway()
   await question.getByRole('button', { name: 'Put away' }).click()
   await group.getByText(/plant roses \(archived\) · Put away/).waitFor()
   expect(fs.existsSync(worktree)).toBe(false)

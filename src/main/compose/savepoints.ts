@@ -1,8 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { isWithin } from '@marnu/host-files/places'
 import { turnChangeChannels } from '@marnu/maker-shared/channels'
-import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
+import { isInCheckout } from '../foundation/checkouts'
 import type { RequestText } from '../providers'
 import type { Core } from './core'
 import type { Data } from './data'
@@ -48,13 +47,10 @@ export function serveSavepointReturn(core: Core, { captureOwner }: Data, { recor
       isAgentAtWork: (repoRoot) =>
         sessionHost
           .listActiveSessions()
-          .some((session) => session.isTurnRunning() && isInMainFolder(repoRoot, session.workDir)),
+          .some((session) => session.isTurnRunning() && isInCheckout(repoRoot, session.workDir)),
     })
   })
   core.readySteps.add('interrupted returns', async () => {
     if (fs.existsSync(returnsDir) && fs.readdirSync(returnsDir).length > 0) await savepoints()
   })
 }
-
-/** The worktrees that lie there have files of their own. */
-const isInMainFolder = (repoRoot: string, folder: string) => isWithin(repoRoot, folder) && !managedWorktreePlace(folder)

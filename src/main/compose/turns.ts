@@ -1,6 +1,6 @@
 import type { RequestText } from '../providers'
 import { createTurnChanges } from '../sessions/turnChanges'
-import { createSavepoints, detectSensitivePath, readTurnStartFiles } from '../workspace/savepoints'
+import { createSavepoints, detectSensitivePath } from '../workspace/savepoints'
 import { connectAgentSwitch } from './agentSwitch'
 import type { Core } from './core'
 import type { Data } from './data'
@@ -39,8 +39,7 @@ export function connectTurns(
     localDb,
     router,
     detectSensitivePath,
-    readTurnStart: ({ sessionId, anchorClientId: anchor, cwd: folder }, files) =>
-      readTurnStartFiles({ sessionId, anchor, folder }, files),
+    readTurnFiles: ({ sessionId, anchorClientId }) => savepoints.readTurnFiles(sessionId, anchorClientId),
   })
   serveHistory(core, data, sessions, turnChanges)
   const worktrees = connectWorktrees(core, data, sessions)
@@ -83,8 +82,9 @@ export function connectTurns(
   })
   sessionHost.onSession((session) => session.onEvent((event) => turnChanges.noteEvent(session.id, event)))
   records.onTurnEnded(({ id }) => {
-    void turnChanges.finish(id)
+    // The first, since the changes of the turn are read from it.
     void savepoints.onTurnEnd(id)
+    void turnChanges.finish(id)
   })
   records.onStatusChanged(({ id, status, workingDir }) => {
     if (status !== 'deleted') return

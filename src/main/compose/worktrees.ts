@@ -15,7 +15,7 @@ const UNANSWERED_MS = 5 * 60_000
 
 /** Worktrees of sessions: made by request, put away and brought back with their session. */
 export function connectWorktrees(core: Core, data: Data, { sessionHost, coordinator, records }: Sessions) {
-  const { shell, userDataDir, router, quit, readySteps, isPathAllowed, texts, log, showNotice } = core
+  const { shell, userDataDir, router, accounts, quit, readySteps, isPathAllowed, texts, log, showNotice } = core
   const worktrees = createOnDemand(core)('worktrees', worktreeChannels, async () => {
     const { createWorktrees } = await import('../workspace/worktrees')
     return createWorktrees({
@@ -38,7 +38,11 @@ export function connectWorktrees(core: Core, data: Data, { sessionHost, coordina
         await sessionHost.closeSession(sessionId)
         return true
       },
-      onRebuilt: (folder) => showNotice(texts.t('worktreeRebuilt', { folder })),
+      onNotice: (notice, folder) => showNotice(texts.t(notice, { folder })),
+      async carryTexts(from, to) {
+        const { createOwnersUnsavedTexts } = await import('../workspace/files/unsavedTexts')
+        return createOwnersUnsavedTexts(accounts).carry(from, to)
+      },
     })
   })
   records.makeWorktree.set(async (worktree) => (await worktrees()).makeFor(worktree))

@@ -18,6 +18,8 @@ export interface RewindPreview {
   readonly stayingFiles: readonly string[]
   /** There are more of them, which nobody has listed. */
   readonly lacksFiles: boolean
+  /** Commands may have changed others: nobody has kept the files from before. */
+  readonly mayLackFiles: boolean
   /** The end of the app cut a turn off: nobody knows what its agent had changed by then. */
   readonly wasCutOff: boolean
 }

@@ -2,7 +2,10 @@ import type { AgentKind } from '../agentKinds'
 import type { ChangeKind, ReviewFileDiff } from '../diffs/fileDiff'
 import { push, request } from './define'
 
-/** Why a change set doesn't name all that its turn changed, or can't be told from another turn's. */
+/**
+ * Why a change set doesn't name all that its turn changed, or can't be told from another turn's. "no-savepoint": it may name
+ * all, but nobody knows what commands have changed besides.
+ */
 export const INCOMPLETE_REASONS = [
   'concurrent-workspace',
   'provider-diff-conflict',
@@ -12,8 +15,13 @@ export const INCOMPLETE_REASONS = [
   'file-too-large',
   'binary-file',
   'read-failed',
+  'no-savepoint',
 ] as const
 export type IncompleteReason = (typeof INCOMPLETE_REASONS)[number]
+
+/** Whether changed files are missing for certain. */
+export const lacksFiles = (reasons: readonly IncompleteReason[]): boolean =>
+  reasons.some((reason) => reason !== 'concurrent-workspace' && reason !== 'no-savepoint')
 
 export const WORKSPACE_STATES = ['applied', 'reverted'] as const
 export type WorkspaceState = (typeof WORKSPACE_STATES)[number]

@@ -117,10 +117,14 @@ export interface WorktreeLoss {
   readonly version: string
 }
 
-/** "retry": once more, at once. "delete" needs the `version` of the loss that the user has seen. */
+/**
+ * "retry": once more, at once. "delete" needs the `version` of the loss that the user has seen. With `isTrial` nothing
+ * happens, but for the refusal that the order would meet: ask before the sessions leave that work there.
+ */
 export type WorktreeOrder =
-  | { readonly id: string; readonly action: 'retry' | 'restore' | 'put-away' }
-  | { readonly id: string; readonly action: 'delete'; readonly version: string }
+  | { readonly id: string; readonly action: 'retry' | 'restore' }
+  | { readonly id: string; readonly action: 'put-away'; readonly isTrial?: boolean }
+  | { readonly id: string; readonly action: 'delete'; readonly version: string; readonly isTrial?: boolean }
 
 /** A folder of a repository with the branch that is checked out there. */
 export interface BranchCheckout {
@@ -162,10 +166,10 @@ export type JoinAnswer =
 export const worktreeChannels = {
   worktrees: {
     detectCwd: request<(folder: string) => DetectedFolder>('worktree:detect-cwd', forDevices),
-    listBranches: request<(repository: string) => { branches: readonly string[]; current: string | null }>(
-      'worktree:list-branches',
-      forDevices,
-    ),
+    /** The newest first; with `isCut` there are others. */
+    listBranches: request<
+      (repository: string) => { branches: readonly string[]; current: string | null; isCut?: boolean }
+    >('worktree:list-branches', forDevices),
     suggestName: request<(repository: string) => { name: string }>('worktree:suggest-name', forDevices),
     create: request<(worktree: CreateWorktreeRequest) => CreateWorktreeAnswer>('worktree:create', forDevices),
     onCreateProgress: push<{ readonly sessionId: string; readonly percent: number }>('worktree:create-progress'),

@@ -207,6 +207,7 @@ test('files go back with their turns, the latest first; one that somebody has ch
     files: ['third.txt', 'second.txt'],
     stayingFiles: ['picture.txt'],
     lacksFiles: true,
+    mayLackFiles: false,
     wasCutOff: false,
   })
   expect(await app.rewind('a', true)).toEqual({ kind: 'refused', reason: 'files-changed', files: ['mine.txt'] })

@@ -1,4 +1,10 @@
-import type { MessageAddress, RewindPreview, RewindResult, TurnChangeSetSummary } from '@marnu/maker-shared/channels'
+import {
+  lacksFiles,
+  type MessageAddress,
+  type RewindPreview,
+  type RewindResult,
+  type TurnChangeSetSummary,
+} from '@marnu/maker-shared/channels'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { repeatAfterLoss } from '../../localDb'
 import { leaveRecord, renameMessages } from './agentRecord'
@@ -29,9 +35,8 @@ export async function previewRewind(
     messages: await readUserMessages(owner, sessionId, rows.slice(place, target + 1)),
     files: pathsOf(true),
     stayingFiles: pathsOf(false),
-    lacksFiles: changes.some(({ incompleteReasons }) =>
-      incompleteReasons.some((reason) => reason !== 'concurrent-workspace'),
-    ),
+    lacksFiles: changes.some(({ incompleteReasons }) => lacksFiles(incompleteReasons)),
+    mayLackFiles: changes.some(({ incompleteReasons }) => incompleteReasons.includes('no-savepoint')),
     wasCutOff: leaving.some((row, index) => row.isAppExit && lacksRecord(leaving.slice(0, index), changes)),
   }
 }

@@ -24,7 +24,7 @@ export function applyHunks(text: string, hunks: readonly DiffHunk[], isReversed:
   return [...result, ...lines.slice(done)].join('')
 }
 
-const textOfLine = ({ content, noTrailingNewLine }: DiffLine) => (noTrailingNewLine ? content : `${content}\n`)
+export const textOfLine = ({ content, noTrailingNewLine }: DiffLine) => (noTrailingNewLine ? content : `${content}\n`)
 
 function findPlace(
   lines: readonly string[],

@@ -87,7 +87,7 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
     drop(sessionId)
     const { agentKind: provider, workingDir: cwd } = createOpts
     const start = { sessionId, anchorClientId: clientId, provider, cwd, owner }
-    const capture = new TurnCapture(start, options.detectSensitivePath, options.readTurnStart)
+    const capture = new TurnCapture(start, options.detectSensitivePath, options.readTurnFiles)
     running.set(sessionId, capture)
     workspaces.enter(capture)
   }
@@ -214,6 +214,7 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
       if (event.type === 'agent_task_update') noteSubagent(sessionId, event.data)
       const capture = running.get(sessionId)
       if (!capture) return
+      if (event.type === 'tool_result') for (const id of event.data.toolUseIds) capture.noteToolEnd(id)
       const call = parentToolUseIdOf(event.agentMeta ?? {})
       if (event.turnScope === 'background') {
         // Subagents that an earlier turn has left at work are no part of this one.
@@ -222,8 +223,10 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
       }
       try {
         if (event.type === 'turn_diff') capture.noteNativeDiff(event.data)
-        if (event.type !== 'tool_use' || event.data.runtimeActivity === 'snapshot') return
-        capture.noteTool(event.data.toolName, event.data.input, call !== undefined)
+        else if (event.type === 'tool_use' && event.data.runtimeActivity !== 'snapshot') {
+          capture.noteTool(event.data, call !== undefined)
+        } else return
+        if (capture.hasWritten) workspaces.noteWriting(capture)
       } catch (error) {
         capture.reasons.add('read-failed')
         logger.warn('a change of a turn could not be noted', { sessionId, error })
@@ -241,7 +244,8 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
       if (storing.get(sessionId) === stored) storing.delete(sessionId)
     },
     async readLatest(sessionId) {
-      const latest = (await list(sessionId)).toSorted((a, b) => b.createdAt - a.createdAt)[0]
+      const changing = (await list(sessionId)).filter(({ fileCount }) => fileCount > 0)
+      const latest = changing.toSorted((a, b) => b.createdAt - a.createdAt)[0]
       return latest ? ((await details(sessionId, [latest.id]))[0]?.diffs ?? []) : []
     },
     removeSession(sessionId) {

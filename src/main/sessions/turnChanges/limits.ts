@@ -9,8 +9,14 @@ export const TURN_CHANGE_SET_MAX_DIFF_BYTES = 8 * MIB
 export const MAX_START_BYTES = 16 * MIB
 /** Looked at then, folders among them. */
 export const MAX_START_FILES = 2000
+/** Files of one turn of which only its repository tells. */
+export const MAX_TURN_FILES = 2000
+/** So long the changes of a turn wait for the repository. The next message may wait for them. */
+export const TURN_FILES_LIMIT_MS = 20_000
 /** Files that are looked at because of one command. */
 export const MAX_COMMAND_PATHS = 400
+/** Names that are compared with the patterns of one command. */
+export const MAX_COMPARED_NAMES = 100_000
 
 /** Listed under a turn. The review shows all of them. */
 export const MAX_SUMMARY_FILES = 500

@@ -2,9 +2,9 @@ import path from 'node:path'
 import type { TurnChangeRefusal, WorkspaceState } from '@marnu/maker-shared/channels'
 import { bytesOfText, textOfBytes } from '@marnu/maker-shared/diffs/byteText'
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
-import { applyHunks } from './applyHunks'
 import { diffsOf, isReversiblePatch, type TurnChangeSetRecord } from './changeSetRecords'
 import { ChangedMeanwhileError, type FileSwaps, type PlannedFile, readIfPresent } from './fileSwap'
+import { mergeHunks } from './mergeHunks'
 import { isRealTargetInsideWorkspace, isSafeRelativePath, realTargetOf, relativeWithin } from './workspacePaths'
 
 export class TurnChangeSetActionError extends Error {
@@ -81,7 +81,7 @@ async function planFile(root: string, diff: ReviewFileDiff, isReversed: boolean)
   const isRemoved = status === (isReversed ? 'added' : 'deleted')
   const before = await readIfPresent(at(from))
   if ((before === null) !== isCreated) return null
-  const text = applyHunks(textOfBytes(before ?? new Uint8Array()), hunks, isReversed)
+  const text = mergeHunks(textOfBytes(before ?? new Uint8Array()), hunks, isReversed)
   if (text === null || (isRemoved && text !== '')) return null
   const after = isRemoved ? null : bytesOfText(text)
   if (from === to) return [{ path: at(to), before, after }]

@@ -1,23 +1,34 @@
-import fs from 'node:fs'
 import path from 'node:path'
 import { realPath } from '@marnu/host-files/places'
+import type { AgentEventData } from '@marnu/maker-shared/agentEvents'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { IncompleteReason } from '@marnu/maker-shared/channels'
 import { parseGitDiffs, splitGitDiffs } from '@marnu/maker-shared/diffs/parseGitDiff'
 import { isRecord } from '@marnu/maker-shared/records'
-import { classifyToolDescriptor, type FileChange } from '@marnu/maker-shared/toolCalls/toolDescriptors'
-import { errorCode } from '../../foundation/errorCode'
+import {
+  classifyToolDescriptor,
+  type FileChange,
+  type ToolDescriptor,
+} from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import type { OwnerWork } from '../../foundation/ownerWork'
+import { timeLimit } from '../../foundation/timeLimit'
+import type { FileBefore, TurnFiles } from '../../foundation/turnFiles'
+import { untilAborted } from '../../foundation/untilAborted'
 import { applyHunks } from './applyHunks'
 import { stateBefore } from './beforeImage'
+import { FOLDER, isFolder, lookOf, NO_FILE, type RefusedFile, readTextFileForCapture, textFileOf } from './capturedFile'
 import { pathsInCommand } from './commandPaths'
 import { createCapturedFilePatch, type TextFile } from './filePatch'
 import { FolderStart } from './folderStart'
-import { MAX_CAPTURE_FILE_BYTES, MAX_CAPTURE_IO_BYTES, TURN_CHANGE_SET_MAX_DIFF_BYTES } from './limits'
-import { isRealTargetInsideWorkspace, isSafeRelativePath, relativeWithin } from './workspacePaths'
-
-/** Commands that are known to write nothing. */
-const READING = new Set(['read', 'list', 'search', 'inspect'])
+import {
+  MAX_CAPTURE_FILE_BYTES,
+  MAX_CAPTURE_IO_BYTES,
+  MAX_TURN_FILES,
+  TURN_CHANGE_SET_MAX_DIFF_BYTES,
+  TURN_FILES_LIMIT_MS,
+} from './limits'
+import { isRealTargetInsideWorkspace, isSafeRelativePath, realTargetOf, relativeWithin } from './workspacePaths'
+import { mayWrite, WritingTimes } from './writingTimes'
 
 /** They run commands without waiting for the host: what it reads then may be what the command has written. */
 const TELLS_LATE: ReadonlySet<AgentKind> = new Set(['codex'])
@@ -27,28 +38,28 @@ const CLOCK_SLACK_MS = 1000
 /** The host hears of a command at most so long after it has begun. What was written before is not its work. */
 const TELL_LIMIT_MS = 5000
 
-/** By their absolute paths: null for a file that was not there, nothing for one that nobody can tell of. */
-export type ReadTurnStart = (
-  turn: Pick<CaptureStart, 'sessionId' | 'anchorClientId' | 'cwd'>,
-  files: readonly string[],
-) => Promise<ReadonlyMap<string, { readonly text: string; readonly mode: number } | null>>
+/** What the repository tells of a turn that has ended; undefined when nobody has kept its files. */
+export type ReadTurnFiles = (turn: Pick<CaptureStart, 'sessionId' | 'anchorClientId'>) => Promise<TurnFiles | undefined>
+
+const SKIPPED: Readonly<Record<string, IncompleteReason>> = {
+  'sensitive-path': 'sensitive-file',
+  'large-file': 'file-too-large',
+}
+
+type NotedTool = Pick<AgentEventData['tool_use'], 'toolUseId' | 'toolName' | 'input'>
 
 /** What a path stands for that must not be kept; undefined for an ordinary file. */
 export type DetectSensitivePath = (path: string) => string | undefined
-
-/** A file that can't be kept as text. It counts only when it has changed until the end of the turn. */
-interface RefusedFile {
-  readonly refusal: IncompleteReason
-  readonly look: string
-}
 
 interface CapturedFile {
   readonly absolutePath: string
   /** Below the working directory, with forward slashes. */
   readonly path: string
   readonly before: TextFile | RefusedFile
-  /** It may have been read too late. */
+  /** The turn may have changed it before somebody has read it. */
   readonly isLate: boolean
+  /** Then nothing else tells what it was. */
+  readonly isGuess: boolean
 }
 
 /** An agent's own diff of the whole turn, as far as it may be kept. */
@@ -81,15 +92,18 @@ export class TurnCapture {
   #shellFolder: string
   #nativeDiff: NativeDiff | undefined
   readonly #folderStart: FolderStart | undefined
-  readonly #readTurnStart: ReadTurnStart
+  readonly #readTurnFiles: ReadTurnFiles
+  readonly #times = new WritingTimes()
+  /** Tools may have changed files that nobody has looked at before. */
+  #isUnwatched = false
 
   constructor(
     start: CaptureStart,
     detectSensitivePath: DetectSensitivePath,
-    readTurnStart: ReadTurnStart = async () => new Map(),
+    readTurnFiles: ReadTurnFiles = async () => undefined,
   ) {
     this.start = start
-    this.#readTurnStart = readTurnStart
+    this.#readTurnFiles = readTurnFiles
     this.#isSensitive = (file) => detectSensitivePath(file) !== undefined
     this.#shellFolder = path.resolve(start.cwd)
     this.#roots = [...new Set([path.resolve(start.cwd), realPath(path.resolve(start.cwd))])]
@@ -99,31 +113,62 @@ export class TurnCapture {
     }
   }
 
+  /** Whether it has used a tool that can change files. */
+  get hasWritten(): boolean {
+    return this.#times.hasBegun || Boolean(this.#nativeDiff?.text)
+  }
+
   /**
    * Agents report a tool before it runs, and wait for the host's leave. So the file is read at once, before anything
    * else happens.
    */
-  noteTool(toolName: string, input: Readonly<Record<string, unknown>>, isOfSubagent = false): void {
+  noteTool({ toolUseId, toolName, input }: NotedTool, isOfSubagent = false): void {
     this.#folderStart?.stop()
-    const descriptor = classifyToolDescriptor(toolName, input)
-    if (descriptor.kind === 'file' && descriptor.action !== 'read') this.#capture(descriptor.filePath)
-    if (descriptor.kind === 'fileChange') {
-      for (const change of descriptor.changes) {
+    const tool = classifyToolDescriptor(toolName, input)
+    const tellsLate = TELLS_LATE.has(this.start.provider)
+    const heardAt = Date.now()
+    const begin = () => {
+      const since = Math.max(this.createdAt, heardAt - (tellsLate ? TELL_LIMIT_MS : 0)) - CLOCK_SLACK_MS
+      // What is left running in the background can write until the end of the turn.
+      if (mayWrite(tool)) this.#times.begin(input.run_in_background === true ? undefined : toolUseId, since)
+    }
+    // What such a command has written already is its work, too.
+    if (tellsLate && tool.kind === 'command') begin()
+    if (tool.kind === 'file' && tool.action !== 'read') this.#capture(tool.filePath)
+    if (tool.kind === 'fileChange') {
+      for (const change of tool.changes) {
         this.#capture(change.path, change)
         if (change.movePath) this.#capture(change.movePath, { ...change, action: 'add' })
       }
     }
-    if (descriptor.kind !== 'command') return
+    if (tool.kind === 'generic' && mayWrite(tool)) this.#isUnwatched = true
+    if (tool.kind === 'command') this.#captureNamed(tool, isOfSubagent)
+    begin()
+  }
+
+  #captureNamed(tool: Extract<ToolDescriptor, { kind: 'command' }>, isOfSubagent: boolean): void {
     // Some agents keep one shell, in which "cd" lasts; others begin anew with each command.
-    const last = pathsInCommand(descriptor.command, this.#shellFolder)
-    const own = pathsInCommand(descriptor.command, path.resolve(this.start.cwd, descriptor.cwd ?? ''))
+    const folder = path.resolve(this.start.cwd, tool.cwd ?? '')
+    const own = pathsInCommand(tool.command, folder)
+    const last = folder === this.#shellFolder ? own : pathsInCommand(tool.command, this.#shellFolder)
     if (!isOfSubagent) this.#shellFolder = last.folder
-    if (READING.has(descriptor.intent?.action ?? '')) return
+    if (!mayWrite(tool)) return
+    if (!own.areAll) this.#isUnwatched = true
     for (const file of new Set([...own.paths, ...last.paths])) {
-      // Of these most are no files that the command writes, so nothing is said about those left out.
       const relative = this.#relative(file)
-      if (relative !== undefined && !this.#isSensitive(relative)) this.#capture(file, undefined, this.#isLate(file))
+      // Of these most are no files that the command writes, so nothing is said about those left out.
+      if (relative === undefined) continue
+      if (!this.#isSensitive(relative)) this.#capture(file, undefined, TELLS_LATE.has(this.start.provider))
+      else if (!this.#files.has(relative)) {
+        const before = { refusal: 'sensitive-file', look: lookOf(file) } as const
+        this.#files.set(relative, { absolutePath: file, path: relative, before, isLate: false, isGuess: false })
+      }
     }
+  }
+
+  /** The tool has done its work. What it has left running goes on. */
+  noteToolEnd(toolUseId: string): void {
+    this.#times.end(toolUseId)
   }
 
   /** The turn is over, or never was one. */
@@ -150,7 +195,7 @@ export class TurnCapture {
    * tool has named a file: it lacks what commands have changed.
    */
   async buildPatch(): Promise<{ readonly cwd: string; readonly text: string }> {
-    await this.#mendLateFiles()
+    await this.#addTurnFiles()
     const native = this.#nativeDiff
     if (native && this.#files.size === 0) {
       for (const reason of native.reasons) this.reasons.add(reason)
@@ -170,7 +215,7 @@ export class TurnCapture {
         const relative = this.#relative(absolutePath)
         if (relative === undefined) this.reasons.add('outside-workspace')
         else if (!this.#files.has(relative)) {
-          this.#files.set(relative, { absolutePath, path: relative, before, isLate: false })
+          this.#files.set(relative, { absolutePath, path: relative, before, isLate: false, isGuess: false })
         }
       }
       // A command may have changed a file since, so that the diff fits no more. What a tool has named is known anyway.
@@ -210,30 +255,72 @@ export class TurnCapture {
     return this.#roots.map((root) => relativeWithin(root, file)).find((relative) => relative !== undefined)
   }
 
-  /** Whether its command may have changed it already. */
-  #isLate(file: string): boolean {
-    if (!TELLS_LATE.has(this.start.provider)) return false
-    const stat = fs.statSync(file, { throwIfNoEntry: false })
-    const since = Math.max(this.createdAt, Date.now() - TELL_LIMIT_MS) - CLOCK_SLACK_MS
-    return !stat || (stat.isFile() && Math.max(stat.mtimeMs, stat.ctimeMs) >= since)
-  }
-
-  async #mendLateFiles(): Promise<void> {
-    const late = [...this.#files.values()].filter(({ isLate }) => isLate)
-    if (!late.length) return
-    const paths = late.map(({ absolutePath }) => absolutePath)
-    const then = await this.#readTurnStart(this.start, paths).catch((): Awaited<ReturnType<ReadTurnStart>> => new Map())
-    for (const file of late) {
-      const known = then.get(file.absolutePath)
-      const saved = known ? { exists: true, ...known } : known === null ? NO_FILE : undefined
-      const before = saved ?? this.#folderStart?.find(file.absolutePath)
-      if (before) this.#files.set(file.path, { ...file, before })
+  /** What the repository knows of the turn: also what no tool has named, such as the work of a formatter. */
+  async #addTurnFiles(): Promise<void> {
+    const kept = this.hasWritten ? await this.#findTurnFiles() : undefined
+    if (!kept && this.#isUnwatched) this.reasons.add('no-savepoint')
+    const captured = new Map([...this.#files.values()].map((file) => [realTargetOf(file.absolutePath) ?? '', file]))
+    const late = [...captured].filter(([, { isLate }]) => isLate)
+    // Of what git can't tell now, the user hears below.
+    const same = new Set(await kept?.listSame(late.map(([real]) => real)).catch(() => []))
+    const before = new Map<string, TextFile | undefined>()
+    const found = kept ? this.#listOwn(kept, captured) : []
+    await kept?.read([...late.map(([real]) => real), ...found], (file, then) =>
+      before.set(file, this.#keepBefore(then)),
+    )
+    for (const [real, file] of late) {
+      const then = before.get(real) ?? (file.isGuess ? this.#folderStart?.find(file.absolutePath) : undefined)
+      if (then) this.#files.set(file.path, { ...file, before: then })
+      else if (same.has(real)) this.#files.delete(file.path)
       // What was written before anybody has read it stays as it is, and the user hears that something does.
-      else if ('refusal' in file.before || file.before.exists) this.reasons.add('read-failed')
+      else if (file.isGuess && ('refusal' in file.before || file.before.exists)) this.reasons.add('read-failed')
+    }
+    for (const file of found) {
+      const [relative, then] = [this.#relative(file), before.get(file)]
+      if (!before.has(file)) this.reasons.add('read-failed')
+      if (relative === undefined || !then) continue
+      this.#files.set(relative, { absolutePath: file, path: relative, before: then, isLate: false, isGuess: false })
     }
   }
 
-  #capture(file: string, change?: FileChange, isLate = false): void {
+  async #findTurnFiles(): Promise<TurnFiles | undefined> {
+    try {
+      return await untilAborted(this.#readTurnFiles(this.start), timeLimit(TURN_FILES_LIMIT_MS))
+    } catch {
+      return undefined // the user hears that more may have changed
+    }
+  }
+
+  /** Files of which only the repository knows that the turn has changed them. */
+  #listOwn({ changed, skipped }: TurnFiles, captured: ReadonlyMap<string, CapturedFile>): readonly string[] {
+    const isOwn = (file: string) => !captured.has(file) && this.#times.holdLastChangeOf(file)
+    for (const { path: file, reason } of skipped) {
+      if (this.#times.holdLastChangeOf(file)) this.reasons.add(SKIPPED[reason] ?? 'read-failed')
+    }
+    const own = changed.filter((file) => {
+      if (!isOwn(file)) return false
+      const relative = this.#relative(file)
+      if (relative !== undefined && !this.#isSensitive(relative)) return true
+      this.reasons.add(relative === undefined ? 'outside-workspace' : 'sensitive-file')
+      return false
+    })
+    if (own.length > MAX_TURN_FILES) this.reasons.add('diff-too-large')
+    return own.slice(0, MAX_TURN_FILES)
+  }
+
+  #keepBefore(then: FileBefore | null): TextFile | undefined {
+    if (then === null) return NO_FILE
+    this.#readBytes += then.bytes.length
+    try {
+      if (this.#readBytes <= MAX_CAPTURE_IO_BYTES) return textFileOf(then.bytes, then.mode)
+      this.reasons.add('diff-too-large')
+    } catch {
+      this.reasons.add('binary-file')
+    }
+    return undefined
+  }
+
+  #capture(file: string, change?: FileChange, isGuess = false): void {
     const absolutePath = path.resolve(this.start.cwd, file)
     const relative = this.#relative(absolutePath)
     if (relative === undefined) this.reasons.add('outside-workspace')
@@ -242,8 +329,17 @@ export class TurnCapture {
       const read = readTextFileForCapture(absolutePath, MAX_CAPTURE_IO_BYTES - this.#readBytes)
       if ('text' in read) this.#readBytes += Buffer.byteLength(read.text)
       const before = change && 'text' in read ? stateBefore(change, read) : read
-      if (!before) this.reasons.add('read-failed')
-      else this.#files.set(relative, { absolutePath, path: relative, before, isLate })
+      // A change that was told late is the last one in any case.
+      const isLate = change ? this.#times.hasBegun : this.#times.holdLastChangeOf(absolutePath)
+      const known = before ?? { refusal: 'read-failed', look: 'unknown' }
+      const file = {
+        absolutePath,
+        path: relative,
+        before: known,
+        isLate: isLate || !before,
+        isGuess: isGuess && isLate,
+      }
+      this.#files.set(relative, file)
     }
   }
 
@@ -281,42 +377,5 @@ export class TurnCapture {
       patch += filePatch
     }
     return patch
-  }
-}
-
-function readTextFileForCapture(file: string, budget: number): TextFile | RefusedFile {
-  const refuse = (refusal: IncompleteReason): RefusedFile => ({ refusal, look: lookOf(file) })
-  try {
-    const stat = fs.statSync(file, { throwIfNoEntry: false })
-    // A link that leads nowhere is there, but has no text.
-    if (!stat) return isThere(file) ? refuse('read-failed') : NO_FILE
-    if (!stat.isFile()) return refuse('read-failed')
-    if (stat.size > MAX_CAPTURE_FILE_BYTES) return refuse('file-too-large')
-    if (stat.size > budget) return refuse('diff-too-large')
-    return { exists: true, text: decoder.decode(fs.readFileSync(file)), mode: stat.mode }
-  } catch (error) {
-    if (errorCode(error) === 'ENOTDIR') return NO_FILE
-    return refuse(errorCode(error) === 'ERR_ENCODING_INVALID_ENCODED_DATA' ? 'binary-file' : 'read-failed')
-  }
-}
-
-const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
-
-const isThere = (file: string) => fs.lstatSync(file, { throwIfNoEntry: false }) !== undefined
-
-/** How everything looks that is no file. A folder would change with each file in it. */
-const FOLDER = 'no file'
-const isFolder = (file: TextFile | RefusedFile) => 'look' in file && file.look === FOLDER
-
-const NO_FILE: TextFile = { exists: false, text: '', mode: null }
-
-/** Changes with the file. */
-function lookOf(file: string): string {
-  try {
-    const stat = fs.statSync(file, { throwIfNoEntry: false })
-    if (!stat) return 'missing'
-    return stat.isFile() ? `${stat.ino} ${stat.size} ${stat.mtimeMs}` : FOLDER
-  } catch {
-    return 'unreadable'
   }
 }

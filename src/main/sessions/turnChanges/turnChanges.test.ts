@@ -11,6 +11,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { silentLogger, startTestRecords } from '../records.testing'
 import { createTurnChanges } from '.'
+import { pathsInCommand } from './commandPaths'
 import { FolderStart } from './folderStart'
 
 const { turnChanges } = turnChangeChannels
@@ -18,8 +19,8 @@ let home: string
 let folder: string
 let database: TestDatabase
 let app: ReturnType<typeof startApp>
-/** What the folder's repository tells of the beginning of the turn. */
-const savepoint = new Map<string, { readonly text: string; readonly mode: number } | null>()
+/** What the folder's repository tells of files that the turn has changed: their earlier text, null for none. */
+const savepoint = new Map<string, string | null>()
 
 beforeEach(async () => {
   home = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-turns-')))
@@ -50,7 +51,21 @@ function startApp() {
     localDb: { getDbClient: () => database.client },
     router,
     detectSensitivePath: (file) => (file.endsWith('.env') ? 'env-file' : undefined),
-    readTurnStart: async () => savepoint,
+    readTurnFiles: async () =>
+      savepoint.size === 0
+        ? undefined
+        : {
+            changed: [...savepoint.keys()],
+            skipped: [],
+            listSame: async () => [],
+            async read(files, onFile) {
+              for (const file of files) {
+                const text = savepoint.get(file)
+                if (text !== undefined)
+                  onFile(file, text === null ? null : { bytes: Buffer.from(text), mode: 0o100644 })
+              }
+            },
+          },
     logger: silentLogger,
   })
   return { changes, ask, told }
@@ -235,6 +250,35 @@ test('where a file was changed since, nothing is written and the file is named',
   expect(look()['b.txt']).toBe('mine\n')
 })
 
+test('a turn is taken back though a later one has changed other lines', async () => {
+  write('a.txt', lines(20))
+  const [original, first] = [lines(20), (text: string) => `${text.replace('line 5', 'FIRST')}function one() {\n}\n`]
+  const second = (text: string) => `${text.replace('line 6', 'SECOND')}function two() {\n}\n`
+  const turns: TurnChangeSetSummary[] = []
+  for (const change of [first, second]) {
+    await beginTurn()
+    edit('a.txt', change(look()['a.txt'] ?? ''))
+    turns.push(await endTurn())
+  }
+  const [one, two] = turns
+  if (!one || !two) throw new Error('a turn is missing')
+  const steps = [
+    [revert, one, second(original)],
+    [revert, two, original],
+    [reapply, one, first(original)],
+    [reapply, two, second(first(original))],
+    [revert, one, second(original)],
+    [reapply, one, second(first(original))],
+  ] as const
+  for (const [act, turn, text] of steps) {
+    expect(await act(turn)).toMatchObject({ kind: 'done' })
+    expect(look()['a.txt']).toBe(text)
+  }
+  // What nobody can place stays as it is.
+  write('a.txt', 'all is new\n')
+  expect(await revert(one)).toMatchObject({ kind: 'refused', files: ['a.txt'] })
+})
+
 test('a revert that is cut off at any moment is ended by the next start', async () => {
   const calls = ['open', 'rename', 'rm', 'mkdir', 'rmdir'] as const
   for (let moment = 1; ; moment++) {
@@ -330,6 +374,37 @@ test('two turns at once in one folder are shown, but neither can be taken back',
   }
   expect(await revert(first)).toMatchObject({ kind: 'done' })
   expect(Object.keys(look())).toEqual(['b.txt', 'c.txt'])
+})
+
+test('a turn that only talks and reads takes nothing away from its neighbour', async () => {
+  write('notes.txt', 'x\n')
+  await beginTurn('one')
+  await beginTurn('two')
+  runTool('Bash', { command: 'cat notes.txt | head -3' }, () => {}, 'one')
+  edit('a.txt', 'a\n', 'two')
+  runTool('Read', { file_path: path.join(folder, 'a.txt') }, () => {}, 'one')
+  await app.changes.finish('one')
+  const summary = await endTurn('two')
+  expect(summary).toMatchObject({ isReversible: true, incompleteReasons: [] })
+  expect(await revert(summary)).toMatchObject({ kind: 'done' })
+  expect(await app.ask(turnChanges.list, 'one')).toEqual([])
+})
+
+test('the patterns of a command stand for the files that the shell means, however many stars they have', () => {
+  const names = ['a.ts', 'ab.ts', 'b.js', '.hidden.ts', 'a'.repeat(200)]
+  for (const name of names) write(name, '')
+  const found = (pattern: string) =>
+    pathsInCommand(`touch ${pattern}`, folder).paths.flatMap((file) => {
+      const name = path.relative(folder, file)
+      return names.includes(name) ? name : []
+    })
+  expect(found('*.ts').sort()).toEqual(['a.ts', 'ab.ts'])
+  expect(found('?.*s').sort()).toEqual(['a.ts', 'b.js'])
+  expect(found('a**b*.t?')).toEqual(['ab.ts'])
+  expect(found('*')).toHaveLength(4)
+  const begun = performance.now()
+  for (const word of [`${'*'.repeat(40)}x`, `${'a*'.repeat(100)}b`]) expect(found(word)).toEqual([])
+  expect(performance.now() - begun).toBeLessThan(1000)
 })
 
 test('what is secret, elsewhere or no text is left out, and said so', async () => {
@@ -557,7 +632,7 @@ test('changes of a message that is gone, or never reached the agent, are not sho
 
 test('what an agent has changed before it told of it goes back as well, as far as a savepoint knows it', async () => {
   for (const name of ['edited', 'removed', 'unknown']) write(name, 'old\n')
-  for (const name of ['edited', 'removed']) savepoint.set(path.join(folder, name), { text: 'old\n', mode: 0o100644 })
+  for (const name of ['edited', 'removed']) savepoint.set(path.join(folder, name), 'old\n')
   savepoint.set(path.join(folder, 'made'), null)
   await beginTurn('one', 'codex')
   write('edited', 'new\n')

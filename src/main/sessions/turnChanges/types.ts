@@ -6,7 +6,7 @@ import type { Accounts } from '../../accounts'
 import type { Router } from '../../foundation/router'
 import type { Logger } from '../../foundation/types'
 import type { LocalDb } from '../../localDb'
-import type { DetectSensitivePath, ReadTurnStart } from './turnCapture'
+import type { DetectSensitivePath, ReadTurnFiles } from './turnCapture'
 
 export interface TurnChangesOptions {
   readonly userDataDir: string
@@ -14,8 +14,8 @@ export interface TurnChangesOptions {
   readonly localDb: Pick<LocalDb, 'getDbClient'>
   readonly router: Pick<Router, 'serve' | 'push'>
   readonly detectSensitivePath: DetectSensitivePath
-  /** What files held when a turn began, for agents that tell of their commands too late. */
-  readonly readTurnStart?: ReadTurnStart
+  /** What the savepoints tell of a turn that has ended. */
+  readonly readTurnFiles?: ReadTurnFiles
   readonly logger?: Logger
 }
 

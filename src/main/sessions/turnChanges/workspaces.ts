@@ -13,12 +13,14 @@ interface Workspace {
 export class Workspaces {
   readonly #workspaces = new Map<string, Workspace>()
 
-  /** Two turns that change the same folder at once can't be told apart, so neither can be taken back. */
   enter(capture: TurnCapture): void {
-    const { captures } = this.#at(capture.start.cwd)
-    for (const other of captures) other.reasons.add('concurrent-workspace')
-    if (captures.size > 0) capture.reasons.add('concurrent-workspace')
-    captures.add(capture)
+    this.#at(capture.start.cwd).captures.add(capture)
+  }
+
+  /** Two turns that change the same folder at once can't be told apart, so neither can be taken back. */
+  noteWriting(capture: TurnCapture): void {
+    const writing = [...this.#at(capture.start.cwd).captures].filter(({ hasWritten }) => hasWritten)
+    if (writing.length > 1) for (const one of writing) one.reasons.add('concurrent-workspace')
   }
 
   /** The turn is over. With a seal, later turns wait until its change set is stored. */

@@ -16,7 +16,7 @@ import { listPickerFolder, makePickerFolder, statPickerPath, withHome } from './
 import { createIgnoreMatchers } from './ignoreMatcher'
 import { readSheetPreview } from './sheetPreview'
 import { createTextFiles } from './textFiles'
-import { createUnsavedTexts } from './unsavedTexts'
+import { createOwnersUnsavedTexts } from './unsavedTexts'
 import { startWatcherHost } from './watching/startWatcherHost'
 import { createWatcherHostClient } from './watching/watcherHostClient'
 import { createWindowSearches } from './windowSearches'
@@ -42,11 +42,7 @@ export function createFileBrowser({ shell, router, accounts, isPathAllowed }: Fi
   const watcherHostClient = createWatcherHostClient(() => startWatcherHost(shell), createLogger('watcher-host'))
   const watches = createWindowWatches(watcherHostClient, router)
   const searches = createWindowSearches(router, isPathAllowed)
-  const unsaved = createUnsavedTexts(() => {
-    const owner = accounts.getActiveAppSession().dataOwnerId
-    if (owner === null) return throwIpcError('PRECONDITION_FAILED', 'no data owner is active')
-    return path.join(accounts.ownerDir(owner), 'unsaved-files')
-  })
+  const unsaved = createOwnersUnsavedTexts(accounts)
 
   function requirePath(value: unknown, name: string): string {
     const place = withHome(requireString(value, name, { maxLength: MAX_PATH }))

@@ -3,8 +3,10 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { replaceFileDurably } from '@marnu/host-files/durableFiles'
 import type { UnsavedText } from '@marnu/maker-shared/channels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import * as z from 'zod'
+import type { Accounts } from '../../accounts'
 import { errorCode } from '../../foundation/errorCode'
 
 const storedText = z.object({
@@ -13,6 +15,14 @@ const storedText = z.object({
   text: z.string(),
   version: z.string().nullable(),
 })
+
+/** Those of the current data owner. */
+export const createOwnersUnsavedTexts = (accounts: Pick<Accounts, 'getActiveAppSession' | 'ownerDir'>) =>
+  createUnsavedTexts(() => {
+    const owner = accounts.getActiveAppSession().dataOwnerId
+    if (owner === null) return throwIpcError('PRECONDITION_FAILED', 'no data owner is active')
+    return path.join(accounts.ownerDir(owner), 'unsaved-files')
+  })
 
 /** Keeps what was written in the editor until it is saved, whatever becomes of the window. */
 export function createUnsavedTexts(folder: () => string) {
@@ -48,6 +58,28 @@ export function createUnsavedTexts(folder: () => string) {
         if (file !== from && !file.startsWith(from + path.sep)) continue
         await keep(to + file.slice(from.length), { text, version })
         await keep(file, null)
+      }
+    },
+    /**
+     * Copies the texts below one folder to the same files below another one. Those are left behind for which that has text
+     * of its own. `settle` removes the ones that are too many, once it is clear where the work goes on.
+     */
+    async carry(from: string, to: string) {
+      const all = await readAll()
+      const own = new Map(all.map(({ file, text }) => [file, text]))
+      const below = all.filter(({ file }) => file.startsWith(from + path.sep))
+      const targetOf = (file: string) => to + file.slice(from.length)
+      const isFree = ({ file, text }: (typeof all)[number]) => (own.get(targetOf(file)) ?? text) === text
+      const carried = below.filter(isFree)
+      for (const { file, text, version } of carried) await keep(targetOf(file), { text, version })
+      return {
+        leftBehind: below.filter((one) => !isFree(one)).map(({ file }) => path.relative(from, file)),
+        async settle(hasMoved: boolean) {
+          for (const { file } of carried) {
+            if (hasMoved) await keep(file, null)
+            else if (!own.has(targetOf(file))) await keep(targetOf(file), null)
+          }
+        },
       }
     },
   }

@@ -44,7 +44,9 @@ const WRAPPING = /^["'`“”‘’「」『』《》【】*]|["'`“”‘’�
 
 /** The sentence alone, whatever the model has put around it; empty when there is none. */
 export function sanitizeLabel(answer: string): string {
-  let label = answer.split(/\r?\n/).find((line) => line.trim()) ?? ''
+  const line = answer.split(/\r?\n/).find((one) => one.trim()) ?? ''
+  // What surrounds the sentence is short. Some models answer with a whole page in one line.
+  let label = line.trim().slice(0, 4 * MAX_LABEL_CHARS)
   for (let earlier: string | undefined; earlier !== label; ) {
     earlier = label
     label = label

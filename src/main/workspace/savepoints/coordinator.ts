@@ -1,16 +1,24 @@
 import type { GitSafetySettings } from '@marnu/maker-shared/channels'
 import type { Locale } from '@marnu/maker-shared/texts'
 import { errorText } from '../../foundation/errorCode'
+import type { TurnFiles } from '../../foundation/turnFiles'
 import type { Logger } from '../../foundation/types'
 import { untilAborted } from '../../foundation/untilAborted'
 import { enqueueGitRepoWrite } from '../git'
 import { buildAfterEditPrompt, PLAIN_LABEL, sanitizeLabel } from './changeLabels'
+import { haveChangedSince } from './filePlaces'
 import { isolateGit } from './isolatedGit'
 import { LABEL_LIMIT_MS, SAVEPOINT_LIMIT_MS, SLOW_REPOSITORY_REST_MS, TURN_START_LIMIT_MS } from './limits'
-import { initializeProjectGit, resolveSavepointRepoRoot } from './repositoryRoot'
-import { removeSavepoints } from './savepointRefs'
-import { createShadowSavepoint, relabelSavepoint } from './shadowSavepoints'
-import { collectTreeDiff } from './worktreeTree'
+import {
+  findProjectRepository,
+  initializeProjectGit,
+  type ProjectRepository,
+  resolveSavepointRepoRoot,
+} from './repositoryRoot'
+import { refOf, removeSavepoints } from './savepointRefs'
+import { createShadowSavepoint, keepForTurn, relabelSavepoint, type ShadowSavepoint } from './shadowSavepoints'
+import { type KeptTurn, readTurnFiles } from './turnFiles'
+import { collectTreeDiff, type KeptFiles } from './worktreeTree'
 
 export interface GitSnapshotCoordinatorOptions {
   readonly readSettings: () => GitSafetySettings
@@ -41,9 +49,15 @@ interface TurnStart {
   readonly mode: GitSafetySettings['mode']
   readonly message: TurnMessage
   baseline?: Promise<void>
-  commit?: string | undefined
+  readonly startedAt: number
+  before?: ShadowSavepoint | undefined
   /** The agent may have changed files. */
   hasActed?: boolean
+}
+
+interface EndedTurn {
+  readonly anchor: string
+  readonly kept: Promise<KeptTurn | undefined>
 }
 
 const BASELINE_LABEL = '本轮开始时的工作区基线'
@@ -57,6 +71,8 @@ export class GitSnapshotCoordinator {
   readonly #late = new Set<string>()
   /** Until when a repository is left alone that takes too long. */
   readonly #slowUntil = new Map<string, number>()
+  /** By session: the turn that has ended last. */
+  readonly #ended = new Map<string, EndedTurn>()
 
   constructor(options: GitSnapshotCoordinatorOptions) {
     this.#options = options
@@ -67,7 +83,7 @@ export class GitSnapshotCoordinator {
 
   /** Resolves when the files are kept, or when that takes longer than a message should wait. */
   onTurnStart(sessionId: string, message: TurnMessage): Promise<void> {
-    const start: TurnStart = { mode: this.#options.readSettings().mode, message }
+    const start: TurnStart = { mode: this.#options.readSettings().mode, message, startedAt: Date.now() }
     this.#started.set(sessionId, [...(this.#started.get(sessionId) ?? []), start])
     start.baseline = this.#captureTurnStart(sessionId, start).catch((error) => {
       this.#options.logger.warn('[git-snapshot] onTurnStart failed (swallowed)', { sessionId, error: errorText(error) })
@@ -87,20 +103,25 @@ export class GitSnapshotCoordinator {
     // From now on nobody tells whose changes a late baseline would hold.
     if (start) start.hasActed = true
     const mode = start?.mode ?? this.#options.readSettings().mode
-    if (mode === 'off') return
-    try {
-      await start?.baseline
-      const repoRoot = await this.#findRepository(sessionId, mode)
-      if (repoRoot === undefined || this.#isResting(repoRoot)) return
-      const commit = await enqueueGitRepoWrite(repoRoot, () => this.#snapshotAfterEdit(sessionId, repoRoot, start))
-      if (commit) await this.#describe({ sessionId, repoRoot, commit }, start)
-    } catch (error) {
+    const kept = this.#keepEnd(sessionId, mode, start).catch((error) => {
       this.#options.logger.warn('[git-snapshot] onTurnEnd failed (swallowed)', { sessionId, error: errorText(error) })
-    }
+    })
+    if (!start) return void (await kept)
+    this.#ended.set(sessionId, { anchor: start.message.clientId, kept: kept.then((turn) => turn ?? undefined) })
+    const turn = await kept
+    if (turn) await this.#describe(sessionId, turn, start)
+  }
+
+  /** What the session's last turn has changed in its repository; undefined when nobody has kept the files. */
+  async readTurnFiles(sessionId: string, anchor: string): Promise<TurnFiles | undefined> {
+    const ended = this.#ended.get(sessionId)
+    const turn = ended?.anchor === anchor ? await ended.kept : undefined
+    return turn && readTurnFiles(turn)
   }
 
   /** The session was deleted: git may throw away what only its savepoints held. */
   async forgetSession(sessionId: string, workingDir: string): Promise<void> {
+    this.#ended.delete(sessionId)
     const repoRoot = await resolveSavepointRepoRoot(workingDir)
     if (repoRoot !== undefined) await enqueueGitRepoWrite(repoRoot, () => removeSavepoints(repoRoot, sessionId))
   }
@@ -114,21 +135,30 @@ export class GitSnapshotCoordinator {
   }
 
   async #writeBaseline(sessionId: string, start: TurnStart, limit: AbortSignal): Promise<void> {
-    const repoRoot = await this.#findRepository(sessionId, start.mode)
-    if (repoRoot === undefined || this.#isResting(repoRoot)) return
+    const repository = await this.#findRepository(sessionId, start.mode)
+    if (!repository || this.#isResting(repository.root)) return
+    const { root: repoRoot, isLinked } = repository
     const { logger, watchActions } = this.#options
     const anchor = start.message.clientId
+    const sentAt = start.startedAt + (this.#options.turnStartLimitMs ?? TURN_START_LIMIT_MS)
     await enqueueGitRepoWrite(repoRoot, async () => {
       // It goes on when it is late: git knows the files then, and the next one is there in time. But it is no baseline
       // once it could hold the agent's first changes.
-      const isStillWanted = () => !limit.aborted || (watchActions !== undefined && !start.hasActed)
+      const isStillWanted = async ({ changed }: KeptFiles) => {
+        if (!limit.aborted) return true
+        // Some agents tell of a command only when it has run.
+        return watchActions !== undefined && !start.hasActed && !(await haveChangedSince(repoRoot, changed, sentAt))
+      }
       const request = { sessionId, label: BASELINE_LABEL, meta: { kind: 'turn-start', anchor }, isStillWanted } as const
-      start.commit = await createShadowSavepoint(repoRoot, request, workLimit())
+      const before = isLinked
+        ? await keepForTurn(repoRoot, workLimit())
+        : await createShadowSavepoint(repoRoot, request, workLimit())
+      if (before && (!isLinked || (await isStillWanted(before)))) start.before = before
     }).finally(() => this.#noteDelay(repoRoot, limit.aborted))
-    if (start.commit) {
-      const commit = start.commit.slice(0, 8)
+    if (start.before?.commit) {
+      const commit = start.before.commit.slice(0, 8)
       logger.info('[git-snapshot] turn-start baseline created', { sessionId, repoRoot, commit, anchor })
-    } else logger.warn('[git-snapshot] turn-start baseline missing commit', { sessionId, repoRoot })
+    } else if (!isLinked) logger.warn('[git-snapshot] turn-start baseline missing commit', { sessionId, repoRoot })
   }
 
   #noteDelay(repoRoot: string, isLate: boolean): void {
@@ -137,27 +167,48 @@ export class GitSnapshotCoordinator {
     else this.#late.delete(repoRoot)
   }
 
-  #snapshotAfterEdit(sessionId: string, repoRoot: string, start: TurnStart | undefined): Promise<string | undefined> {
-    const baselineCommit = start?.commit
+  async #keepEnd(
+    sessionId: string,
+    mode: GitSafetySettings['mode'],
+    start: TurnStart | undefined,
+  ): Promise<KeptTurn | undefined> {
+    if (mode === 'off') return undefined
+    await start?.baseline
+    const repository = await this.#findRepository(sessionId, mode)
+    if (!repository || this.#isResting(repository.root)) return undefined
+    const { root: repoRoot, isLinked } = repository
+    const before = start?.before
+    if (isLinked && !before) return undefined
+    const after = await enqueueGitRepoWrite(repoRoot, () =>
+      isLinked ? keepForTurn(repoRoot, workLimit()) : this.#snapshotAfterEdit(sessionId, repoRoot, start),
+    )
+    return start && before && after && { repoRoot, startedAt: start.startedAt, before, after }
+  }
+
+  #snapshotAfterEdit(
+    sessionId: string,
+    repoRoot: string,
+    start: TurnStart | undefined,
+  ): Promise<ShadowSavepoint | undefined> {
+    const baselineCommit = start?.before?.commit
     const meta = {
       kind: 'turn-end',
       ...(start && { anchor: start.message.clientId }),
       ...(baselineCommit && { baselineCommit }),
     } as const
-    const request = { sessionId, label: PLAIN_LABEL, meta, ...(baselineCommit && { unlessSameAs: baselineCommit }) }
-    return createShadowSavepoint(repoRoot, request, workLimit())
+    // A turn that has begun by itself has no baseline. What lies there can be in the newest savepoint already.
+    const unlessSameAs = baselineCommit ?? refOf(sessionId)
+    return createShadowSavepoint(repoRoot, { sessionId, label: PLAIN_LABEL, meta, unlessSameAs }, workLimit())
   }
 
   /** Says in the savepoint what the turn did. The repository is free for others while a model thinks about that. */
-  async #describe(
-    { sessionId, repoRoot, commit }: { readonly sessionId: string; readonly repoRoot: string; readonly commit: string },
-    start: TurnStart | undefined,
-  ): Promise<void> {
+  async #describe(sessionId: string, { repoRoot, before, after }: KeptTurn, { message }: TurnStart): Promise<void> {
     const { askUtilityModel, locale, logger } = this.#options
-    if (!askUtilityModel) return
+    if (!askUtilityModel || !before.commit || !after.commit) return
+    const { commit } = after
     try {
-      const diff = await collectTreeDiff(await isolateGit(repoRoot, workLimit()), start?.commit, commit)
-      const prompt = buildAfterEditPrompt({ diff, userPrompt: start?.message.text, locale: locale?.() })
+      const diff = await collectTreeDiff(await isolateGit(repoRoot, workLimit()), before.commit, commit)
+      const prompt = buildAfterEditPrompt({ diff, userPrompt: message.text, locale: locale?.() })
       const signal = AbortSignal.timeout(LABEL_LIMIT_MS)
       const label = sanitizeLabel(await untilAborted(askUtilityModel(prompt, { sessionId, signal }), signal))
       if (label) await enqueueGitRepoWrite(repoRoot, () => relabelSavepoint(repoRoot, { sessionId, commit, label }))
@@ -166,13 +217,13 @@ export class GitSnapshotCoordinator {
     }
   }
 
-  async #findRepository(sessionId: string, mode: GitSafetySettings['mode']): Promise<string | undefined> {
+  async #findRepository(sessionId: string, mode: GitSafetySettings['mode']): Promise<ProjectRepository | undefined> {
     const folder = await this.#options.findWorkingDir(sessionId)
     if (folder === null) return undefined
-    const repoRoot = await resolveSavepointRepoRoot(folder)
-    if (repoRoot !== undefined || mode !== 'all-projects') return repoRoot
+    const repository = await findProjectRepository(folder)
+    if (repository || mode !== 'all-projects') return repository
     await initializeProjectGit(folder)
-    return resolveSavepointRepoRoot(folder)
+    return findProjectRepository(folder)
   }
 
   #isResting(repoRoot: string): boolean {

@@ -13,10 +13,12 @@ export { detectSensitivePath } from '../../foundation/sensitivePaths'
 export { listSavepointRefs, listShadowSavepoints } from './savepointRefs'
 export { createShadowSavepoint, listUnprotectedPaths } from './shadowSavepoints'
 export { parseSnapshotCommit } from './trailers'
-export { readTurnStartFiles } from './turnStartFiles'
 
 export interface SavepointsOptions
-  extends Pick<GitSnapshotCoordinatorOptions, 'findWorkingDir' | 'askUtilityModel' | 'locale' | 'watchActions'> {
+  extends Pick<
+    GitSnapshotCoordinatorOptions,
+    'findWorkingDir' | 'askUtilityModel' | 'locale' | 'watchActions' | 'turnStartLimitMs'
+  > {
   readonly userDataDir: string
   readonly router: Pick<Router, 'serve'>
   readonly logger?: Logger

@@ -5,6 +5,8 @@ export const MAX_FILE_BYTES = 10 * MIB
 /** With more than this to store, or more changed files, there is no savepoint. */
 export const MAX_SAVEPOINT_BYTES = 256 * MIB
 export const MAX_STATUS_ENTRIES = 10_000
+/** Of the contents of files, when many are read. */
+export const READ_AT_ONCE_BYTES = 16 * MIB
 export const STATUS_MAX_STDOUT_BYTES = 16 * MIB
 
 /** How long a message waits for the savepoint before its turn. One that isn't there by then is no savepoint. */

@@ -3,16 +3,28 @@ import os from 'node:os'
 import path from 'node:path'
 import { GitExecError, gitExec } from '../git'
 
-/** The repository whose files savepoints keep for this folder; undefined in linked worktrees and outside of git. */
-export async function resolveSavepointRepoRoot(folder: string): Promise<string | undefined> {
+export interface ProjectRepository {
+  readonly root: string
+  /** A worktree beside the main folder. It gets no savepoints. */
+  readonly isLinked: boolean
+}
+
+/** The repository that a folder belongs to; undefined outside of git. */
+export async function findProjectRepository(folder: string): Promise<ProjectRepository | undefined> {
   try {
     const asked = ['--path-format=absolute', '--show-toplevel', '--git-dir', '--git-common-dir']
     const [root, gitDir, commonDir] = (await gitExec(['rev-parse', ...asked], folder)).stdout.split(/\r?\n/)
-    if (!root || gitDir !== commonDir) return undefined
-    return (await holdsHome(root)) ? undefined : root
+    if (!root || (await holdsHome(root))) return undefined
+    return { root, isLinked: gitDir !== commonDir }
   } catch {
     return undefined
   }
+}
+
+/** The repository whose files savepoints keep for this folder; undefined in linked worktrees and outside of git. */
+export async function resolveSavepointRepoRoot(folder: string): Promise<string | undefined> {
+  const found = await findProjectRepository(folder)
+  return found?.isLinked ? undefined : found?.root
 }
 
 /** For users who want savepoints in folders without a repository. */

@@ -130,6 +130,66 @@ test('a file stays as it is until the other one is written as a whole', async ()
   expect(fs.statSync(path.join(root, 'slow.sh')).mode & 0o100).toBe(0o100)
 })
 
+async function keepNow(): Promise<void> {
+  const meta = { kind: 'turn-start', anchor: 'turn' } as const
+  await createShadowSavepoint(root, { sessionId: session, label: 'before', meta })
+}
+
+const at = (name: string) => path.join(root, name)
+const elsewhere = () => fs.mkdirSync(path.join(home, 'elsewhere'), { recursive: true })
+
+test.each([
+  ['a folder by a file', 'docs', () => write('docs', 'x'), []],
+  ['a folder by a link', 'docs', () => fs.symlinkSync('../elsewhere', at('docs')), []],
+  ['a file by a folder', 'tool', () => write('tool/deep/run', 'x'), []],
+  ['a folder that holds secrets by a file', 'safe', () => write('safe', 'x'), ['safe/.env']],
+])('the turn has replaced %s, and going back and forth brings back both', async (_, name, replace, staying) => {
+  elsewhere()
+  write('docs/a.txt', 'committed')
+  write('docs/deep/b.txt', 'committed')
+  write('tool', 'committed')
+  write('safe/.env', 'KEY=1')
+  write('safe/c.txt', 'committed')
+  git('add', '--all')
+  git('commit', '-qm', 'second')
+  write('docs/deep/b.txt', 'not committed')
+  await keepNow()
+  const before = files()
+  fs.rmSync(at(name), { recursive: true })
+  replace()
+  const after = files()
+  const plan = await preview()
+  expect(plan.staying).toEqual(staying)
+  const result = await returnToSavepoint(root, session, plan)
+  const { 'safe/.env': secret, ...kept } = before
+  expect(files()).toEqual(staying.length > 0 ? kept : { ...kept, 'safe/.env': secret })
+  if (result.kind !== 'done') throw new Error(result.reason)
+  await returnToSavepoint(root, session, result.undo)
+  expect(files()).toEqual(after)
+})
+
+test('line ends come back as they lay there, and secret files that have changed are named', async () => {
+  write('.gitattributes', '* text=auto\n')
+  write('server.pem', 'key')
+  write('kept.pem', 'key')
+  git('add', '.')
+  git('commit', '-qm', 'second')
+  write('run.txt', 'one\r\ntwo\r\n')
+  write('committed.txt', 'one\r\n')
+  await new Promise((resolve) => setTimeout(resolve, 1000)) // savepoints know their second
+  await keepNow()
+  const before = files()
+  write('run.txt', 'other\n')
+  fs.rmSync(at('server.pem'))
+  git('add', 'committed.txt')
+  git('commit', '-qm', 'of the turn')
+  const plan = await preview()
+  expect([plan.restored, plan.removed, plan.staying]).toEqual([['run.txt'], [], ['server.pem']])
+  await returnToSavepoint(root, session, plan)
+  const { 'server.pem': _, ...others } = before
+  expect(files()).toEqual(others)
+})
+
 test('what no savepoint keeps is not overwritten', async () => {
   fs.rmSync(path.join(root, 'mine.txt'))
   write('.gitignore', 'mine.txt\n')
@@ -137,7 +197,7 @@ test('what no savepoint keeps is not overwritten', async () => {
   fs.rmSync(path.join(root, 'deleted.txt'))
   write('deleted.txt/.env', 'SECRET=1')
   const plan = await preview()
-  expect([plan.restored, plan.staying]).toEqual([['.gitignore'], ['deleted.txt', 'mine.txt']])
+  expect([plan.restored, plan.staying]).toEqual([['.gitignore'], ['deleted.txt', 'mine.txt', 'deleted.txt/.env']])
   await returnToSavepoint(root, session, plan)
   expect(files()).toMatchObject({ 'mine.txt': 'ignored by now', 'deleted.txt/.env': 'SECRET=1' })
 })

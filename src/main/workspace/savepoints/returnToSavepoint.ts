@@ -1,22 +1,17 @@
 import fs from 'node:fs/promises'
-import os from 'node:os'
 import path from 'node:path'
 import type { SavepointPreview, SavepointReturn, SavepointReturnResult } from '@marnu/maker-shared/channels'
-import { bytesOfText } from '@marnu/maker-shared/diffs/byteText'
 import { createLogger } from '../../foundation/logger'
-import { gitExec, QUIET } from '../git'
 import { PLAIN_LABEL } from './changeLabels'
-import { lookAtPlace, removeFile, replaceFile } from './filePlaces'
-import { buildSnapshotFilePlan } from './filePlan'
+import { listSkippedSince, lookAtPlace, removeFile, replaceFile } from './filePlaces'
 import { type IsolatedGit, isolateGit } from './isolatedGit'
-import { MAX_SAVEPOINT_BYTES } from './limits'
 import { type ListedSnapshot, listShadowSavepoints } from './savepointRefs'
 import { createShadowSavepoint } from './shadowSavepoints'
-import { parseSnapshotCommit } from './trailers'
-import { writeWorktreeTreeForPaths } from './worktreeTree'
+import { listTreeChanges, SUBMODULE_MODE, type TreeChange } from './treeChanges'
+import { hashFiles, keepFiles } from './worktreeTree'
+import { findFilesThen, writeFilesThen } from './writeFilesThen'
 
 const UNDO_LABEL = '回到较早的工作区之前'
-const SUBMODULE = '160000'
 /** Here files are written, on the disk where they belong, before they take their places. */
 const UNFINISHED = '.marnu-return'
 
@@ -26,7 +21,7 @@ export async function previewReturn(repoRoot: string, sessionId: string, anchor:
   const entries = await listShadowSavepoints(git, sessionId)
   const savepoint = entries.find((entry) => entry.kind === 'turn-start' && entry.anchor === anchor)
   if (!savepoint) return { kind: 'none', reason: 'missing' }
-  const planned = await planReturn(git, savepoint.commit)
+  const planned = await planReturn(git, savepoint)
   if (!planned) return { kind: 'none', reason: 'too-large' }
   return { kind: 'found', turns: labelsOf(entries.slice(0, entries.indexOf(savepoint))), ...planned }
 }
@@ -59,22 +54,22 @@ export async function returnToSavepoint(
   const git = await isolateGit(repoRoot)
   const entries = await listShadowSavepoints(git, sessionId)
   if (!entries.some((entry) => entry.commit === commit)) return { kind: 'refused', reason: 'stale' }
-  const plan = await planReturn(git, commit)
+  const plan = await planReturn(git, { commit })
   if (plan?.seen !== seen) return { kind: 'refused', reason: plan ? 'stale' : 'too-large' }
   const meta = { kind: 'rollback-undo', rollbackTarget: commit } as const
-  const before = await createShadowSavepoint(repoRoot, { sessionId, label: UNDO_LABEL, meta })
-  const keptTree = before && (await git.run(['rev-parse', `${before}^{tree}`])).trim()
-  if (!before || keptTree !== seen) return { kind: 'refused', reason: before ? 'stale' : 'too-large' }
+  const kept = await createShadowSavepoint(repoRoot, { sessionId, label: UNDO_LABEL, meta })
+  const before = kept?.commit
+  if (!before || kept.tree !== seen) return { kind: 'refused', reason: before ? 'stale' : 'too-large' }
   await note({ repoRoot, commit, before })
   try {
     await setFiles(git, commit, plan)
   } catch (error) {
     createLogger('savepoints').warn('files could not be given back what they held', { repoRoot, commit, before, error })
-    const back = await planReturn(git, before)
+    const back = await planReturn(git, { commit: before })
     if (back) await setFiles(git, before, back)
     return { kind: 'refused', reason: 'failed' }
   }
-  const after = await readTree(git)
+  const after = await keepFiles(git)
   return { kind: 'done', undo: { commit: before, seen: after?.tree ?? '' } }
 }
 
@@ -82,73 +77,56 @@ export async function returnToSavepoint(
 export async function finishReturn({ repoRoot, commit, before }: BegunReturn): Promise<void> {
   await removeUnfinished(repoRoot)
   const git = await isolateGit(repoRoot)
-  const plan = await planReturn(git, commit)
+  const plan = await planReturn(git, { commit })
   if (!plan) return
-  const names = await git.run(['diff-tree', '-r', '-z', '--name-only', '--no-renames', before, plan.seen])
-  const changed = new Set(names.split('\0'))
+  const changed = new Set((await listTreeChanges(git, before, plan.seen)).map(({ file }) => file))
   const left = (files: readonly string[]) => files.filter((file) => !changed.has(file))
   await setFiles(git, commit, { ...plan, restored: left(plan.restored), removed: left(plan.removed) })
 }
 
-async function planReturn(git: IsolatedGit, commit: string): Promise<SavepointReturn | undefined> {
-  const now = await readTree(git)
+async function planReturn(
+  git: IsolatedGit,
+  { commit, time }: Pick<ListedSnapshot, 'commit'> & { readonly time?: string },
+): Promise<SavepointReturn | undefined> {
+  const now = await keepFiles(git)
   if (!now) return undefined
-  const diff = await git.run(['diff-tree', '-r', '--raw', '-z', '--no-renames', now.tree, `${commit}^{tree}`])
-  const items = diff.split('\0')
-  const plan = { restored: [] as string[], removed: [] as string[], staying: [] as string[] }
-  for (let at = 0; at + 1 < items.length; at += 2) {
-    const [oldMode = '', newMode, , , letter] = (items[at] ?? '').slice(1).split(' ')
-    const file = items[at + 1] ?? ''
-    const place = await lookAtPlace(git.repoRoot, file)
+  const changes = await listTreeChanges(git, now.tree, `${commit}^{tree}`)
+  const changed = changes.flatMap(({ file, letter }) => (letter === 'M' ? file : []))
+  const lying = await hashFiles(git, changed, { areStored: false })
+  const skipped = new Set(now.skipped.flatMap(({ pathsForPathspec }) => pathsForPathspec))
+  const [restored, removed, staying] = [new Set<string>(), new Set<string>(), new Set<string>()]
+  // What goes first is in nobody's way.
+  for (const change of [...changes.filter(isRemoval), ...changes.filter((one) => !isRemoval(one))]) {
+    const { file, oldMode, newMode, newId, letter } = change
+    // Git may have it with other line ends than the ones that lie there.
+    if (oldMode === newMode && lying.get(file) === newId) continue
+    const place = await lookAtPlace(git.repoRoot, file, removed)
     // Where a file stands that no savepoint has, it would be lost.
-    const isKept = !now.unprotected.has(file) && (place === 'free' || (place === 'file' && letter !== 'A'))
-    if (!isKept || oldMode === SUBMODULE || newMode === SUBMODULE) plan.staying.push(file)
-    else plan[letter === 'D' ? 'removed' : 'restored'].push(file)
+    const isKept = !skipped.has(file) && (place === 'free' || (place === 'file' && letter !== 'A'))
+    if (!isKept || oldMode === SUBMODULE_MODE || newMode === SUBMODULE_MODE) staying.add(file)
+    else (isRemoval(change) ? removed : restored).add(file)
   }
-  return { commit, seen: now.tree, ...plan }
+  if (time !== undefined) {
+    const since = await listSkippedSince(git.repoRoot, now.skipped, Date.parse(time))
+    for (const { path: file } of since) staying.add(file)
+  }
+  return { commit, seen: now.tree, restored: [...restored], removed: [...removed], staying: [...staying] }
 }
 
-/** The files as a savepoint would keep them now; undefined when it would not. */
-async function readTree(git: IsolatedGit) {
-  const { includedFiles, skippedFiles, statusTruncated } = await buildSnapshotFilePlan(git)
-  const size = includedFiles.reduce((sum, { sizeBytes = 0 }) => sum + sizeBytes, 0)
-  if (statusTruncated || size > MAX_SAVEPOINT_BYTES) return undefined
-  const pathsOf = (files: typeof includedFiles | typeof skippedFiles) =>
-    files.flatMap(({ pathsForPathspec }) => pathsForPathspec)
-  const tree = await writeWorktreeTreeForPaths(git, pathsOf(includedFiles))
-  return { tree, unprotected: new Set(pathsOf(skippedFiles)) }
-}
+const isRemoval = ({ letter }: TreeChange) => letter === 'D'
 
 async function setFiles(git: IsolatedGit, commit: string, { restored, removed }: SavepointReturn): Promise<void> {
   for (const file of removed) await removeFile(git.repoRoot, file)
-  if (restored.length === 0) return
-  const changed = await listChangedThen(git, commit)
-  // An index of its own: what the user has staged stays staged.
-  const folder = await fs.mkdtemp(path.join(os.tmpdir(), 'marnu-savepoint-'))
+  const folder = path.join(git.repoRoot, UNFINISHED)
+  const onWritten = async (files: readonly string[]) => {
+    for (const file of files) await replaceFile(git.repoRoot, file, UNFINISHED)
+  }
   try {
-    const extraEnv = { GIT_INDEX_FILE: path.join(folder, 'index') }
-    await git.run(['read-tree', commit], { extraEnv })
-    const write = ['checkout-index', '--force', `--prefix=${UNFINISHED}/`, '-z', '--stdin']
-    const inputOf = (files: readonly string[]) => bytesOfText(files.map((file) => `${file}\0`).join(''))
-    // A savepoint holds changed files as they lay there. Of all others it has what git has, say the name of a large file.
-    const [own, ofGit] = [restored.filter((file) => changed.has(file)), restored.filter((file) => !changed.has(file))]
-    if (own.length) await git.run(write, { extraEnv, input: inputOf(own) })
-    for (const file of own) await replaceFile(git.repoRoot, file, UNFINISHED)
-    if (ofGit.length) await gitExec([...QUIET, ...write], git.repoRoot, { extraEnv, input: inputOf(ofGit) })
-    for (const file of ofGit) await replaceFile(git.repoRoot, file, UNFINISHED)
+    const then = await findFilesThen(git, commit)
+    await writeFilesThen(git, then, { files: restored, folder, mayRunFilters: true, onWritten })
   } finally {
-    await fs.rm(folder, { recursive: true, force: true })
     await removeUnfinished(git.repoRoot)
   }
 }
 
 const removeUnfinished = (repoRoot: string) => fs.rm(path.join(repoRoot, UNFINISHED), { recursive: true, force: true })
-
-/** The files that were not as in the last commit when the savepoint was made. */
-export async function listChangedThen(git: IsolatedGit, commit: string): Promise<ReadonlySet<string>> {
-  const { baseHead } = parseSnapshotCommit(await git.run(['log', '-1', '--format=%B', commit, '--'])) ?? {}
-  const base = baseHead ?? (await git.run(['mktree'], { input: '' })).trim()
-  const diff = ['diff-tree', '-r', '-z', '--name-only', '--no-renames', base, commit]
-  const names = await git.run(diff).catch(() => '') // git has thrown that commit away
-  return new Set(names.split('\0').filter(Boolean))
-}

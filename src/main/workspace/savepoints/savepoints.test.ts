@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
@@ -11,13 +11,13 @@ import {
   listShadowSavepoints,
   listUnprotectedPaths,
   parseSnapshotCommit,
-  readTurnStartFiles,
 } from '.'
 import { sanitizeLabel } from './changeLabels'
 import { GitSnapshotCoordinator } from './coordinator'
 import { parseStatusPorcelainZ } from './filePlan'
 import { isolateGit } from './isolatedGit'
 import { normalizeGitSafetySettings } from './savepointSettings'
+import { removeLeftFolders } from './temporaryFolder'
 
 const session = 'session-1'
 let home: string
@@ -202,22 +202,25 @@ test.each([true, false])(
     }
     write('own.txt', 'old\r\n')
     write('ignored', 'old')
-    const names = ['same.txt', 'own.txt', 'ignored', 'new/deep.txt', 'never']
+    write('staying', 'old')
+    write('.env', 'KEY=1')
+    const coordinator = createCoordinator()
     await takeTurn(() => {
       fs.rmSync(path.join(root, 'same.txt'))
-      for (const name of ['own.txt', 'ignored', 'new/deep.txt']) write(name, 'new\n')
-    })
-    const place = { sessionId: session, anchor: 'message', folder: root }
-    const files = names.map((name) => path.join(root, name))
-    const then = await readTurnStartFiles(place, files)
-    expect(files.map((file) => then.get(file)?.text ?? then.get(file))).toEqual([
-      'a\r\nb\r\n',
-      'old\r\n',
-      undefined,
-      null,
-      null,
+      for (const name of ['own.txt', 'ignored', 'new/deep.txt', '.env']) write(name, 'new\n')
+    }, coordinator)
+    const turn = await coordinator.readTurnFiles(session, 'message')
+    const places = (...names: string[]) => names.map((name) => path.join(root, name))
+    const then = new Map<string, string | undefined>()
+    await turn?.read(turn.changed, (file, before) => then.set(file, before?.bytes.toString()))
+    expect([...then].sort()).toEqual([
+      [path.join(root, 'new/deep.txt'), undefined],
+      [path.join(root, 'own.txt'), 'old\r\n'],
+      [path.join(root, 'same.txt'), 'a\r\nb\r\n'],
     ])
-    expect(await readTurnStartFiles({ ...place, anchor: 'another' }, files)).toEqual(new Map())
+    expect(turn?.skipped).toEqual([{ path: path.join(root, '.env'), reason: 'sensitive-path' }])
+    expect(await turn?.listSame(places('staying', 'ignored', 'own.txt', '../x'))).toEqual(places('staying'))
+    expect(await coordinator.readTurnFiles(session, 'another')).toBeUndefined()
   },
 )
 
@@ -240,9 +243,10 @@ test('a message waits only a moment, and what comes later is no baseline', async
 })
 
 test.each([
-  ['', true],
-  [' unless the agent has used a tool before', false],
-])('a baseline that comes late still counts%s', async (_, isStill) => {
+  ['', () => {}, true],
+  [' unless the agent has used a tool before', (act: () => void) => act(), false],
+  [' unless a file has changed by then', () => write('a.txt', 'changed'), false],
+])('a baseline that comes late still counts%s', async (_, happen, isStill) => {
   git('init', '-q')
   write('a.txt', 'before')
   let act: (sessionId: string) => void = () => {}
@@ -255,7 +259,8 @@ test.each([
   let finish = () => {}
   const busy = enqueueGitRepoWrite(root, () => new Promise<void>((resolve) => (finish = resolve)))
   await coordinator.onTurnStart(session, { clientId: 'message', text: '' })
-  if (!isStill) act(session)
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  happen(() => act(session))
   finish()
   await busy
   await vi.waitFor(() => expect(said).toHaveBeenCalled(), 20_000)
@@ -301,6 +306,29 @@ test('a change gets its label also when the next turn has begun before the model
     ['turn-start', 'message', expect.anything()],
   ])
   expect(entries.map(({ commit }) => tree(commit))).toEqual([['a.txt'], ['a.txt'], []])
+})
+
+test('a turn that begins by itself is kept only when it changes something, and no model describes it', async () => {
+  git('init', '-q')
+  const askUtilityModel = vi.fn(async () => 'Adds a file')
+  const coordinator = createCoordinator({ askUtilityModel })
+  await takeTurn(() => write('a.txt', 'a'), coordinator)
+  await coordinator.onTurnEnd(session)
+  expect((await listSavepoints()).map(({ label }) => label)).toEqual(['Adds a file', expect.anything()])
+  write('a.txt', 'b')
+  await coordinator.onTurnEnd(session)
+  expect(await listSavepoints()).toHaveLength(3)
+  expect(askUtilityModel).toHaveBeenCalledTimes(1)
+})
+
+test('folders that killed processes have left go, those of others stay', async () => {
+  vi.stubEnv('TMPDIR', home)
+  const ended = spawnSync('true').pid
+  const names = [`marnu-savepoint-${ended}-x`, 'marnu-savepoint-older', `marnu-savepoint-${process.pid}-x`, 'mine']
+  for (const name of names) fs.mkdirSync(path.join(home, name))
+  fs.utimesSync(path.join(home, 'marnu-savepoint-older'), 0, 0)
+  await removeLeftFolders()
+  expect(names.filter((name) => fs.existsSync(path.join(home, name)))).toEqual(names.slice(2))
 })
 
 test('a folder without git gets a repository only when the user wants that, and never the home folder', async () => {

@@ -2,7 +2,6 @@ import type { GitOptions } from '../git'
 import { fileAddress } from '../review/repository'
 import { buildSnapshotFilePlan, resolveInside } from './filePlan'
 import { type IsolatedGit, isolateGit } from './isolatedGit'
-import { MAX_SAVEPOINT_BYTES } from './limits'
 import {
   commitTree,
   commitTreeToSavepointRef,
@@ -12,7 +11,7 @@ import {
   resolveRevisions,
 } from './savepointRefs'
 import { buildMarnuCommitMessage, type SavepointTrailers } from './trailers'
-import { isFile, writeWorktreeTreeForPaths } from './worktreeTree'
+import { isFile, type KeptFiles, keepFiles } from './worktreeTree'
 
 type Meta = Omit<SavepointTrailers, 'sessionId' | 'branch' | 'baseHead'>
 
@@ -23,32 +22,44 @@ export interface ShadowSavepointRequest {
   /** Nothing is written when the files are the same as in this savepoint. */
   readonly unlessSameAs?: string
   /** Asked last: with false nothing is written. */
-  readonly isStillWanted?: () => boolean
+  readonly isStillWanted?: (kept: KeptFiles) => Promise<boolean>
 }
 
-/**
- * Keeps the files of the repository as they are now. Call it in the repository's write queue. Answers the savepoint's
- * commit; undefined when none was written.
- */
+export interface ShadowSavepoint extends KeptFiles {
+  /** Undefined when none was written. */
+  readonly commit: string | undefined
+  readonly baseHead: string | undefined
+}
+
+/** Keeps the files of the repository as they are now. Call it in the repository's write queue. */
 export async function createShadowSavepoint(
   repoRoot: string,
   { sessionId, label, meta, unlessSameAs, isStillWanted }: ShadowSavepointRequest,
   options: Pick<GitOptions, 'signal'> = {},
-): Promise<string | undefined> {
+): Promise<ShadowSavepoint | undefined> {
   const git = await isolateGit(repoRoot, options)
-  const [plan, place] = await Promise.all([
-    buildSnapshotFilePlan(git),
+  const [kept, place] = await Promise.all([
+    keepFiles(git),
     readPlace(git, [refOf(sessionId), `${unlessSameAs ?? 'none'}^{tree}`]),
   ])
-  const size = plan.includedFiles.reduce((sum, { sizeBytes = 0 }) => sum + sizeBytes, 0)
-  // Half of the changes would be worse than none: whoever restores them would believe in the whole.
-  if (plan.statusTruncated || size > MAX_SAVEPOINT_BYTES) return undefined
-  const paths = plan.includedFiles.flatMap(({ pathsForPathspec }) => pathsForPathspec)
-  const tree = await writeWorktreeTreeForPaths(git, paths)
+  if (!kept) return undefined
+  const { tree } = kept
   const [parent, sameTree] = place.others
-  if (tree === sameTree || isStillWanted?.() === false) return undefined
+  const { baseHead } = place.trailers
+  if (isStillWanted && !(await isStillWanted(kept))) return undefined
+  if (tree === sameTree) return { ...kept, commit: undefined, baseHead }
   const message = buildMarnuCommitMessage(label, { ...meta, ...place.trailers, sessionId })
-  return commitTreeToSavepointRef(git, { sessionId, tree, parent, message })
+  return { ...kept, commit: await commitTreeToSavepointRef(git, { sessionId, tree, parent, message }), baseHead }
+}
+
+/** The same without a savepoint: git throws the files away after some weeks. */
+export async function keepForTurn(
+  repoRoot: string,
+  options: Pick<GitOptions, 'signal'> = {},
+): Promise<ShadowSavepoint | undefined> {
+  const git = await isolateGit(repoRoot, options)
+  const [kept, [baseHead]] = await Promise.all([keepFiles(git), resolveRevisions(git, ['HEAD'])])
+  return kept && { ...kept, commit: undefined, baseHead }
 }
 
 /**

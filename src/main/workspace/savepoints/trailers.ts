@@ -65,7 +65,7 @@ export function parseSnapshotCommit(message: string): ParsedSnapshot | undefined
     .slice(before)
     .join('\n')
     .replace(/\n[ \t]+/g, ' ')
-  const label = lines.slice(0, before).join('\n').replace(/\n+$/, '')
+  const label = lines.slice(0, lines.findLastIndex((line, at) => at < before && line !== '') + 1).join('\n')
   return (
     readTrailers(unfolded, MARNU, { label, source: 'marnu' }) ??
     readTrailers(unfolded, LEGACY, { label, source: 'legacy-tovra' })

@@ -8,7 +8,7 @@ import { assertManagedLocation, deleteBranchAt, forgetInGit } from './remove'
 import { removeTree } from './removeTree'
 import { resolveCommit } from './repositories'
 import { withWorktreeResourceLock } from './resourceLocks'
-import type { ManagedWorktree } from './types'
+import type { ManagedWorktree, WorktreeNotice } from './types'
 import { copyLocalFiles, exists } from './worktreeFiles'
 import { freeName, getTakenNames, managedBranch, toWorktreeName } from './worktreeNames'
 import type { WorktreeRegistry } from './worktreeRegistry'
@@ -29,6 +29,7 @@ export interface CreateDeps {
   readonly log: Logger
   /** Names that are kept for worktrees which may come back. */
   readonly reservedNames: (baseRepo: string) => Promise<readonly string[]>
+  readonly onNotice: (notice: WorktreeNotice, worktree: string) => void
 }
 
 export type CreateFailure = 'no-commits' | 'unknown-branch' | 'invalid-name' | 'exists'
@@ -50,7 +51,7 @@ export interface CreateProgress {
 
 /** Makes a worktree on a branch of its own. When that fails, nothing of it stays. */
 export async function createWorktree(
-  { registry, log, reservedNames }: CreateDeps,
+  { registry, log, reservedNames, onNotice }: CreateDeps,
   { sessionId, baseRepo, name: wanted, sourceBranch }: NewWorktree,
   { onProgress, signal }: CreateProgress = {},
 ): Promise<ManagedWorktree> {
@@ -91,7 +92,8 @@ export async function createWorktree(
         onReport: (text) => reportProgress(text, onProgress),
         ...(signal && { signal }),
       })
-      await copyLocalFiles(baseRepo, worktree.path, log)
+      const onLacking = () => onNotice('worktreeLacksFiles', worktree.path)
+      await copyLocalFiles(baseRepo, worktree.path, { log, onLacking, ...(signal && { signal }) })
       await runCheckoutHook(worktree, log, signal)
     })
     signal?.throwIfAborted()
@@ -147,6 +149,6 @@ export async function makeManagedFolder(baseRepo: string): Promise<string> {
 }
 
 function reportProgress(text: string, onProgress: CreateProgress['onProgress']): void {
-  const percent = text.match(/(\d+)%/g)?.at(-1)
+  const percent = text.match(/\d{1,3}%/g)?.at(-1)
   if (percent) onProgress?.(Number.parseInt(percent, 10))
 }

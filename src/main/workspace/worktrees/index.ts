@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import type { StringEncryption } from '../../../shell/types'
+import { isInCheckout } from '../../foundation/checkouts'
 import { createLogger } from '../../foundation/logger'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { PathGuard } from '../../foundation/requests'
@@ -9,9 +10,10 @@ import { Archives, archiveThreads, type RunArchiveOperation } from './archive'
 import { makeWorktreeFor } from './handOff'
 import { RecycleJournal } from './journal'
 import { WorktreeManager } from './manager'
+import type { CarryTexts, WorktreeNotice } from './types'
 import { WorktreeRegistry } from './worktreeRegistry'
 import { registerWorktreeRequests } from './worktreeRequests'
-import { isInCheckout, readSessionFacts } from './worktreeSessions'
+import { readSessionFacts } from './worktreeSessions'
 
 export interface WorktreesOptions {
   readonly userDataDir: string
@@ -27,8 +29,8 @@ export interface WorktreesOptions {
   readonly busyFolders: () => readonly string[]
   /** Ends the session's agent so that it begins anew in another folder. False while a turn runs or something waits. */
   readonly restSession: (sessionId: string) => Promise<boolean>
-  /** The folder of a worktree was gone and was made again from its branch. */
-  readonly onRebuilt: (worktree: string) => void
+  readonly onNotice: (notice: WorktreeNotice, worktree: string) => void
+  readonly carryTexts: CarryTexts
   readonly runArchiveOperation?: RunArchiveOperation
 }
 
@@ -65,7 +67,8 @@ export function createWorktrees(options: WorktreesOptions): Worktrees {
       captureOwner().push(onPatched, { sessionId, patch: { workingDir } }),
     ),
     restSession: options.restSession,
-    onRebuilt: options.onRebuilt,
+    onNotice: options.onNotice,
+    carryTexts: options.carryTexts,
   })
   const stopServing = registerWorktreeRequests({
     router,

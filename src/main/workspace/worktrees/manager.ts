@@ -7,18 +7,18 @@ import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import type { Logger } from '../../foundation/types'
 import { enqueueGitRepoWrite, gitExec } from '../git'
 import type { Archives } from './archive'
-import { toBytes } from './archive/archivedTree'
+import { inFolder, toBytes } from './archive/archivedTree'
 import { type CreateProgress, createWorktree, type NewWorktree, undoCreation } from './create'
 import { deleteWorktree, readLoss } from './deletion'
 import { HandOverError, handOverToBase } from './handOver'
 import { newRecycleRecord, type RecycleJournal, type RecycleRecord } from './journal'
 import { listWorktrees, measureFolder } from './overview'
 import { WorktreeRecycler } from './recycler'
-import { forgetModules, removeCondemned, removeWorktree, WorktreeKeptError } from './remove'
+import { forgetModules, refuseKept, removeCondemned, removeWorktree, WorktreeKeptError } from './remove'
 import { withWorktreeResourceLock } from './resourceLocks'
 import { restoreWorktree } from './restoreWorktree'
 import { forgetStrays, isInPlace } from './strays'
-import type { HandOver, ManagedWorktree } from './types'
+import type { CarryTexts, HandOver, ManagedWorktree, WorktreeNotice } from './types'
 import { undoHandOver } from './undoHandOver'
 import { holdsUnsavedWork } from './unsavedWork'
 import { exists } from './worktreeFiles'
@@ -40,8 +40,8 @@ export interface ManagerDeps {
   readonly log: Logger
   /** False when the agent can't be ended just now. */
   readonly restSession: (sessionId: string) => Promise<boolean>
-  /** The folder was gone and was made again from what git still had: the user may miss something there. */
-  readonly onRebuilt: (worktree: string) => void
+  readonly onNotice: (notice: WorktreeNotice, worktree: string) => void
+  readonly carryTexts: CarryTexts
   readonly now?: () => number
 }
 
@@ -147,11 +147,17 @@ export class WorktreeManager {
     if (await sessions.isInUse(root, sessionId)) throw new HandOverError('shared')
     const target = projectFolderOf(folder)
     return withWorktreeResourceLock(root, async () => {
+      const texts = await this.#deps.carryTexts(root, worktree.baseRepo)
       const handOver = await handOverToBase(registry, worktree, sessionId, async () =>
         sessions.moveTo(sessionId, (await exists(target)) ? target : worktree.baseRepo),
-      )
-      await this.#finishHandOver(worktree, handOver)
-      const leftBehind = handOver.leftBehind.map((name) => toBytes(name).toString())
+      ).catch(async (error) => {
+        await texts.settle(false)
+        throw error
+      })
+      await texts.settle(true)
+      const kept = texts.leftBehind.map((name) => Buffer.from(name).toString('latin1'))
+      await this.#finishHandOver(worktree, { ...handOver, leftBehind: [...handOver.leftBehind, ...kept] })
+      const leftBehind = [...handOver.leftBehind, ...kept].map((name) => toBytes(name).toString())
       return { workingDir: (await sessions.folderOf(sessionId)) ?? target, leftBehind }
     })
   }
@@ -197,6 +203,12 @@ export class WorktreeManager {
     await this.retry(generation)
   }
 
+  /** Fails when the worktree could not be put away once no session works there. */
+  async tryPutAway(generation: string): Promise<void> {
+    const { meta } = await this.#find(generation)
+    if (await isInPlace(meta)) await refuseKept(meta.path)
+  }
+
   /** Without any way back. Nothing happens when more would be lost than `seen` tells of. */
   async deleteForGood(generation: string, seen: string): Promise<'deleted' | 'stale'> {
     const { sessions } = this.#deps
@@ -205,12 +217,18 @@ export class WorktreeManager {
     return withWorktreeResourceLock(meta.path, async () => {
       const { record } = await this.#find(generation)
       if (await sessions.isInUse(meta.path)) throw new WorktreeKeptError('in-use')
-      if ((await isInPlace(meta)) && (await isInOperation(meta.path))) throw new WorktreeKeptError('git-operation')
-      if ((await readLoss(meta, record)).version !== seen) return 'stale'
+      if ((await this.tryDelete(generation, seen)) === 'stale') return 'stale'
       const mayReturn = (await sessions.listIn(meta.path)).length > 0
       await deleteWorktree(this.#deps, meta, { record, mayReturn })
       return 'deleted'
     })
+  }
+
+  /** The same, but for the deletion, and whoever works there. */
+  async tryDelete(generation: string, seen: string): Promise<'stale' | 'possible'> {
+    const { meta, record } = await this.#find(generation)
+    if ((await isInPlace(meta)) && (await isInOperation(meta.path))) throw new WorktreeKeptError('git-operation')
+    return (await readLoss(meta, record)).version === seen ? 'possible' : 'stale'
   }
 
   async #find(generation: string) {
@@ -303,7 +321,7 @@ export class WorktreeManager {
   }
 
   async #bringBack(root: string): Promise<Readiness> {
-    const { registry, journal, log, onRebuilt } = this.#deps
+    const { registry, journal, log, onNotice } = this.#deps
     const registered = await this.#findRegistered(root)
     const known = registered ? await journal.get(registered) : await journal.find(root)
     if (known) await this.#recycler.release(known.meta)
@@ -325,8 +343,8 @@ export class WorktreeManager {
       await restoreWorktree(this.#deps, saved)
       if (!isOpen) {
         log.warn('a worktree was gone and was made again from its branch', { worktree: root })
-        onRebuilt(root)
-      }
+        onNotice('worktreeRebuilt', root)
+      } else if (await lacksPackages(root, saved)) onNotice('worktreeWithoutPackages', root)
       return 'restored'
     })
   }
@@ -385,11 +403,11 @@ export class WorktreeManager {
   async #forgetOld(records: readonly RecycleRecord[]): Promise<void> {
     const { journal, archives, sessions } = this.#deps
     if (!records.length) return
-    const deleted = new Set((await sessions.listAll()).flatMap(({ id, status }) => (status === 'deleted' ? id : [])))
+    const all = await sessions.listAll()
     for (const record of records) {
       const age = this.#now() - Date.parse(record.phaseAt)
       const isOver =
-        (record.phase === 'removed' && deleted.has(record.meta.sessionId) && age > KEEP_OF_DELETED_MS) ||
+        (record.phase === 'removed' && age > KEEP_OF_DELETED_MS && isAbandoned(record.meta, all)) ||
         (record.phase === 'restored' && age > KEEP_AFTER_RETURN_MS)
       if (!isOver) continue
       // The whole repository may be gone.
@@ -407,16 +425,33 @@ export class WorktreeManager {
 }
 
 /** Its sessions were put away, maybe so shortly before a crash that nobody heard of it. */
-function isLeft({ path: root, sessionId, isWanted }: ManagedWorktree, sessions: readonly KnownSession[]): boolean {
-  if (isWanted) return false
-  const users = sessions.filter(
+function isLeft(worktree: ManagedWorktree, sessions: readonly KnownSession[]): boolean {
+  if (worktree.isWanted) return false
+  const users = usersOf(worktree, sessions)
+  return users.length ? users.every(({ status }) => status === 'archived') : isAbandoned(worktree, sessions)
+}
+
+/** Its session was deleted, and no other one works there, a fork for example, or will when it comes back. */
+const isAbandoned = (worktree: ManagedWorktree, sessions: readonly KnownSession[]) =>
+  sessions.some(({ id, status }) => id === worktree.sessionId && status === 'deleted') &&
+  usersOf(worktree, sessions).length === 0
+
+const usersOf = ({ path: root }: ManagedWorktree, sessions: readonly KnownSession[]) =>
+  sessions.filter(
     // First what is quick: there can be thousands of sessions for each of many worktrees.
     ({ status, workingDir }) => status !== 'deleted' && workingDir?.startsWith(root) && isWithin(root, workingDir),
   )
-  return users.length
-    ? users.every(({ status }) => status === 'archived')
-    : sessions.some(({ id, status }) => id === sessionId && status === 'deleted')
+
+/** Those that any tool can install again were not saved. */
+async function lacksPackages(root: string, { archive }: RecycleRecord): Promise<boolean> {
+  for (const name of archive?.leftOut ?? []) {
+    const isInstalled = PACKAGE_FOLDERS.has(path.posix.basename(name))
+    if (isInstalled && !(await exists(inFolder(root, name)))) return true
+  }
+  return false
 }
+
+const PACKAGE_FOLDERS: ReadonlySet<string> = new Set(['node_modules', '.venv', 'venv'])
 
 function withoutMarks({
   awaitsSession: _,

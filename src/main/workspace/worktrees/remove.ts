@@ -104,12 +104,17 @@ export async function dropSaved({ journal, archives }: RemoveDeps, record: Recyc
   return requested
 }
 
+/** Fails when something in a worktree keeps it in its place. */
+export async function refuseKept(worktree: string): Promise<void> {
+  if (await exists(path.join(worktree, KEEP_SENTINEL))) throw new WorktreeKeptError('keep-sentinel')
+  if (await isInOperation(worktree)) throw new WorktreeKeptError('git-operation')
+}
+
 async function save(deps: RemoveDeps, last: RecycleRecord, signal: AbortSignal) {
   const { journal, archives } = deps
   const record = last.archive ? await dropSaved(deps, last) : last
   const worktree = record.meta.path
-  if (await exists(path.join(worktree, KEEP_SENTINEL))) throw new WorktreeKeptError('keep-sentinel')
-  if (await isInOperation(worktree)) throw new WorktreeKeptError('git-operation')
+  await refuseKept(worktree)
   const leftOut = await findReproducibleFolders(worktree)
   const stamp = await archives.stampOf(worktree, leftOut)
   const snapshot = await takeSnapshot(record.meta)

@@ -53,17 +53,20 @@ export async function findBaseRepo(
 }
 
 /** Local and remote branches, the one with the newest commit first. */
-export async function listBranches(repository: string): Promise<{ branches: string[]; current: string | null }> {
+export async function listBranches(
+  repository: string,
+): Promise<{ branches: string[]; current: string | null; isCut: boolean }> {
   const format = ['--sort=-committerdate', `--count=${MAX_BRANCHES}`, '--format=%(refname)%00%(symref)']
   const [refs, current] = await Promise.all([
     gitExec(['for-each-ref', ...format, 'refs/heads', 'refs/remotes'], repository),
     askGit(repository, ['symbolic-ref', '--quiet', '--short', 'HEAD']),
   ])
-  const branches = refs.stdout.split('\n').flatMap((line) => {
+  const lines = refs.stdout.trimEnd().split('\n')
+  const branches = lines.flatMap((line) => {
     const [name = '', target] = line.split('\0')
     return name && !target ? [name.replace(/^refs\/(heads|remotes)\//, '')] : []
   })
-  return { branches, current: current ?? null }
+  return { branches, current: current ?? null, isCut: lines.length >= MAX_BRANCHES }
 }
 
 /** The commit that a branch, or "HEAD", or a commit's own id stands for. Names from outside can be nothing else. */

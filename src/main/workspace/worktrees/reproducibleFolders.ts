@@ -10,6 +10,8 @@ const CACHE_TAG = 'Signature: 8a477f597d28d172789f06886806bc55'
 /** The last file that an installer of packages writes. */
 const INSTALL_MARKS = ['.package-lock.json', '.yarn-integrity', '.yarn-state.yml', '.modules.yaml']
 const INSTALL_TIME_MS = 2000
+/** So long the scripts of a package may go on writing once it is unpacked. */
+const SETUP_TIME_MS = 5 * 60_000
 
 /** Ignored folders with nothing in them that the user could miss. Their names are bytes, one character each. */
 export async function findReproducibleFolders(worktree: string): Promise<string[]> {
@@ -29,24 +31,30 @@ async function isTaggedCache(folder: string): Promise<boolean> {
   return tag.startsWith(CACHE_TAG)
 }
 
-/** Installed packages in which nobody has changed anything since. */
+/** Installed packages in which nobody has changed anything by hand. */
 async function isUntouchedInstallation(folder: string): Promise<boolean> {
   if (path.basename(folder) !== 'node_modules') return false
   const marks = await Promise.all(INSTALL_MARKS.map((name) => fs.stat(path.join(folder, name)).catch(() => null)))
   const installedAt = Math.max(...marks.map((mark) => mark?.mtimeMs ?? 0))
   if (!installedAt) return false
-  const isOlder = async (inner: string): Promise<boolean> => {
-    for (const entry of await fs.readdir(inner, { withFileTypes: true })) {
-      // Beside the packages lie the caches of tools.
-      if (inner === folder && entry.name.startsWith('.')) continue
-      const file = path.join(inner, entry.name)
-      if (
-        entry.isDirectory() ? !(await isOlder(file)) : (await fs.lstat(file)).mtimeMs > installedAt + INSTALL_TIME_MS
-      ) {
-        return false
-      }
-    }
-    return true
+  return isOlder(folder, installedAt + INSTALL_TIME_MS, true).catch(() => false)
+}
+
+async function isOlder(folder: string, limit: number, holdsPackages = false): Promise<boolean> {
+  // A package may be older than the last installation. What was written there later is no work of an installer.
+  const setUpAt = holdsPackages ? Number.POSITIVE_INFINITY : await findSetupTime(folder)
+  const latest = Math.min(limit, setUpAt + SETUP_TIME_MS)
+  for (const entry of await fs.readdir(folder, { withFileTypes: true })) {
+    // Beside the packages lie the caches of tools, and where some installers put the packages themselves.
+    if (holdsPackages && entry.name.startsWith('.') && entry.name !== '.pnpm') continue
+    const file = path.join(folder, entry.name)
+    if (entry.isDirectory() ? !(await isOlder(file, latest)) : (await fs.lstat(file)).mtimeMs > latest) return false
   }
-  return isOlder(folder).catch(() => false)
+  return true
+}
+
+/** When the package was unpacked, whatever time its archive gave the file. */
+async function findSetupTime(folder: string): Promise<number> {
+  const stat = await fs.stat(path.join(folder, 'package.json')).catch(() => undefined)
+  return stat ? Math.max(stat.mtimeMs, stat.ctimeMs) : Number.POSITIVE_INFINITY
 }

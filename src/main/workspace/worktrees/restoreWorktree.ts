@@ -77,7 +77,7 @@ async function rebuild({ archives, log }: RemoveDeps, { meta, snapshot, archive 
     await archives.extract(archive, place)
   } else await run(...writeFiles)
   if (snapshot) await run('read-tree', snapshot.stagedTree)
-  else await copyLocalFiles(baseRepo, place, log)
+  else await copyLocalFiles(baseRepo, place, { log })
   await takeModulesBack(meta, await run('rev-parse', '--absolute-git-dir'))
   await fs.rename(place, meta.path)
   await fs.rmdir(path.dirname(place)).catch(() => undefined) // another one is on its way

@@ -40,3 +40,21 @@ export const managedWorktree = z.object({
   handOver: handOver.optional(),
 })
 export type ManagedWorktree = z.infer<typeof managedWorktree>
+
+/**
+ * What the user is told about a worktree, by the names of the texts. "rebuilt": its folder was gone and was made again from
+ * its branch. "without packages": it came back, but what was installed there did not. "lacks files": not all local files of the
+ * project could be copied.
+ */
+export type WorktreeNotice = 'worktreeRebuilt' | 'worktreeWithoutPackages' | 'worktreeLacksFiles'
+
+/** Copies what was written in the editor and not saved to the same files in another folder. */
+export type CarryTexts = (
+  from: string,
+  to: string,
+) => Promise<{
+  /** Below the folder: files for which the other folder has unsaved text of its own. */
+  readonly leftBehind: readonly string[]
+  /** Once it is clear in which folder the work goes on: the texts stand there alone. */
+  readonly settle: (hasMoved: boolean) => Promise<void>
+}>

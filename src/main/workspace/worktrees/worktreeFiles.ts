@@ -12,10 +12,23 @@ const INCLUDE_FILE = '.worktreeinclude'
 const AGENT_FOLDERS = ['.claude', '.quend']
 /** Worktrees that an agent made for itself. */
 const LEFT_OUT = ['.claude/worktrees/']
-const MAX_COPIED_FILES = 20_000
+/** With more than this, none of them are copied: half a folder of packages is a broken one. */
+const MAX_COPIED_FILES = 300_000
+const COPIED_AT_ONCE = 16
+
+interface CopyOptions {
+  readonly log: Logger
+  readonly onLacking?: () => void
+  readonly signal?: AbortSignal
+  readonly maxFiles?: number
+}
 
 /** Copies the untracked files that work in a worktree needs. What the worktree has already stays as it is. */
-export async function copyLocalFiles(baseRepo: string, worktree: string, log: Logger): Promise<void> {
+export async function copyLocalFiles(
+  baseRepo: string,
+  worktree: string,
+  { log, onLacking, signal, maxFiles = MAX_COPIED_FILES }: CopyOptions,
+): Promise<void> {
   const lists = [
     ['--', ...AGENT_FOLDERS],
     [
@@ -33,9 +46,14 @@ export async function copyLocalFiles(baseRepo: string, worktree: string, log: Lo
       const files = splitNames(stdout).filter(
         (name) => !name.toString().endsWith('/') && !LEFT_OUT.some((start) => name.toString().startsWith(start)),
       )
-      for (const file of files.slice(0, MAX_COPIED_FILES)) await copyMissing(baseRepo, worktree, file)
+      if (files.length > maxFiles) throw new Error(`there are ${files.length} of them`)
+      for (let from = 0; from < files.length && !signal?.aborted; from += COPIED_AT_ONCE) {
+        const some = files.slice(from, from + COPIED_AT_ONCE)
+        await Promise.all(some.map((file) => copyMissing(baseRepo, worktree, file)))
+      }
     } catch (error) {
       log.warn(`a worktree goes without some of the project's local files: ${errorText(error)}`, { worktree })
+      onLacking?.()
     }
   }
 }
@@ -68,7 +86,11 @@ export async function makeFolders(root: string, file: Buffer): Promise<boolean> 
     const folder = joinBytes(root, file.subarray(0, end))
     const found = await fs.lstat(folder).catch(() => null)
     if (found && !found.isDirectory()) return false
-    if (!found) await fs.mkdir(folder)
+    if (found) continue
+    await fs.mkdir(folder).catch(async (error) => {
+      // Another file that belongs there may come at the same time.
+      if (errorCode(error) !== 'EEXIST' || !(await fs.lstat(folder)).isDirectory()) throw error
+    })
   }
   return true
 }

@@ -114,10 +114,12 @@ export function registerWorktreeRequests(deps: WorktreeRequestDeps): Unsubscribe
         const id = requireString(order.id, 'id', { maxLength: 64 })
         const action = requireEnum(order.action, ['retry', 'restore', 'put-away', 'delete'], 'action')
         if (action === 'retry') return manager.retry(id)
-        if (action === 'put-away') return manager.putAway(id).catch(refuseKept)
+        const isTrial = order.isTrial === true
+        if (action === 'put-away') return (isTrial ? manager.tryPutAway(id) : manager.putAway(id)).catch(refuseKept)
         if (action === 'delete') {
           const seen = requireString(order.version, 'version', { maxLength: 64 })
-          if ((await manager.deleteForGood(id, seen).catch(refuseKept)) !== 'stale') return
+          const answer = isTrial ? manager.tryDelete(id, seen) : manager.deleteForGood(id, seen)
+          if ((await answer.catch(refuseKept)) !== 'stale') return
           return throwIpcError('STALE_DIFF', 'the worktree has changed since')
         }
         if ((await manager.restore(id)) === 'missing') throwIpcError('NOT_FOUND', 'nothing is left of this worktree')

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { isWithin } from '@marnu/host-files/places'
 import type { WorktreeInOverview } from '@marnu/maker-shared/channels'
 import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
+import { isInCheckout } from '../../foundation/checkouts'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { WorktreeReference } from '../../localDb/types'
 
@@ -34,7 +35,7 @@ export function readSessionFacts(
       return (await captureOwner().db.queryOne<{ folder: string | null }>(sql, [sessionId]))?.folder ?? undefined
     },
     async isInUse(folder, except) {
-      if (liveFolders().some((live) => isWithin(folder, live))) return true
+      if (liveFolders().some((live) => isInCheckout(folder, live))) return true
       return (await references()).some(
         ({ id, status, workingDir }) =>
           id !== except && status !== 'archived' && status !== 'deleted' && isWithin(folder, workingDir ?? '/'),
@@ -60,7 +61,3 @@ export const worktreeRootOf = (folder: string | undefined): string | undefined =
   const root = folder && managedWorktreePlace(folder)?.root
   return root ? path.resolve(root) : undefined
 }
-
-/** The project's worktrees lie in its main folder, and are checkouts of their own. */
-export const isInCheckout = (checkout: string, folder: string): boolean =>
-  isWithin(checkout, folder) && (worktreeRootOf(folder) ?? checkout) === (worktreeRootOf(checkout) ?? checkout)

@@ -9,7 +9,7 @@ import type { WorktreeManager } from './manager'
 import { git, makeRepository, startManager, stateOf, write } from './worktrees.testing'
 
 const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn(), fatal: vi.fn() }
-const onRebuilt = vi.fn()
+const onNotice = vi.fn()
 let home: string
 let repo: string
 let manager: WorktreeManager
@@ -40,7 +40,7 @@ afterEach(async () => {
   fs.rmSync(home, { recursive: true, force: true })
 })
 
-const start = () => startManager(path.join(home, 'data'), { folders, putAway }, log, () => time, onRebuilt)
+const start = () => startManager(path.join(home, 'data'), { folders, putAway }, log, () => time, { onNotice })
 
 /** A session in a fresh worktree. */
 async function create(sessionId = 's1', name = 'fix it') {
@@ -282,7 +282,7 @@ describe('the worktree of an archived session comes back', () => {
     fs.rmSync(worktree, { recursive: true })
     expect(await manager.prepareSession('s1')).toBe('restored')
     expect(git(worktree, 'diff', '--cached', '--stat')).toContain('a.txt')
-    expect(onRebuilt.mock.calls).toEqual([[worktree]])
+    expect(onNotice.mock.calls).toEqual([['worktreeRebuilt', worktree]])
   })
 })
 

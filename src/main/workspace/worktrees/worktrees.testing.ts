@@ -5,24 +5,27 @@ import type { Logger } from '../../foundation/types'
 import { Archives } from './archive'
 import { runArchiveOperation } from './archive/archiveOperations'
 import { RecycleJournal } from './journal'
-import { WorktreeManager } from './manager'
+import { type ManagerDeps, WorktreeManager } from './manager'
 import { WorktreeRegistry } from './worktreeRegistry'
 
 /** Stands in for the sessions' records: where each session works, and which of them are put away. */
 export interface TestSessions {
   readonly folders: Map<string, string>
   readonly putAway: Set<string>
+  readonly deleted?: ReadonlySet<string>
 }
+
+type Told = Pick<ManagerDeps, 'onNotice' | 'carryTexts'>
 
 const isWithin = (folder: string, root: string) => folder === root || folder.startsWith(`${root}/`)
 
 /** The worktrees as an app has them that starts on what its last run has left. */
 export async function startManager(
   data: string,
-  { folders, putAway }: TestSessions,
+  { folders, putAway, deleted = new Set() }: TestSessions,
   log: Logger,
   now: () => number,
-  onRebuilt: (worktree: string) => void = () => {},
+  { onNotice = () => {}, carryTexts = async () => ({ leftBehind: [], settle: async () => {} }) }: Partial<Told> = {},
 ): Promise<WorktreeManager> {
   const encryption = {
     keyHome: 'key-file',
@@ -38,21 +41,22 @@ export async function startManager(
     sessions: {
       folderOf: async (id) => folders.get(id),
       isInUse: async (root, except) =>
-        [...folders].some(([id, folder]) => id !== except && !putAway.has(id) && isWithin(folder, root)),
+        [...folders].some(([id, folder]) => ![except, ...putAway, ...deleted].includes(id) && isWithin(folder, root)),
       listIn: async (root) =>
         [...folders].flatMap(([id, folder]) =>
-          isWithin(folder, root) ? [{ id, title: id, isArchived: putAway.has(id) }] : [],
+          isWithin(folder, root) && !deleted.has(id) ? [{ id, title: id, isArchived: putAway.has(id) }] : [],
         ),
       listAll: async () =>
         [...folders].map(([id, folder]) => ({
           id,
-          status: putAway.has(id) ? 'archived' : 'active',
+          status: deleted.has(id) ? 'deleted' : putAway.has(id) ? 'archived' : 'active',
           workingDir: folder,
         })),
       moveTo: async (id, folder) => void folders.set(id, folder),
     },
     restSession: async () => true,
-    onRebuilt,
+    onNotice,
+    carryTexts,
     now,
   })
   await manager.start()

@@ -151,8 +151,8 @@ interface RewindFilesProps {
 
 function RewindFiles({ preview, takesFilesBack, onTakesFilesBack }: RewindFilesProps) {
   const t = useText()
-  const { files, stayingFiles, lacksFiles, wasCutOff } = preview
-  if (!files.length && !stayingFiles.length && !lacksFiles && !wasCutOff) {
+  const { files, stayingFiles, lacksFiles, mayLackFiles, wasCutOff } = preview
+  if (!files.length && !stayingFiles.length && !lacksFiles && !mayLackFiles && !wasCutOff) {
     return <p className={styles.secondary}>{t('chat.rewind.dialog.noChanges')}</p>
   }
   return (
@@ -174,6 +174,7 @@ function RewindFiles({ preview, takesFilesBack, onTakesFilesBack }: RewindFilesP
         </>
       )}
       {lacksFiles && <p className={styles.secondary}>{t('chat.turnChanges.incomplete')}</p>}
+      {mayLackFiles && <p className={styles.secondary}>{t('chat.turnChanges.unwatched')}</p>}
       {wasCutOff && <p className={styles.secondary}>{t('chat.rewind.dialog.cutOff')}</p>}
     </>
   )

@@ -1,4 +1,5 @@
 import { GitBranch } from 'lucide-react'
+import { useId, useState } from 'react'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { classNames } from '../../ui/classNames'
@@ -76,13 +77,49 @@ export function WorktreeDetails({ worktree, onClosed }: WorktreeProps & { readon
         onValueChange={setName}
       />
       <span className={styles.words}>{t('newSession.worktree.source')}</span>
-      <Select
+      {offer.isCut ? (
+        <TypedBranch key={offer.repository} source={source} names={offer.branches} onTyped={setSource} />
+      ) : (
+        <Select
+          aria-label={t('newSession.worktree.sourceLabel')}
+          className={styles.source}
+          value={source}
+          options={names.map((branch) => ({ value: branch, label: branch }))}
+          onValueChange={setSource}
+        />
+      )}
+    </div>
+  )
+}
+
+interface TypedBranchProps {
+  readonly source: string
+  readonly names: readonly string[]
+  readonly onTyped: (branch: string) => void
+}
+
+/** Where there are too many branches for a list. */
+function TypedBranch({ source, names, onTyped }: TypedBranchProps) {
+  const t = useText()
+  const listId = useId()
+  const [typed, setTyped] = useState(source)
+  return (
+    <>
+      <TextInput
         aria-label={t('newSession.worktree.sourceLabel')}
         className={styles.source}
-        value={source}
-        options={names.map((branch) => ({ value: branch, label: branch }))}
-        onValueChange={setSource}
+        list={listId}
+        value={typed}
+        onValueChange={(next) => {
+          setTyped(next)
+          onTyped(next.trim())
+        }}
       />
-    </div>
+      <datalist id={listId}>
+        {names.map((name) => (
+          <option key={name} value={name} />
+        ))}
+      </datalist>
+    </>
   )
 }

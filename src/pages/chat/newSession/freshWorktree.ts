@@ -36,6 +36,8 @@ interface Offer {
   readonly folder: string
   readonly repository: string
   readonly branches: readonly string[]
+  /** There are more branches, which the user can type. */
+  readonly isCut?: boolean | undefined
   readonly current: string
   readonly suggestedName: string
 }
@@ -135,11 +137,11 @@ async function findOffer(folder: string): Promise<Offer | undefined> {
   try {
     const { isGitRepo, hasCommits, repoRoot }: DetectedFolder = await worktrees.detectCwd(folder)
     if (!isGitRepo || !hasCommits || !repoRoot) return undefined
-    const [{ branches, current }, { name }] = await Promise.all([
+    const [{ branches, current, isCut }, { name }] = await Promise.all([
       worktrees.listBranches(folder),
       worktrees.suggestName(folder),
     ])
-    return { folder, repository: repoRoot, branches, current: current ?? 'HEAD', suggestedName: name }
+    return { folder, repository: repoRoot, branches, isCut, current: current ?? 'HEAD', suggestedName: name }
   } catch (failure) {
     // Who wants a worktree hears why there is none once it is made. The agent must not begin in the main folder instead.
     log.warn('what a new worktree can begin with is not known', failure)
@@ -149,7 +151,7 @@ async function findOffer(folder: string): Promise<Offer | undefined> {
 
 function sourceOf(offer: Offer | undefined, sources: WorktreePreference['sources']): string {
   const last = offer && sources[offer.repository]
-  return last && offer.branches.includes(last) ? last : (offer?.current ?? 'HEAD')
+  return last && (offer.isCut || offer.branches.includes(last)) ? last : (offer?.current ?? 'HEAD')
 }
 
 type Failure = Extract<CreateWorktreeAnswer, { ok: false }>['error']

@@ -1,4 +1,4 @@
-import type { TurnChangeActionResult, TurnChangeSetSummary } from '@marnu/maker-shared/channels'
+import { lacksFiles, type TurnChangeActionResult, type TurnChangeSetSummary } from '@marnu/maker-shared/channels'
 import type { TextKey } from '@marnu/maker-shared/texts'
 import { FileDiff, Redo2, Undo2 } from 'lucide-react'
 import { useEffect, useId, useState } from 'react'
@@ -97,10 +97,10 @@ function Remarks({ summary }: { readonly summary: TurnChangeSetSummary }) {
   const t = useText()
   const { incompleteReasons, isReversible, workspaceState } = summary
   const isShared = incompleteReasons.includes('concurrent-workspace')
-  const lacksFiles = incompleteReasons.some((reason) => reason !== 'concurrent-workspace')
   const remarks: readonly TextKey[] = [
     ...(workspaceState === 'reverted' ? (['chat.turnChanges.takenBack'] as const) : []),
-    ...(lacksFiles ? (['chat.turnChanges.incomplete'] as const) : []),
+    ...(lacksFiles(incompleteReasons) ? (['chat.turnChanges.incomplete'] as const) : []),
+    ...(incompleteReasons.includes('no-savepoint') ? (['chat.turnChanges.unwatched'] as const) : []),
     ...(isReversible ? [] : ([isShared ? 'chat.turnChanges.shared' : 'chat.turnChanges.irreversible'] as const)),
   ]
   return remarks.map((key) => (

@@ -2,15 +2,15 @@ import type { WorktreeInOverview, WorktreeOrder } from '@marnu/maker-shared/chan
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { hostBridge } from '../../host'
-import { extractIpcError } from '../../ipcError'
 import { sizeLabel } from '../../sizeLabels'
-import { describeFailure, type Translate, useText } from '../../texts'
+import { type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { confirm } from '../../ui/confirm'
 import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import { SettingRow } from '../../ui/SettingRow'
 import { LossList } from './LossList'
+import { activeSessionsOf, describeReason, describeRefusal, orderWorktree } from './orderWorktree'
 
 /** Below it everything would be nothing. */
 const SMALLEST_SHOWN = 2 ** 20 / 10
@@ -25,17 +25,13 @@ export function WorktreeRow({ worktree, size, onChanged }: WorktreeRowProps) {
   const t = useText()
   const [isBusy, setBusy] = useState(false)
   const { id, name, branch, state, sessions } = worktree
-  const active = sessions.filter(({ isArchived }) => !isArchived)
+  const active = activeSessionsOf(worktree)
   const titles = active.map(({ title }) => title || t('sessionList.untitled')).join(', ')
 
   const act = async (order: WorktreeOrder, done?: string) => {
     setBusy(true)
     try {
-      // Who works there leaves first, and finds the worktree again when it comes back.
-      if (order.action === 'put-away' || order.action === 'delete') {
-        for (const session of active) await hostBridge.localDb.sessions.setStatus(session.id, 'archived')
-      }
-      await hostBridge.worktreeRecycle.control(order)
+      await orderWorktree(worktree, order)
       if (done) notices.success(done)
     } catch (failure) {
       notices.error(describeRefusal(failure, t))
@@ -114,17 +110,4 @@ export function WorktreeRow({ worktree, size, onChanged }: WorktreeRowProps) {
 function titleOf({ title, isArchived }: WorktreeInOverview['sessions'][number], t: Translate): string {
   const name = title || t('sessionList.untitled')
   return isArchived ? t('worktreeSettings.archivedSession', { title: name }) : name
-}
-
-const REASONS = ['in-use', 'keep-sentinel', 'git-operation', 'no-encryption'] as const
-
-function describeReason(reason: string | null, t: Translate): string {
-  const known = REASONS.find((one) => one === reason)
-  return known ? t(`worktreeSettings.reason.${known}`) : ''
-}
-
-function describeRefusal(failure: unknown, t: Translate): string {
-  const { code, message = '' } = extractIpcError(failure) ?? {}
-  if (code === 'STALE_DIFF') return t('worktreeSettings.changed')
-  return (code === 'PRECONDITION_FAILED' && describeReason(message, t)) || describeFailure(failure)
 }

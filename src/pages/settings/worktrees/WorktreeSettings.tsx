@@ -5,6 +5,7 @@ import { useRef } from 'react'
 import { useText } from '../../texts'
 import { EmptyState } from '../../ui/EmptyState'
 import { SettingGroup } from '../../ui/SettingRow'
+import { PutAllAway } from './PutAllAway'
 import { SavepointSetting } from './SavepointSetting'
 import { useWorktrees } from './useWorktrees'
 import { WorktreeRow } from './WorktreeRow'
@@ -48,7 +49,12 @@ function WorktreesByProject() {
   return (
     <div ref={page} style={{ display: 'contents' }}>
       {[...projects].map(([folder, members]) => (
-        <SettingGroup key={folder} title={baseName(folder)} hint={folder}>
+        <SettingGroup
+          key={folder}
+          title={baseName(folder)}
+          hint={folder}
+          action={<PutAllAway worktrees={members} onChanged={onChanged} />}
+        >
           {members.map((worktree) => (
             <WorktreeRow key={worktree.id} worktree={worktree} size={sizes[worktree.id]} onChanged={onChanged} />
           ))}
