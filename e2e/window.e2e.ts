@@ -242,10 +242,10 @@ test('a settings file that was cut in half costs no start', async () => {
 test('a data folder that can not be written ends in one clear sentence', async () => {
   const home = freshHome()
   fs.chmodSync(path.join(home, 'data'), 0o500)
-  const root = path.resolve(import.meta.dirname, '..')
-  const script = `process.setgid(65534); process.setuid(65534); await import(${JSON.stringify(path.join(root, 'dist/main/start.js'))})`
-  if (process.getuid?.() !== 0) return // only root can become somebody else
-  const app = await spawnHost(home, { args: [], script })
+  // Permissions hold for root, too, without these.
+  const rights = '-dac_override,-dac_read_search'
+  const through = process.getuid?.() === 0 ? ['setpriv', `--inh-caps=${rights}`, `--bounding-set=${rights}`] : []
+  const app = await spawnHost(home, { through })
   expect(await app.ended).toBe(1)
   expect(app.output()).toMatch(/data folder .*data/)
 })

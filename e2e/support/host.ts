@@ -16,8 +16,8 @@ export interface AppOptions {
   readonly home?: string
   readonly args?: readonly string[]
   readonly env?: Readonly<Record<string, string>>
-  /** A script that starts the app in another way. */
-  readonly script?: string
+  /** A program, with its arguments, that starts the app. */
+  readonly through?: readonly string[]
 }
 
 export interface HostProcess {
@@ -56,7 +56,7 @@ export function makeHome(): string {
 export function closedEnvironment(home: string): Record<string, string> {
   return {
     HOME: home,
-    PATH: `${path.dirname(process.execPath)}:/usr/bin:/bin`,
+    PATH: [path.dirname(process.execPath), path.join(import.meta.dirname, 'noDialogs'), '/usr/bin', '/bin'].join(':'),
     LANG: 'en_US.UTF-8',
     DISPLAY: ownDisplay(),
     ...(process.env.XAUTHORITY ? { XAUTHORITY: process.env.XAUTHORITY } : {}),
@@ -74,10 +74,10 @@ function ownDisplay(): string {
 }
 
 /** Starts the built app without waiting for anything. */
-export async function launchHost(home: string, { args = [], env = {}, script }: AppOptions = {}): Promise<HostProcess> {
+export async function launchHost(home: string, { args = [], env = {}, through = [] }: AppOptions = {}): Promise<HostProcess> {
   const debugPort = await freePort()
-  const entry = script ? ['--input-type=module', '--eval', script] : [path.join(projectRoot(), 'dist/main/start.js')]
-  const host = spawn(process.execPath, [...entry, ...args], {
+  const command = [...through, process.execPath, path.join(projectRoot(), 'dist/main/start.js'), ...args]
+  const host = spawn(command[0] ?? '', command.slice(1), {
     cwd: home,
     env: { ...closedEnvironment(home), TOVRA_SHELL_DEBUG_PORT: String(debugPort), ...env },
     stdio: ['ignore', 'pipe', 'pipe'],

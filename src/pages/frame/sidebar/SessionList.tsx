@@ -114,11 +114,18 @@ export function SessionList() {
 
 function ActiveSessions({ list }: { readonly list: RefObject<CursorListHandle | null> }) {
   const t = useText()
-  const { rows, isLoaded, failure } = useStore(sessionList)
+  const { rows, isLoaded, isCut, failure } = useStore(sessionList)
   const isArranged = useStore(arrangement, (state) => state.isLoaded)
   // It would stand in another order for a moment.
   if (rows.length && !isArranged) return null
-  if (rows.length) return <SessionTree list={list} rows={rows} />
+  if (rows.length) {
+    return (
+      <>
+        <SessionTree list={list} rows={rows} />
+        {isCut && <p className={styles.cut}>{t('sessionList.olderBySearch')}</p>}
+      </>
+    )
+  }
   if (failure !== undefined) return <NotLoaded failure={failure} onRetry={() => void sessionList.load()} />
   return isLoaded && <ListNotice title={t('sessionList.empty')} text={t('sessionList.emptyText')} />
 }

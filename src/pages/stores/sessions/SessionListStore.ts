@@ -8,6 +8,8 @@ export interface SessionListState {
   /** Newest first. */
   readonly rows: readonly SessionRow[]
   readonly isLoaded: boolean
+  /** There are older ones, which only a search finds. */
+  readonly isCut?: boolean
   /** Why the latest read brought nothing. */
   readonly failure?: unknown
 }
@@ -115,7 +117,8 @@ export class SessionListStore extends Store<SessionListState> {
   async #read(): Promise<void> {
     const run = this.#run
     try {
-      for (let isWhole = false; !isWhole && this.getSnapshot().rows.length < MAX_ROWS; ) {
+      let isWhole = false
+      while (!isWhole && this.getSnapshot().rows.length < MAX_ROWS) {
         const change = this.#change
         const limit = this.#last ? NEXT_PAGE : FIRST_PAGE
         const page = await this.#options.sessions.list({
@@ -131,6 +134,7 @@ export class SessionListStore extends Store<SessionListState> {
         if (!isWhole) await this.#options.untilAtRest()
         if (run !== this.#run) return
       }
+      if (!isWhole) this.replace({ ...this.getSnapshot(), isCut: true })
     } catch (failure) {
       if (run === this.#run) this.replace({ ...this.getSnapshot(), failure })
     }
