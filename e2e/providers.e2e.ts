@@ -26,7 +26,19 @@ test('a new user connects a server by address and key, chooses models, and finds
   const app = await startApp({ home })
   const { page } = app
   await openProviders(app)
-  await page.getByRole('button', { name: 'Other address' }).click()
+  // A screen reader notices a field only when the focus comes to it from elsewhere than what has just vanished.
+  const focused = page.evaluate(
+    () =>
+      new Promise<string[]>((resolve) => {
+        const names: string[] = []
+        document.addEventListener('focusin', ({ target }) => {
+          names.push((target as Element).tagName)
+          if (names.at(-1) === 'INPUT') resolve(names)
+        })
+      }),
+  )
+  await page.getByRole('button', { name: 'Other address' }).press('Enter')
+  expect((await focused).slice(-2)).toEqual(['H2', 'INPUT'])
   await page.getByLabel('Address').fill(`${server.url}/v1`)
 
   // A wrong key says so, and what was typed outlives a stray Escape.

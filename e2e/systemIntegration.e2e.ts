@@ -59,6 +59,9 @@ test('the command of the settings hands a folder and a link to the app', async (
   await app.page.waitForURL(/cc-agent\/new/)
   await marnu('marnu://settings?connect=deepseek')
   await app.page.getByRole('heading', { name: 'DeepSeek' }).waitFor()
+  const variables = { ANTHROPIC_BASE_URL: 'https://models.example', ANTHROPIC_AUTH_TOKEN: 'sk-e2e-link-4f1c9a7be2d0' }
+  await marnu(`marnu://import/provider?data=${Buffer.from(JSON.stringify(variables)).toString('base64url')}`)
+  await app.page.getByRole('dialog').getByText('will be added as a new provider').waitFor()
   await expect(marnu('nowhere')).rejects.toMatchObject({ code: 1, stderr: 'nowhere does not exist.\n' })
 })
 

@@ -20,6 +20,7 @@ test.each<[object, string | null]>([
   [{ sdkError: 'rate_limit', message: 'no', resetAtMs: now + 3_600_000 }, '2026-01-15T13:00'],
   [{ errorStatus: 529, message: 'rate limit' }, null],
   [{ message: 'Credit balance is too low, quota exceeded' }, null],
+  [{ message: 'Quota exceeded. Check your plan and billing details.', sdkError: 'rate_limit' }, null],
   [{ message: 'The tests reset 3 times' }, null],
 ])('%j resets at %s', (error, resetAt) => {
   expect(resetOf(error)).toBe(resetAt)

@@ -19,7 +19,9 @@ export interface ResetTimeOptions {
 
 type Fields = Readonly<Record<string, unknown>>
 
-const BILLING_DEPLETION = /billing_error|credit balance|out of credits|insufficient.(quota|balance|funds)/i
+/** The account has nothing left to pay with, so waiting doesn't help. The last words are those of Codex. */
+export const BILLING_DEPLETION =
+  /billing_error|credit balance|out of credits|insufficient.(quota|balance|funds)|quota exceeded\. check your plan/i
 const OVERLOADED = /\bat capacity\b|\boverloaded_error\b/i
 const EXPLICIT_ACCOUNT_USAGE_LIMIT_PATTERN =
   /\byou['’]ve\s+hit\s+your\s+((session|weekly)\s+)?limit\b|\busage limit reached\b/i

@@ -55,7 +55,9 @@ export function appendProviderRequestPath(baseUrl: string, path: string): string
 }
 
 export function withoutTrailingSlashes(text: string): string {
-  return text.replace(/\/+$/, '')
+  let end = text.length
+  while (text[end - 1] === '/') end--
+  return text.slice(0, end)
 }
 
 /** Two spellings of one base address give the same text. */

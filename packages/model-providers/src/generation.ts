@@ -7,11 +7,13 @@ export interface ModelGeneration {
 const VENDOR_PREFIX = /^(?:openai|anthropic|google|x-ai|xai|deepseek|qwen)\//
 /** "llama-70b", "mixtral-8x7b": the first number is a size and no version. */
 const SIZE = /^[a-z/-]+\d+(?:\.\d+)?(?:x\d+(?:\.\d+)?)?[kmbt](?=[-_/.:]|$)/
+/** The patterns take their time with long texts, and no version stands that far behind. */
+const MAX_ID = 200
 const VERSIONED = /^([a-z/-]*?)(\d{1,3}(?:[.-]\d{1,3}(?=[.-]|$))*)(\D.*)?$/
 
 export function generation(modelId: string): ModelGeneration | undefined {
   const id = modelId.toLowerCase().replace(VENDOR_PREFIX, '')
-  const match = SIZE.test(id) ? null : VERSIONED.exec(id)
+  const match = id.length > MAX_ID || SIZE.test(id) ? null : VERSIONED.exec(id)
   if (!match) return undefined
   const [, before = '', version = '', after = ''] = match
   return { family: `${before}|${after}`, version: version.split(/[.-]/).map(Number) }

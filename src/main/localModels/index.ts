@@ -9,6 +9,7 @@ import {
   type LocalRuntimeProblem,
   type LocalRuntimeStatus,
   localModelChannels,
+  MANAGED_PROVIDER_IDS,
   runtimeOfProvider,
 } from '@marnu/maker-shared/channels/localModels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
@@ -32,7 +33,7 @@ import type { Environment, FetchingRuntime, LocalRuntime } from './types'
 export interface LocalModelsOptions {
   readonly userDataDir: string
   readonly router: Pick<Router, 'serve' | 'push'>
-  readonly providers: Pick<Providers, 'customProviders' | 'getModelContextLimit'>
+  readonly providers: Pick<Providers, 'customProviders' | 'getModelContextLimit' | 'isAnswering'>
   readonly fetch: typeof globalThis.fetch
   /** What the user's programs find in a terminal. */
   readonly environment: () => Promise<Environment>
@@ -60,6 +61,7 @@ export async function createLocalModels(options: LocalModelsOptions): Promise<Lo
       environment,
       fetch,
       getContextLimit,
+      isAnswering: () => providers.isAnswering(MANAGED_PROVIDER_IDS['llama-cpp']),
       log,
     }),
   }

@@ -204,8 +204,14 @@ test('llama.cpp gets a model from Hugging Face, starts when an agent needs it, a
     /ctx-size = (\d+)/.exec(fs.readFileSync(path.join(app.home, 'local-models/llama.cpp/models.ini'), 'utf8'))?.[1]
   expect(context()).toBe('65536')
   const target = { agent: 'codex', providerId: 'marnu-llama-cpp', modelId: id } as const
+  const endAnswer = app.providers.beginAnswer('marnu-llama-cpp')
   await app.ask(providerChannels.maker.setModelContextLimit, target, 100_000)
   expect(await app.models.startServer('marnu-llama-cpp', '')).toBeUndefined()
+  // The answer that another session is getting would break off.
+  expect(context()).toBe('65536')
+  expect((await app.state()).runtimes['llama-cpp']).toMatchObject({ kind: 'ready', models: [{ isLoaded: true }] })
+  endAnswer()
+  await app.models.keepReady('marnu-llama-cpp', id)
   expect(context()).toBe('100000')
   expect((await app.state()).runtimes['llama-cpp']).toMatchObject({ kind: 'ready', models: [{ isLoaded: false }] })
   await app.restart()

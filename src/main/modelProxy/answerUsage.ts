@@ -75,7 +75,7 @@ function countsOf(usage: JsonObject): TokenCounts {
     const cacheCreateTokens = numberOr(usage.cache_creation_input_tokens, 0)
     return { inputTokens: input, outputTokens, cacheReadTokens, cacheCreateTokens }
   }
-  const cacheReadTokens = numberOr(details.cached_tokens, 0)
+  const cacheReadTokens = Math.min(numberOr(details.cached_tokens, 0), input)
   const cacheCreateTokens = numberOr(details.cache_write_tokens, 0)
   return {
     inputTokens: Math.max(0, input - cacheReadTokens - cacheCreateTokens),

@@ -1,12 +1,13 @@
 import type { IncomingHttpHeaders, ServerResponse } from 'node:http'
 import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
-import { createBlockStream } from '@marnu/model-bridges/responsesRepairs/index'
+import { composeSseBlockRewrites, createBlockStream } from '@marnu/model-bridges/responsesRepairs/index'
 import { sendJson } from '@marnu/model-bridges/shared/answers'
 import { readBodyWithLimit, readErrorText } from '@marnu/model-bridges/shared/bodies'
 import { parseJson } from '@marnu/model-bridges/shared/json'
 import { drained } from '@marnu/model-bridges/sse/writer'
 import type { BridgeLogger, SseBlockRewrite } from '@marnu/model-bridges/types'
 import { errorText } from '../foundation/errorCode'
+import { createErrorRewrite } from './errorFrames'
 import { MAX_ANSWER_BYTES, MAX_ERROR_BODY_BYTES, STREAM_TAIL_BYTES } from './limits'
 import { type ErrorFacts, errorBody, errorEvent, hasEnding } from './protocols'
 import { explainMissingStream, explainRedirect, explainRefusal } from './refusals'
@@ -48,7 +49,7 @@ export async function passOn(answer: UpstreamAnswer, res: ServerResponse, forwar
   if (!forwarding.wantsStream) return passOnWhole(answer, res, forwarding)
 
   const { start, whole } = await peek(body)
-  if (headers['content-encoding'] || /^\s*(data|event|id|retry)?:/.test(start)) {
+  if (headers['content-encoding'] || /^\s*(data|event|id|retry|error)?:/.test(start)) {
     return stream({ ...answer, body: whole }, res, forwarding)
   }
   const contentType = headers['content-type'] ?? ''
@@ -108,7 +109,10 @@ async function stream(answer: UpstreamAnswer, res: ServerResponse, forwarding: F
   const { status, headers, body } = answer
   const { protocol, reqId, log, rewrite, wantsStream } = forwarding
   const isPlain = !headers['content-encoding']
-  const blocks = rewrite && isPlain && isEventStream(headers) ? createBlockStream(rewrite) : undefined
+  const isEvents = isPlain && (wantsStream || isEventStream(headers))
+  const blocks = isEvents
+    ? createBlockStream(composeSseBlockRewrites(createErrorRewrite(protocol), rewrite))
+    : undefined
   const sent = responseHeaders(headers)
   // Its length is no longer what the upstream said once a repair or an error is in it.
   if (wantsStream || isEventStream(headers)) delete sent['content-length']
@@ -117,17 +121,17 @@ async function stream(answer: UpstreamAnswer, res: ServerResponse, forwarding: F
   if (wantsStream) res.flushHeaders()
   const tail = new StreamTail()
   const write = async (parts: readonly Uint8Array[]) => {
-    if (parts.length && !res.write(Buffer.concat(parts))) await drained(res)
+    if (!parts.length) return
+    const bytes = Buffer.concat(parts)
+    tail.push(bytes)
+    if (!res.write(bytes)) await drained(res)
   }
   try {
     for await (const chunk of body) {
-      tail.push(chunk)
-      if (!blocks) {
-        if (!res.write(chunk)) await drained(res)
-      } else await write(blocks.push(chunk))
+      await write(blocks ? blocks.push(chunk) : [chunk])
     }
     if (blocks) await write(blocks.end())
-    if (wantsStream && isPlain && !tail.isWhole(protocol)) {
+    if (wantsStream && isEvents && !tail.isWhole(protocol)) {
       throw new Error('the upstream ended the stream before the answer was complete')
     }
     res.end()

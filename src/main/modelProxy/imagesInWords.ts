@@ -42,7 +42,7 @@ export function createImagesInWords(
 
   return async (body, route, signal) => {
     const { images, question } = findImages(body)
-    const backend = images.length ? await findBackend(route, options) : undefined
+    const backend = images.length && options.providers.describesImages() ? await findBackend(route, options) : undefined
     const describe = async (image: string) => {
       const key = createHash('sha256').update(image).digest('base64')
       const said = known.get(key)

@@ -38,3 +38,23 @@ test.each([
   await ask()
   expect(proxy.addLimitEnd(error, 's')).toEqual(error)
 })
+
+test.each(['anthropic-messages', 'openai-responses', 'openai-chat'] as const)(
+  'without credit, waiting is in vain: %s',
+  async (wireProtocol) => {
+    const message = 'You exceeded your current quota, please check your plan and billing details.'
+    const refusal = JSON.stringify({ error: { message, type: 'insufficient_quota', code: 'insufficient_quota' } })
+    const upstream = await startUpstream((res) =>
+      res.writeHead(429, { 'content-type': 'application/json', 'x-should-retry': 'true' }).end(refusal),
+    )
+    const { proxy } = startProxy([provider('one', 'claude-code', { upstream: upstream.url, wireProtocol })])
+    const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId: 'one', model: 'm1' })
+    const answer = await fetch(`${env.ANTHROPIC_BASE_URL}/v1/messages`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ model: 'm1', max_tokens: 9, messages: [{ role: 'user', content: 'x' }] }),
+    })
+    expect([answer.status, answer.headers.get('x-should-retry')]).toEqual([429, 'false'])
+    expect(await answer.text()).toContain(message)
+  },
+)

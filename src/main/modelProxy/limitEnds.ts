@@ -2,11 +2,10 @@ import type { ServerResponse } from 'node:http'
 import type { AgentErrorData } from '@marnu/maker-shared/agentEvents'
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
-import { extractUsageLimitRecoveryHint } from '@marnu/maker-shared/usageLimits'
+import { BILLING_DEPLETION, extractUsageLimitRecoveryHint } from '@marnu/maker-shared/usageLimits'
 import type { Caller } from './callers'
-import { MAX_ERROR_BODY_BYTES } from './limits'
 import type { ModelProxyOptions } from './types'
-import { only, type SendUpstream, type UpstreamAnswer } from './upstream'
+import { readRefusal, type SendUpstream, type UpstreamAnswer } from './upstream'
 
 /** Agents wait out less by themselves. */
 const LONG_WAIT_MS = 60_000
@@ -27,10 +26,11 @@ export function createLimitEnds(knownEnd: ModelProxyOptions['usageLimitEnd'] = (
         const answer = await send(address, init)
         if (answer.status < 300 || answer.status === 429) ends.delete(sessionId)
         if (answer.status !== 429) return answer
-        const { resetAtMs: told, unread } = await readLimit(answer)
+        const { resetAtMs: told, hasNoCredit, unread } = await readLimit(answer)
         const resetAtMs = told ?? (route.providerId ? knownEnd(route.providerId, route.model) : null)
-        if (resetAtMs === null || resetAtMs - Date.now() < LONG_WAIT_MS) return unread
-        ends.set(sessionId, resetAtMs)
+        const isLong = resetAtMs !== null && resetAtMs - Date.now() >= LONG_WAIT_MS
+        if (!isLong && !hasNoCredit) return unread
+        if (isLong) ends.set(sessionId, resetAtMs)
         if (!res.headersSent) res.setHeader('x-should-retry', 'false')
         const { 'retry-after': _, 'retry-after-ms': __, 'x-should-retry': ___, ...headers } = unread.headers
         return { ...unread, headers }
@@ -46,19 +46,14 @@ export function createLimitEnds(knownEnd: ModelProxyOptions['usageLimitEnd'] = (
 }
 
 /** When a refused request may be sent again, as far as the refusal says so. */
-export async function readLimit(
-  answer: UpstreamAnswer,
-): Promise<{ readonly resetAtMs: number | null; readonly unread: UpstreamAnswer }> {
-  const { status, headers, body } = answer
-  const read: Buffer[] = []
-  try {
-    for await (const chunk of body) read.push(chunk)
-  } catch {
-    // The status stands, whatever else the upstream wanted to say.
-  }
-  const refusal = Buffer.concat(read)
-  const said = parseJsonRecord(refusal.toString('utf8', 0, MAX_ERROR_BODY_BYTES))
-  const facts = { ...headers, ...said, status }
+export async function readLimit(answer: UpstreamAnswer): Promise<{
+  readonly resetAtMs: number | null
+  /** Then waiting doesn't help. */
+  readonly hasNoCredit: boolean
+  readonly unread: UpstreamAnswer
+}> {
+  const { text, unread } = await readRefusal(answer)
+  const facts = { ...answer.headers, ...parseJsonRecord(text), status: answer.status }
   const resetAtMs = extractUsageLimitRecoveryHint(facts)?.resetAtMs ?? null
-  return { resetAtMs, unread: { ...answer, body: only(refusal) } }
+  return { resetAtMs, hasNoCredit: BILLING_DEPLETION.test(text), unread }
 }

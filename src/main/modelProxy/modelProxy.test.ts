@@ -163,9 +163,18 @@ describe('what passes', () => {
 
   it.each(['anthropic-messages', 'openai-chat'] as const)('tells whether %s took the key', async (wireProtocol) => {
     const told: unknown[] = []
-    const upstream = await startUpstream((res) =>
-      res.writeHead(upstream.received.length === 1 ? 401 : 200, json).end('{}'),
-    )
+    const refusal = (message: string) => JSON.stringify({ error: { message } })
+    const answers = [
+      [401, '{}'],
+      [200, '{}'],
+      [403, refusal('Your account may not use the model m1')],
+      [403, refusal('The country is not supported')],
+      [403, refusal('The session has expired, log in again')],
+    ] as const
+    const upstream = await startUpstream((res) => {
+      const [status, body] = answers[upstream.received.length - 1] ?? [500, '']
+      res.writeHead(status, json).end(body)
+    })
     const { proxy } = startProxy([provider('p', 'claude-code', { upstream: upstream.url, wireProtocol })], {
       providers: {
         ...workingProviders,
@@ -174,10 +183,12 @@ describe('what passes', () => {
       },
     })
     const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId: 'p', model: 'm1' })
-    for (let turn = 0; turn < 2; turn++) {
-      await ask(`${env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'm1', messages: [] })
+    for (const [status, body] of answers) {
+      const answer = await ask(`${env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'm1', messages: [] })
+      if (status === 403) expect(await answer.text()).toContain(JSON.parse(body).error.message)
     }
-    expect(told).toEqual([['p', 'Bearer key-of-p'], 'p'])
+    const refused = ['p', 'Bearer key-of-p']
+    expect(told).toEqual([refused, 'p', refused])
   })
 
   it('leaves requests and streams byte for byte as they came', async () => {
@@ -332,6 +343,19 @@ describe('what passes', () => {
     expect(two.received[0]?.headers.authorization).toBe('Bearer key-of-two')
   })
 
+  it('Codex: what the provider has blocked comes in the way after which it does not ask again', async () => {
+    const response = { id: 'r', status: 'incomplete', incomplete_details: { reason: 'content_filter' }, output: [] }
+    const event = JSON.stringify({ type: 'response.incomplete', response })
+    const upstream = await startUpstream((res) =>
+      res.writeHead(200, stream).end(`event: response.incomplete\ndata: ${event}\n\n`),
+    )
+    const { proxy } = startProxy([provider('p', 'codex', { upstream: upstream.url })])
+    const { config } = await proxy.prepareCodex({ sessionId: 's', providerId: 'p', model: 'm1' })
+    const address = `${new URL(proxy.getClaudeEndpoint()).origin}/codex/responses`
+    const answer = await ask(address, { model: 'm1', stream: true, input: 'hi' }, codexHeaders(config))
+    expect(await answer.text()).toMatch(/^event: response\.failed\ndata: .*"code":"invalid_prompt"/)
+  })
+
   it('Codex: the effort that the model has, and a note for a summary that it can’t read', async () => {
     const upstream = await startUpstream((res) => res.writeHead(200, json).end('{"output":[]}'))
     const models = [model('m1', { efforts: ['low', 'high'] })]
@@ -391,6 +415,19 @@ describe('what passes', () => {
     },
   )
 
+  it('no other model sees an image when the user does not want that', async () => {
+    const upstream = await startUpstream((res) => res.writeHead(200, json).end('{}'))
+    const models = [model('blind', { supportsImageInput: false }), model('seeing', { supportsImageInput: true })]
+    const providers = { ...workingProviders, describesImages: () => false }
+    const { proxy } = startProxy([provider('p', 'claude-code', { upstream: upstream.url }, models)], { providers })
+    const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId: 'p', model: 'blind' })
+    const content = [{ type: 'image', source: { type: 'url', url: 'https://a.example/b.png' } }]
+    await ask(`${env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'blind', messages: [{ role: 'user', content }] })
+    expect(upstream.received.map(({ body }) => [JSON.parse(body).model, /omitted/.test(body)])).toEqual([
+      ['blind', true],
+    ])
+  })
+
   it('an image that could not be described is left out at once for a while', async () => {
     const upstream = await startUpstream((res) => res.writeHead(200, json).end('{}'))
     const models = [model('blind', { supportsImageInput: false }), model('seeing', { supportsImageInput: true })]
@@ -449,6 +486,33 @@ describe('a broken-off answer is an error', () => {
       }
     },
   )
+})
+
+describe('an error that pi would pass over, or take for final, comes in the form that it knows', () => {
+  const half = 'data: {"choices":[{"delta":{"content":"a"}}]}\n\n'
+  const failed = '{"code":500,"message":"failed to decode","type":"server_error"}'
+  it.each([
+    ['a line of its own before the closing mark', `error: ${failed}\n\ndata: [DONE]\n\n`, 'failed to decode'],
+    ['a line of its own at the end', `error: {"error":${failed}}`, 'failed to decode'],
+    ['bare JSON', `{"error":{"code":400,"message":"exceeds the context size"}}`, 'prompt is too long'],
+    [
+      'a spoilt call',
+      'data: {"error":{"message":"no such tool","type":"invalid_request_error","code":"tool_use_failed"}}\n\n',
+      'api_error',
+    ],
+  ])('%s', async (_, text, says) => {
+    const upstream = await startUpstream((res) => res.writeHead(200, stream).end(half + text))
+    const { proxy } = startProxy([provider('p', 'pi', { upstream: upstream.url, wireProtocol: 'openai-chat' })])
+    const pi = await proxy.preparePi({ sessionId: 's', providerId: 'p', model: 'm1' })
+    const listed = pi.modelsFile.providers[pi.provider]
+    const answer = await ask(`${listed?.baseUrl}/chat/completions`, { model: 'm1', stream: true }, piHeaders(pi))
+    const [, ...events] = (await answer.text()).split(/\n\n+/)
+    expect(JSON.parse(events[0]?.replace(/^data: /, '') ?? '')).toEqual({ error: expect.anything() })
+    expect(events[0]).toContain(says)
+    expect(events.slice(1).join('')).toMatch(/^(data: \[DONE\])?$/)
+    // With that, pi leaves it to the proxy to tell a whole answer from a half one.
+    expect(listed?.models[0]?.compat).toEqual({ supportsFinishReason: false })
+  })
 })
 
 describe('what no model says becomes a text that helps', () => {

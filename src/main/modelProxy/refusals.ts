@@ -1,3 +1,4 @@
+import { isSpoiltCall } from '@marnu/model-bridges/responsesToChat/failures'
 import { isObject, isText, parseJson } from '@marnu/model-bridges/shared/json'
 import type { ErrorFacts } from './protocols'
 
@@ -31,6 +32,8 @@ export function explainRefusal(refusal: Refusal): ErrorFacts | undefined {
   const body = parseJson(text)
   const own = isObject(body) && isObject(body.error) ? body.error.message : undefined
   const isNowhere = (status === 404 || status === 405) && !/model/i.test(String(own ?? ''))
+  // A refusal of the request is final for every agent, but the next call may be right.
+  if (isText(own) && isObject(body) && isSpoiltCall(body.error)) return { status: 502, type: 'api_error', message: own }
   if (isText(own) && !isNowhere) {
     // Agents would try again after what calls itself a fault of the server, and no login gets better by that.
     const isMisnamed = (status === 401 || status === 403) && isObject(body) && saysServerFault(body.error)
@@ -42,6 +45,12 @@ export function explainRefusal(refusal: Refusal): ErrorFacts | undefined {
     ? { ...FINAL, code: 'upstream_not_found', message }
     : { status, type: TYPES[status] ?? 'api_error', message }
 }
+
+/** A provider also answers 403 when its login is good and only this model, or this place, is not for it. */
+export const refusesLogin = (status: number, text: string): boolean =>
+  status === 401 || (status === 403 && ABOUT_LOGIN.test(text) && !/\bmodels?\b/i.test(text))
+
+const ABOUT_LOGIN = /(?<![a-z])(?:(?:api)?key|token|session|credential)s?(?![a-z])/i
 
 const saysServerFault = (error: unknown) =>
   isObject(error) &&

@@ -16,6 +16,7 @@ import type { LimitEnds } from './limitEnds'
 import { MAX_REQUEST_BYTES } from './limits'
 import { type ErrorFacts, errorBody, isImageRequest, protocolOf } from './protocols'
 import type { SendWithRecovery } from './proxyRecovery'
+import { refusesLogin } from './refusals'
 import { collectRequestBody, RequestTooLargeError, readJsonBody } from './requestBody'
 import { adaptCodexRequest, type Repaired, repairCodexRequest } from './routes/codexRequest'
 import { type Decided, decideRoute, type WaysOut } from './routes/decide'
@@ -23,9 +24,9 @@ import { findModel } from './routes/providerRouting'
 import { isCredentialHeader } from './routes/routeCredentials'
 import { serveByGroup } from './standIns'
 import { startingServer } from './startingServer'
-import { createTranslatorFetch } from './translatorFetch'
+import { createTranslatorFetch, type TranslatorFetchOptions } from './translatorFetch'
 import type { ModelProxyOptions } from './types'
-import { type SendUpstream, UpstreamUnreachableError } from './upstream'
+import { readRefusal, type SendUpstream, type UpstreamAnswer, UpstreamUnreachableError } from './upstream'
 
 const HOST = '127.0.0.1'
 
@@ -183,8 +184,8 @@ function decide(
   const { agent, url, route } = caller
   const { accounts, providers, catalog, send, log } = options
   const fetchFor = (providerId: string): WaysOut => {
-    const onAnswer = (status: number, headers: Readonly<Record<string, string>>) =>
-      noteAnswer({ providerId, caller, res }, status, headers, options)
+    const onAnswer: TranslatorFetchOptions['onAnswer'] = (answer, headers) =>
+      noteAnswer({ providerId, caller, res }, answer, headers, options)
     const model = String(body?.model ?? '')
     const sendThere = startingServer(send, { providerId, modelId: model }, providers)
     const sendAgain: SendUpstream = (address, init) => {
@@ -211,19 +212,24 @@ interface Answered {
   readonly res: ServerResponse
 }
 
-function noteAnswer(
+async function noteAnswer(
   { providerId, caller, res }: Answered,
-  status: number,
+  answer: UpstreamAnswer,
   headers: Readonly<Record<string, string>>,
   { providers }: ProxyServerOptions,
-): void {
+): Promise<UpstreamAnswer> {
+  const { status } = answer
   // Who may not make images can still work with the models.
-  if (caller.isAppsOwn || isImageRequest(caller.url)) return
+  if (caller.isAppsOwn || isImageRequest(caller.url)) return answer
   if (status < 300 && providerId) providers.reportLoginAccepted(providerId)
-  if (status !== 401 && status !== 403) return
+  if (status !== 401 && status !== 403) return answer
   // Claude Code would try ten times: it takes its credential for a login that somebody may renew.
   if (!res.headersSent) res.setHeader('x-should-retry', 'false')
-  if (providerId) providers.reportLoginRefused(providerId, caller.agent, { status, headers })
+  const { text, unread } = await readRefusal(answer)
+  if (providerId && refusesLogin(status, text)) {
+    providers.reportLoginRefused(providerId, caller.agent, { status, headers })
+  }
+  return unread
 }
 
 async function forward(
@@ -254,8 +260,8 @@ async function forward(
   const send = (raw: Uint8Array) =>
     sendThere(address, { reqId, method, headers, body: raw.byteLength ? raw : undefined, signal })
   const raw = isUnchanged ? bytes : Buffer.from(JSON.stringify(repaired.body))
-  const upstream = await options.sendWithRecovery(send, raw, { protocol, reqId, sessionId, model })
-  noteAnswer({ providerId, caller, res }, upstream.status, headerOverride, options)
+  const answered = await options.sendWithRecovery(send, raw, { protocol, reqId, sessionId, model })
+  const upstream = await noteAnswer({ providerId, caller, res }, answered, headerOverride, options)
   await passOn(upstream, res, {
     reqId,
     address,

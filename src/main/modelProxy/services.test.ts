@@ -69,7 +69,11 @@ test.each(SERVICES.flatMap((service) => (['claude-code', 'codex'] as const).map(
         { headers },
       )
       .persist()
-    const network = { dispatcherFor: async () => dispatcher, resolveProxy: async () => null }
+    const network = {
+      dispatcherFor: async () => dispatcher,
+      resolveProxy: async () => null,
+      explainFailure: (_: string, failure: unknown) => failure,
+    }
     const { proxy } = startProxy(
       [
         provider('p', agent, { upstream: address, wireProtocol: 'openai-chat' }, [
@@ -144,7 +148,11 @@ test.each<[Exclude<AgentKind, 'pi'>, string, string]>([
     .persist()
   const routing = { upstream, wireProtocol: 'openai-chat', requestPath: '/chat/completions' } as const
   const { proxy } = startProxy([provider('p', agent, routing, [model(id)])], {
-    network: { dispatcherFor: async () => dispatcher, resolveProxy: async () => null },
+    network: {
+      dispatcherFor: async () => dispatcher,
+      resolveProxy: async () => null,
+      explainFailure: (_: string, failure: unknown) => failure,
+    },
   })
   await LOOPS[agent](proxy, id).catch(() => {}) // There is no call in a refusal.
   expect(sent[0]).toEqual([path, 'user'])

@@ -8,8 +8,10 @@ export const workingProviders: RouteCredentials = {
   isProviderRouteMutationInProgress: () => false,
   findOutage: () => undefined,
   startServer: async () => undefined,
+  beginAnswer: () => () => {},
   reportLoginRefused() {},
   reportLoginAccepted() {},
+  describesImages: () => true,
   groups: { pick: () => undefined, noteRequest: () => () => {}, noteLimit: () => undefined },
 }
 

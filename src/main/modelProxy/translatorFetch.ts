@@ -8,7 +8,8 @@ import { only, type SendUpstream, type UpstreamAnswer, UpstreamUnreachableError 
 export interface TranslatorFetchOptions {
   readonly reqId: string
   readonly send: SendUpstream
-  readonly onAnswer: (status: number, headers: Readonly<Record<string, string>>) => void
+  /** Sees each answer first, with the headers of its request, and gives it on. */
+  readonly onAnswer: (answer: UpstreamAnswer, headers: Readonly<Record<string, string>>) => Promise<UpstreamAnswer>
 }
 
 /** The way out for translators. What no model would say reaches them as an error that they can pass on. */
@@ -16,13 +17,12 @@ export function createTranslatorFetch({ reqId, send, onAnswer }: TranslatorFetch
   return async (address, { method, headers, body, signal }) => {
     let answer: UpstreamAnswer
     try {
-      answer = await send(address, { reqId, method, headers, body, signal })
+      answer = await onAnswer(await send(address, { reqId, method, headers, body, signal }), headers)
     } catch (error) {
       if (!(error instanceof UpstreamUnreachableError) || !error.isFinal) throw error
       return asError(NO_HEADERS, error.facts)
     }
     const { status } = answer
-    onAnswer(status, headers)
     if (status >= 300 && status < 400) {
       answer.discard()
       return asError(answer, explainRedirect(address, String(answer.headers.location ?? '')))

@@ -21,15 +21,19 @@ export interface RouteCredentials {
   findOutage(providerId: string): string | undefined
   /** Has the provider's server on this computer running, or says why that can't be, in words for the user. */
   startServer(needed: NeededServer): Promise<string | undefined>
+  /** An answer of that server is on its way, until the function that comes back is called. */
+  beginAnswer(providerId: string): () => void
   /** An upstream answered 401 or 403 to a request with these headers. */
   reportLoginRefused(providerId: string, agent: AgentKind, refused: { status: number; headers: HeaderMap }): void
   reportLoginAccepted(providerId: string): void
+  /** The user lets another model of the provider describe pictures to one that sees none. */
+  describesImages(): boolean
   /** Who stands in for a provider that has reached a limit. */
   readonly groups: Pick<ProviderGroups, 'pick' | 'noteRequest' | 'noteLimit'>
 }
 
 export interface ModelProxyOptions {
-  readonly network: Pick<Network, 'dispatcherFor' | 'resolveProxy'>
+  readonly network: Pick<Network, 'dispatcherFor' | 'resolveProxy' | 'explainFailure'>
   readonly accounts: Pick<
     Accounts,
     'activeOwnerScopeKey' | 'isOwnerScopeCurrent' | 'isAppSessionBoundaryPending' | 'getAppCapabilities'

@@ -9,6 +9,7 @@ import {
   UPSTREAM_LOOPBACK_REFUSED_CODE,
 } from '../foundation/network'
 import type { Logger } from '../foundation/types'
+import { MAX_ERROR_BODY_BYTES } from './limits'
 import type { ErrorFacts } from './protocols'
 import { sentCredentials } from './sentCredentials'
 
@@ -61,6 +62,20 @@ export async function* only(content: string | Buffer): AsyncGenerator<Buffer> {
   yield Buffer.from(content)
 }
 
+/** What a refusal says, and the answer as if nobody had read it. */
+export async function readRefusal(
+  answer: UpstreamAnswer,
+): Promise<{ readonly text: string; readonly unread: UpstreamAnswer }> {
+  const read: Buffer[] = []
+  try {
+    for await (const chunk of answer.body) read.push(chunk)
+  } catch {
+    // The status stands, whatever else the upstream wanted to say.
+  }
+  const refusal = Buffer.concat(read)
+  return { text: refusal.toString('utf8', 0, MAX_ERROR_BODY_BYTES), unread: { ...answer, body: only(refusal) } }
+}
+
 function headersForBody(address: string, body: UpstreamRequest['body']): Readonly<Record<string, string>> {
   const { requestHeaders } = profileOf(address) ?? {}
   const said = requestHeaders && body ? parseJson(Buffer.from(body).toString('utf8')) : undefined
@@ -69,7 +84,7 @@ function headersForBody(address: string, body: UpstreamRequest['body']): Readonl
 
 /** Sends requests over the outbound path. Redirects are not followed: the credentials belong to this address only. */
 export function createSendUpstream(
-  network: Pick<Network, 'dispatcherFor' | 'resolveProxy'>,
+  network: Pick<Network, 'dispatcherFor' | 'resolveProxy' | 'explainFailure'>,
   log: Pick<Logger, 'warn'>,
   onUnreachable: (error: unknown) => void = () => {},
 ): SendUpstream {
@@ -96,7 +111,8 @@ export function createSendUpstream(
       const viaProxy = proxy === null ? undefined : redactProxy(proxy)
       const path = new URL(address).pathname
       log.warn('upstream request failed', { reqId, err: errorText(error), method, path, viaProxy })
-      const { message, code } = describeUpstreamRequestFailure(error, { viaOutboundProxy: proxy !== null })
+      const explained = network.explainFailure(address, error)
+      const { message, code } = describeUpstreamRequestFailure(explained, { viaOutboundProxy: proxy !== null })
       const failure = new UpstreamUnreachableError(message, code)
       // A final failure ends the turn and is told there.
       if (!failure.isFinal) onUnreachable(error)

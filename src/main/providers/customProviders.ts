@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { isDeepStrictEqual } from 'node:util'
 import type {
   CustomProviderConfig,
   CustomProviderSave,
@@ -8,7 +7,6 @@ import type {
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import type { Accounts, OwnerScopeKey } from '../accounts/types'
-import { errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
 import type { LocalDb } from '../localDb'
 import type { DbClient } from '../localDb/types'
@@ -24,7 +22,6 @@ import {
 } from './customProviderRows'
 import type { ProviderCredentials } from './providerCredentials'
 import type { RouteMutations } from './routeMutations'
-import type { CodexHostChanges } from './types'
 
 export interface CustomProvidersOptions {
   readonly accounts: Pick<Accounts, 'activeOwnerScopeKey' | 'isOwnerScopeCurrent' | 'getActiveAppSession'>
@@ -32,7 +29,7 @@ export interface CustomProvidersOptions {
   readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog' | 'setUserProviders' | 'disableOverrides'>
   readonly credentials: ProviderCredentials
   readonly mutations: RouteMutations
-  readonly codexHost: () => CodexHostChanges | null
+  readonly onRemoved: (providerId: string) => void
   readonly log: Logger
   readonly now: () => number
 }
@@ -53,7 +50,7 @@ export interface CustomProviders {
 
 /** The providers that the active owner has added. */
 export function createCustomProviders(options: CustomProvidersOptions): CustomProviders {
-  const { accounts, localDb, catalog, credentials, mutations, codexHost, log, now } = options
+  const { accounts, localDb, catalog, credentials, mutations, onRemoved, log, now } = options
   const inOrder = createWorkQueue()
   let loadedScope: OwnerScopeKey | undefined
 
@@ -111,7 +108,7 @@ export function createCustomProviders(options: CustomProvidersOptions): CustomPr
     },
 
     async save(save, { mustBeNew } = { mustBeNew: false }) {
-      const { provider, apiKeys = {}, options: { source, codexImageGenerationRestartPolicy: policy } = {} } = save
+      const { provider, apiKeys = {} } = save
       const next = parseCustomProviderConfig({ ...provider, id: provider.id || randomUUID() })
       if (catalog.getActiveCatalog().providers.some(({ id, source }) => id === next.id && source !== 'user')) {
         throwIpcError('INVALID_PARAMS', `provider id '${next.id}' belongs to a built-in provider`)
@@ -126,23 +123,8 @@ export function createCustomProviders(options: CustomProvidersOptions): CustomPr
           // What an earlier provider of this name may have left behind is not meant for this one.
           credentials.removeAll(next.id)
         }
-        const host = changesCodexImages(stored, next) ? codexHost() : null
-        const busyCount = host?.busySessionCount() ?? 0
-        if (busyCount && source === 'manual-settings' && !policy) {
-          return { ok: false, confirmationRequired: 'codex-image-generation-reload', busyCount }
-        }
-        const finalise = await host?.prepare(policy)
-        try {
-          assertCurrent()
-          await write(client, next, stored, apiKeys, assertCurrent)
-          await refreshCatalog(scope, client)
-        } finally {
-          // Also after a failure, or the host would stay stopped.
-          await finalise?.().catch((error: unknown) => {
-            const fields = { providerId: next.id, error: errorText(error) }
-            log.warn('provider runtime refresh failed after committed configuration change', fields)
-          })
-        }
+        await write(client, next, stored, apiKeys, assertCurrent)
+        await refreshCatalog(scope, client)
         return { ok: true, id: next.id }
       })
     },
@@ -169,6 +151,7 @@ export function createCustomProviders(options: CustomProvidersOptions): CustomPr
         try {
           credentials.removeAll(providerId)
           catalog.disableOverrides.clearProviderDisableOverrides(providerId)
+          onRemoved(providerId)
         } finally {
           await refreshCatalog(scope, client)
         }
@@ -188,11 +171,4 @@ export function createCustomProviders(options: CustomProvidersOptions): CustomPr
       await refreshCatalog(scope, openOwner().client)
     },
   }
-}
-
-/** A running Codex host learns only at its start whether a provider makes images. */
-function changesCodexImages(stored: CustomProviderConfig | undefined, next: CustomProviderConfig): boolean {
-  const images = ({ runtimes: { codex } }: CustomProviderConfig) =>
-    codex?.supportsImageGeneration ? [codex.baseUrl, codex.requestPath] : null
-  return !isDeepStrictEqual(stored ? images(stored) : null, images(next))
 }

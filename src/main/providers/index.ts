@@ -30,9 +30,11 @@ import { registerProviderRequests } from './providerRequests'
 import { listProviderViews } from './providerViews'
 import { createRefusedLogins } from './refusedLogins'
 import { createRouteMutations } from './routeMutations'
+import { createRunningAnswers } from './runningAnswers'
 import { createServiceLogins } from './serviceLogins'
 import { createSubscriptionUsages } from './subscriptionUsage'
-import type { CodexHostChanges, LoginProgram, Providers } from './types'
+import type { LoginProgram, Providers } from './types'
+import { createAuxiliaryModelSettings } from './utilityModel/utilityModelSettings'
 
 export type * from './catalog/types'
 export type { CustomProviders } from './customProviders'
@@ -78,7 +80,6 @@ export function createProviders(options: ProvidersOptions): Providers {
   const mutations = createRouteMutations(refusedLogins.forget)
   const credentials = createProviderCredentials(secrets, log)
   const contextLimits = createContextLimits(accounts, log)
-  const codexHostChanges = createHook<() => CodexHostChanges | null>(() => null)
   const loginPrograms = createHook<(providerId: string) => LoginProgram | null>(() => null)
   const localServers = createHook<Providers['startServer']>(async () => undefined)
   const canRenewCodexLogin = () => loginPrograms.call('openai')?.renew !== undefined
@@ -88,6 +89,9 @@ export function createProviders(options: ProvidersOptions): Providers {
   const loginBindings = createLoginBindings({ userDataDir, accounts, log })
   const probeTools = { fetch: network.fetch, log }
   const listeners = new Listeners<[]>('providers', log)
+  const removals = new Listeners<[providerId: string]>('removed providers', log)
+  const runningAnswers = createRunningAnswers()
+  const smallModels = createAuxiliaryModelSettings(userDataDir)
 
   const readKey: ReadApiKey = ({ id, source }, agent) =>
     source === 'builtin' ? secrets.providerKeys.get(id) : secrets.readCustomProviderKey(id, agent)
@@ -119,7 +123,7 @@ export function createProviders(options: ProvidersOptions): Providers {
     catalog,
     credentials,
     mutations,
-    codexHost: codexHostChanges.call,
+    onRemoved: (providerId) => removals.call(providerId),
     log,
     now,
   })
@@ -218,11 +222,12 @@ export function createProviders(options: ProvidersOptions): Providers {
       forgetLoginModels(catalog, providerId)
       if (account) refreshInBackground(providerId)
     },
-    codexHostChanges,
     groups,
     customProviders,
     localServers,
     startServer: localServers.call,
+    beginAnswer: runningAnswers.begin,
+    isAnswering: runningAnswers.isAnswering,
     listProviders: () =>
       listProviderViews({
         catalog,
@@ -255,13 +260,17 @@ export function createProviders(options: ProvidersOptions): Providers {
         return `"${name}" is switched off in the settings. Switch it on, or choose another model.`
       }
       if (serviceLogins.login(provider)?.isLoggedIn() === false) {
-        return `Nobody is signed in to "${name}". Sign in again in the settings, or choose another model.`
+        return `Nobody is signed in to "${name}". Sign in again in the settings, or select an available provider.`
       }
       if (auth.method !== 'apiKey' || isConnected(provider)) return undefined
       return `"${name}" has no API key in the settings. Enter one, or choose another model.`
     },
     reportLoginRefused: (providerId, agent, { headers }) => refusedLogins.report(providerId, agent, headers),
     reportLoginAccepted: refusedLogins.forget,
+    describesImages() {
+      smallModels.invalidateIfChanged()
+      return smallModels.read().describesImages
+    },
     getModelContextLimit(target) {
       const { agent, providerId, modelId } = target
       const limit = contextLimits.read(target)
@@ -269,6 +278,7 @@ export function createProviders(options: ProvidersOptions): Providers {
       return resolveConfiguredContextWindow(catalog.getActiveCatalog(), agent, providerId, modelId, limit) ?? limit
     },
     onProvidersChanged: (listener) => listeners.add(listener),
+    onProviderRemoved: (listener) => removals.add(listener),
     async startForOwner(scope) {
       void catalog.refresh()
       usages
@@ -291,6 +301,7 @@ export function createProviders(options: ProvidersOptions): Providers {
       programLogins.dispose()
       stopListening()
       listeners.clear()
+      removals.clear()
       catalog.dispose()
     },
   }
@@ -331,6 +342,7 @@ export function createProviders(options: ProvidersOptions): Providers {
     onKeyChanged(providerId) {
       notifyChanged()
       if (secrets.providerKeys.has(providerId)) refreshInBackground(providerId)
+      else removals.call(providerId)
     },
     log,
   })

@@ -45,7 +45,20 @@ export function createNativeLogins(options: NativeLoginOptions): NativeLogins {
     if (isText(login.accessToken) || isText(login.refreshToken)) return true
     // On a Mac the login itself lies in the keychain, which would ask the user. The account stands beside the settings.
     const settings = path.join(env.CLAUDE_CONFIG_DIR || homeDir, '.claude.json')
-    return platform === 'darwin' && isText(asRecord(readJson(settings).oauthAccount).accountUuid)
+    return platform === 'darwin' && hasClaudeAccount(settings)
+  }
+
+  let lookedAt: { readonly version: string; readonly hasAccount: boolean } | undefined
+
+  /** Claude Code keeps much else in that file, and this is asked often: it is read again only when it has changed. */
+  function hasClaudeAccount(file: string): boolean {
+    const stat = fs.statSync(file, { throwIfNoEntry: false })
+    if (!stat) return false
+    const version = [file, stat.ino, stat.size, stat.mtimeMs].join('\n')
+    if (lookedAt?.version !== version) {
+      lookedAt = { version, hasAccount: isText(asRecord(readJson(file).oauthAccount).accountUuid) }
+    }
+    return lookedAt.hasAccount
   }
 
   let keyringToken: string | null = null
@@ -56,7 +69,7 @@ export function createNativeLogins(options: NativeLoginOptions): NativeLogins {
   }
 
   const usesKeyring = () =>
-    /^\s*cli_auth_credentials_store\s*=\s*["'](?:keyring|auto)["']/m.test(
+    /^[ \t]*cli_auth_credentials_store[ \t]*=[ \t]*["'](?:keyring|auto)["']/m.test(
       readText(path.join(codexDir(), 'config.toml')),
     )
 

@@ -203,24 +203,14 @@ function requireProviderId(value: unknown): string {
 
 /** The provider itself is looked at where it is saved. */
 function parseSave(value: unknown): CustomProviderSave {
-  const { provider, apiKeys = {}, options } = requireObject(value, 'save')
+  const { provider, apiKeys = {} } = requireObject(value, 'save')
   const keys = Object.entries(requireObject(apiKeys, 'apiKeys')).filter(([, key]) => key !== undefined)
   return {
     provider: requireObject(provider, 'provider') as unknown as CustomProviderSave['provider'],
     apiKeys: Object.fromEntries(
       keys.map(([agent, key]) => [requireAgent(agent), requireString(key, 'api key', { allowEmpty: true })]),
     ),
-    options: parseSaveOptions(options),
   }
-}
-
-function parseSaveOptions(value: unknown): NonNullable<CustomProviderSave['options']> {
-  if (value === undefined || value === null) return {}
-  const { source, codexImageGenerationRestartPolicy: policy, ...others } = requireObject(value, 'options')
-  const isSource = source === undefined || source === 'manual-settings'
-  const isPolicy = policy === undefined || policy === 'interrupt'
-  if (!isSource || !isPolicy || Object.keys(others).length) return throwIpcError('INVALID_PARAMS', 'invalid options')
-  return { ...(source && { source }), ...(policy && { codexImageGenerationRestartPolicy: policy }) }
 }
 
 const requireAgent = (value: unknown): AgentKind => requireEnum(value, AGENT_KINDS, 'agent')

@@ -177,12 +177,16 @@ test('the models of a provider can be asked for anew without losing what the use
   onTestFinished(() => model.close())
   const provider = compatible(model.url, { id: 'mine', auth: { method: 'none' } })
   await app.ask(channels.saveCustomProvider, { provider })
+  const removed: string[] = []
+  app.providers.onProviderRemoved((id) => void removed.push(id))
   await app.ask(channels.refreshProviderModels, 'mine')
   const view = app.providers.listProviders().find(({ id }) => id === 'mine')
   expect(view?.models.codex).toMatchObject([
     { id: 'newer-model', defaultEnabled: false },
     { id: 'scripted-model', name: 'Scripted' },
   ])
+  await app.ask(channels.disconnectCustomProvider, 'mine')
+  expect(removed).toEqual(['mine'])
 })
 
 test('the key of a provider that ships connects it until it is removed', async () => {
@@ -191,7 +195,10 @@ test('the key of a provider that ships connects it until it is removed', async (
   expect(google()).toMatchObject({ connected: false })
   app.accounts.secrets.providerKeys.set('google', KEY)
   expect(google()).toMatchObject({ connected: true })
+  const removed: string[] = []
+  app.providers.onProviderRemoved((id) => void removed.push(id))
   await app.ask(channels.removeBuiltinApiKey, 'google')
+  expect(removed).toEqual(['google'])
   expect(google()).toMatchObject({ connected: false })
   await expect(app.ask(channels.storeBuiltinApiKey, 'google', ' ')).rejects.toThrow('api key must not be empty')
   await expect(app.ask(channels.storeBuiltinApiKey, 'anthropic', KEY)).rejects.toThrow('no built-in provider')

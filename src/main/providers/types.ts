@@ -54,13 +54,6 @@ export interface NeededServer {
   readonly hasRefused: boolean
 }
 
-/** Sessions of a running Codex host keep their provider settings until it is started anew. */
-export interface CodexHostChanges {
-  busySessionCount(): number
-  /** Stops what the policy allows to be stopped; the answer starts the host with the new settings. */
-  prepare(restartPolicy: 'interrupt' | undefined): Promise<() => Promise<void>>
-}
-
 /** The model providers that the active owner has: which they are, how they are reached, and with which secrets. */
 export interface Providers {
   /** The merged catalog, with the owner's own providers in it. */
@@ -85,10 +78,14 @@ export interface Providers {
     refused: { readonly status: number; readonly headers: HeaderMap },
   ): void
   reportLoginAccepted(providerId: string): void
+  /** The user lets another model of the provider describe pictures to one that sees none. */
+  describesImages(): boolean
   /** The context window that the user has set, as far as the model goes; or null. */
   getModelContextLimit(target: ModelContextTarget): number | null
   /** Told after the list, a connection or a context limit changed. The answer ends it. */
   onProvidersChanged(listener: () => void): () => void
+  /** Told when the user has removed a provider, or the key of one that ships. The answer ends it. */
+  onProviderRemoved(listener: (providerId: string) => void): () => void
   /** Takes the owner's own providers into the catalog. Call it whenever an owner's database became ready. */
   startForOwner(scope: OwnerScopeKey): Promise<void>
 
@@ -109,7 +106,8 @@ export interface Providers {
   /** Supplied by whoever runs servers on this computer: has the provider's one running, or says why that can't be. */
   readonly localServers: Hook<(needed: NeededServer) => Promise<string | undefined>>
   startServer(needed: NeededServer): Promise<string | undefined>
-  /** Supplied by the Codex agent while it has a host running. */
-  readonly codexHostChanges: Hook<() => CodexHostChanges | null>
+  /** An answer of a server on this computer is on its way, until the function that comes back is called. */
+  beginAnswer(providerId: string): () => void
+  isAnswering(providerId: string): boolean
   dispose(): void
 }

@@ -106,6 +106,12 @@ export function createSpending({ captureOwner, accounts, catalog, readSetup, gro
   return {
     list,
     own,
+    /** The user has removed it: what they paid there says nothing of a later one. */
+    async forgetProvider(providerId: string): Promise<void> {
+      await own
+        .forget(providerId)
+        .catch((error) => log.warn('the prices of a removed provider stay', { providerId, error: errorText(error) }))
+    },
     /** Counts what an event says was used. The end of a turn then tells what each model has cost. */
     countEvent(session: LiveSession, event: SessionEvent): SessionEvent {
       const { sessionTurnGeneration: generation, turnScope } = event

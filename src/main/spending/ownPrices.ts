@@ -67,6 +67,14 @@ export class OwnPrices {
     }
   }
 
+  /** Another provider may get its id later. */
+  async forget(providerId: string): Promise<void> {
+    await this.#file.updateAtomic(({ value: { entries } }) => {
+      const others = Object.entries(entries).filter(([, entry]) => entry.providerId !== providerId)
+      return others.length < Object.keys(entries).length ? { entries: Object.fromEntries(others) } : {}
+    })
+  }
+
   /** Null, and the price of the list, take the user's own away. */
   async set(target: PriceTarget, price: ModelPrice | null, reference: ModelPrice | undefined): Promise<void> {
     const values = price ? changesOf(price, reference) : {}

@@ -287,6 +287,16 @@ test('a turn counts once, and what it cost stays when prices change', async () =
   await expect(ask('setPrice', target, { currency: 'EUR', input: 1, output: 1 })).rejects.toThrow('invalid price')
 })
 
+test('the user’s price goes with its provider, and only with that one', async () => {
+  const { ask, spending } = await open()
+  const own: ModelPrice = { currency: 'USD', input: 0.5, output: 4.4 }
+  const targets = ['zai', 'plan'].map((providerId) => ({ providerId, agentKind: 'pi', model: 'glm-5.4' }))
+  for (const target of targets) await ask('setPrice', target, own)
+  await spending.forgetProvider('zai')
+  const prices = await Promise.all(targets.map((target) => ask('readPrice', target)))
+  expect(prices).toMatchObject([{ own: null }, { own: { input: 0.5 } }])
+})
+
 test('what a turn has used counts though the app ends before it, and only once when it ends', async () => {
   const { spending, endTurn, history } = await open()
   const tellSoFar = async (usage: UsageByModel | undefined) => {

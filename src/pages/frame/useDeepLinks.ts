@@ -3,6 +3,7 @@ import { baseName } from '@marnu/maker-shared/paths'
 import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
 import { NEW_SESSION_PATH } from '../common/places'
+import { providerLinks } from '../common/providerLinks'
 import { settingsPath } from '../common/settingsPath'
 import { useOpenSessionLink } from '../common/useOpenSessionLink'
 import { hostBridge } from '../host'
@@ -33,6 +34,9 @@ export function useDeepLinks(): void {
             connect === undefined ? settingsPath() : `${settingsPath('providers')}&connect=${connect}`,
           )
         }
+        case 'provider-import':
+          providerLinks.offer(action.link)
+          return void navigate(settingsPath('providers'))
         case 'share-import':
           return void notices.warning(translate('systemIntegration.refused.share', { name: baseName(action.filePath) }))
         case 'refused': {

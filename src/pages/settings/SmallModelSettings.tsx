@@ -8,11 +8,11 @@ import { Select } from '../ui/Select'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
 import { Switch } from '../ui/Switch'
 import { useStore } from '../ui/useStore'
+import { NO_MODEL, withChoice } from './smallModels'
 
 const MAX_MODELS = 3
-const NONE = 'none'
 
-/** Which model writes titles and suggestions, and who is asked after it. */
+/** Which model writes titles and suggestions, who is asked after it, and whether one describes pictures. */
 export function SmallModelSettings() {
   const t = useText()
   const [state, setState] = useState<AuxiliaryModelState>()
@@ -24,11 +24,11 @@ export function SmallModelSettings() {
 
   const { models, options } = state
   const ofSession = { id: SESSION_PROVIDER_MODEL, label: t('smallModel.ofSession') }
-  const choose = (place: number, id: string) => {
-    // Without one here, nobody comes after it.
-    const next = id === NONE ? models.slice(0, place) : [...models.slice(0, place), id, ...models.slice(place + 1)]
-    hostBridge.auxiliaryModels.set({ models: next }).then(setState, showFailure)
-  }
+  const { get, set } = hostBridge.auxiliaryModels
+  const choose = (place: number, id: string) =>
+    get()
+      .then((latest) => set({ models: withChoice(latest.models, models[place], id).slice(0, MAX_MODELS) }))
+      .then(setState, showFailure)
   const places = Math.min(models.length + 1, MAX_MODELS)
   return (
     <SettingGroup title={t('smallModel.title')}>
@@ -42,13 +42,13 @@ export function SmallModelSettings() {
           {(label) => (
             <Select
               aria-labelledby={label}
-              value={models[place] ?? NONE}
+              value={models[place] ?? NO_MODEL}
               onValueChange={(id) => choose(place, id)}
               options={[
                 ...[ofSession, ...options]
                   .filter(({ id }) => id === models[place] || !models.includes(id))
                   .map(({ id, label: name }) => ({ value: id, label: name })),
-                { value: NONE, label: t('smallModel.none') },
+                { value: NO_MODEL, label: t('smallModel.none') },
               ]}
             />
           )}
@@ -61,6 +61,15 @@ export function SmallModelSettings() {
             checked={isPredicting && models.length > 0}
             disabled={!models.length}
             onCheckedChange={promptPrediction.set}
+          />
+        )}
+      </SettingRow>
+      <SettingRow label={t('smallModel.images')} hint={t('smallModel.imagesHint')}>
+        {(label) => (
+          <Switch
+            aria-labelledby={label}
+            checked={state.describesImages}
+            onCheckedChange={(describesImages) => void set({ describesImages }).then(setState, showFailure)}
           />
         )}
       </SettingRow>

@@ -100,12 +100,12 @@ export interface CustomProviderConfig {
 export interface CustomProviderSave {
   readonly provider: CustomProviderConfig
   readonly apiKeys?: Readonly<Partial<Record<AgentKind, string>>>
-  readonly options?: { readonly source?: 'manual-settings'; readonly codexImageGenerationRestartPolicy?: 'interrupt' }
 }
 
-export type CustomProviderSaved =
-  | { readonly ok: true; readonly id: string }
-  | { readonly ok: false; readonly confirmationRequired: 'codex-image-generation-reload'; readonly busyCount: number }
+export interface CustomProviderSaved {
+  readonly ok: true
+  readonly id: string
+}
 
 /** Enough of a provider to try it or to ask for its models before it is saved. */
 export interface ProviderProbe {

@@ -8,6 +8,8 @@ export type DeepLinkAction =
   | { readonly type: 'session'; readonly href: string }
   /** `connect`: the provider to add, or empty for the choice of one. */
   | { readonly type: 'settings'; readonly connect?: string }
+  /** The configuration of a provider, which the user has to agree to. The link may hold a key. */
+  | { readonly type: 'provider-import'; readonly link: string }
   | { readonly type: 'refused'; readonly reason: 'missing' | 'file' | 'plugin' | 'link'; readonly name: string }
 
 export interface LoginItemSettings {

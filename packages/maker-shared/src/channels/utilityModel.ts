@@ -8,6 +8,8 @@ export const SESSION_PROVIDER_MODEL = 'session-provider'
 export interface AuxiliaryModelSettings {
   /** Asked in this order, each when those before it gave no answer. Without any the app asks no model by itself. */
   readonly models: readonly string[]
+  /** Pictures in requests to a model that sees none are described by another one of its provider, which costs tokens. */
+  readonly describesImages: boolean
 }
 
 export interface AuxiliaryModelOption {
@@ -40,7 +42,7 @@ export interface PredictionCompletion {
 export const utilityModelChannels = {
   auxiliaryModels: {
     get: request<() => AuxiliaryModelState>('auxiliary-model-settings:get'),
-    set: request<(patch: AuxiliaryModelSettings) => AuxiliaryModelState>('auxiliary-model-settings:set'),
+    set: request<(patch: Partial<AuxiliaryModelSettings>) => AuxiliaryModelState>('auxiliary-model-settings:set'),
   },
   maker: {
     /** Makes a title of the whole conversation. */

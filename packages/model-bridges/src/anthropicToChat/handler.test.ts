@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type ModelServer, modelServer } from '../../../../e2e/support/modelServer'
-import { webFetch } from '../responsesToChat/answers.testing'
+import { framesFetch, webFetch } from '../responsesToChat/answers.testing'
 import { ask, silentLogger } from '../shared/bridge.testing'
 import type { JsonObject } from '../types'
 import { type AnthropicChatOptions, createAnthropicChatHandler } from './handler'
@@ -44,6 +44,23 @@ test('a turn with parallel calls, and its results', async () => {
     ...results.map(({ tool_use_id, content }: JsonObject) => ({ role: 'tool', tool_call_id: tool_use_id, content })),
   ])
   expect(JSON.stringify([body, headers])).not.toContain('agents-own')
+})
+
+test('parallel calls keep their order, also when the first one has no arguments', async () => {
+  const call = (index: number, name: string, args: string) => ({ index, id: name, function: { name, arguments: args } })
+  const chunk = (delta: JsonObject, finish_reason: string | null = null) => ({
+    choices: [{ index: 0, delta, finish_reason }],
+  })
+  const frames = [
+    chunk({ tool_calls: [call(0, 'theme', '')] }),
+    chunk({ tool_calls: [call(1, 'screen', '{"a":1}')] }),
+    chunk({}, 'tool_calls'),
+  ]
+  const { content } = JSON.parse((await send([user('hi')], {}, { fetch: framesFetch(frames) })).text)
+  expect(content).toMatchObject([
+    { id: 'theme', input: {} },
+    { id: 'screen', input: { a: 1 } },
+  ])
 })
 
 test('a stream that breaks off in a call is an error, without stop reason or end of the call', async () => {

@@ -22,7 +22,8 @@ export function createMessageCollector() {
 
   const whole = (block: JsonObject, index: number): JsonObject => {
     const text = texts[index] ?? ''
-    if (block.type !== 'tool_use') return { ...block, [block.type === 'thinking' ? 'thinking' : 'text']: text }
+    if (block.type === 'text' || block.type === 'thinking') return { ...block, [block.type]: text }
+    if (block.type === 'web_search_tool_result') return block
     const input = parseJson(text || '{}')
     return { ...block, input: isObject(input) ? input : {} }
   }

@@ -28,7 +28,8 @@ const TYPES_BY_CODE: Readonly<Record<string, string>> = {
   invalid_prompt: 'invalid_request_error',
   invalid_request_error: 'invalid_request_error',
   rate_limit_exceeded: 'rate_limit_error',
-  insufficient_quota: 'rate_limit_error',
+  // Who waits has no more credit than before, and the agent tries again after every other error.
+  insufficient_quota: 'invalid_request_error',
   usage_limit_reached: 'rate_limit_error',
   server_is_overloaded: 'overloaded_error',
   slow_down: 'overloaded_error',
@@ -58,8 +59,10 @@ function errorFields(body: unknown): { code: string; message: string } {
   return { code: textOr(error.code, textOr(error.type, '')), message }
 }
 
-/** The agent makes room in the conversation when it reads these words. */
+/** The agent makes room in the conversation when it reads of a long prompt; the app knows the other words. */
 function explain(code: string, message: string): string {
+  // The same words can stand for a limit that ends by itself.
+  if (code === 'insufficient_quota' && !message.includes(code)) return `${message} (${code})`
   const isOverflow = code === 'context_length_exceeded' || CONTEXT_OVERFLOW.test(message)
   return isOverflow && !/prompt is too long/i.test(message) ? `prompt is too long: ${message}` : message
 }

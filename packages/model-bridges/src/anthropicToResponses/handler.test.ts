@@ -189,6 +189,17 @@ test.each<[string, Partial<UpstreamAnswer>, string, string]>([
     'overloaded_error',
     'busy',
   ],
+  [
+    'no credit, after which waiting would not help',
+    {
+      events: [
+        ...half,
+        { type: 'response.failed', response: { error: { code: 'insufficient_quota', message: 'check your plan' } } },
+      ],
+    },
+    'invalid_request_error',
+    'check your plan (insufficient_quota)',
+  ],
   ['an error without type', { events: [...half, { error: { message: 'odd' } }] }, 'api_error', 'odd'],
   [
     'an error as JSON',
@@ -200,7 +211,8 @@ test.each<[string, Partial<UpstreamAnswer>, string, string]>([
   const { events } = await send(upstream(answer))
   expect(events.at(-1)).toEqual({ type: 'error', error: { type, message: expect.stringContaining(message) } })
   expect(events.map((event) => event.type)).not.toContain('content_block_stop')
-  expect((await send(upstream(answer), { stream: false })).status).toBe(502)
+  const whole = await send(upstream(answer), { stream: false })
+  expect(whole.status).toBe(type === 'invalid_request_error' ? 400 : 502)
 })
 
 test('a text that breaks off is closed before the error', async () => {
@@ -215,6 +227,37 @@ test.each([
   const incomplete = { type: 'response.incomplete', response: { incomplete_details } }
   const { text: whole } = await send(upstream({ events: [created, text(0, 'a'), incomplete] }), { stream: false })
   expect(JSON.parse(whole)).toMatchObject({ stop_reason: reason, content: [{ type: 'text', text: 'a' }] })
+})
+
+test('a search gets the pages that its answer names only beside the text', async () => {
+  const annotations = [
+    { type: 'url_citation', url: 'https://a.example', title: '1' },
+    { type: 'url_citation', url: 'https://b.example', title: 'B' },
+    { type: 'url_citation', url: 'https://a.example', title: '1' },
+  ]
+  const events = [
+    created,
+    done(0, { type: 'web_search_call', action: { type: 'search', query: 'news' } }),
+    text(1, 'a'),
+    done(1, { type: 'message', content: [{ type: 'output_text', text: 'a', annotations }] }),
+    completed,
+  ]
+  const tools = [{ type: 'web_search_20250305', name: 'web_search' }]
+  const page = (url: string, title: string) => ({ type: 'web_search_result', url, title })
+  const whole = await send(upstream({ events }), { tools, stream: false })
+  expect(JSON.parse(whole.text)).toMatchObject({
+    stop_reason: 'end_turn',
+    content: [
+      { type: 'text', text: 'a' },
+      { type: 'server_tool_use', id: 'srvtoolu_1', input: { query: 'news' } },
+      {
+        type: 'web_search_tool_result',
+        tool_use_id: 'srvtoolu_1',
+        content: [page('https://a.example', 'https://a.example'), page('https://b.example', 'B')],
+      },
+    ],
+  })
+  expect(blocksOf((await send(upstream({ events }))).events)).toEqual(['text: a'])
 })
 
 test('a refusal reaches the agent in its own form', async () => {

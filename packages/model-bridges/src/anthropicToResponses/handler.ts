@@ -18,6 +18,7 @@ import { connectionFailure, refusal, writeOwnerBoundaryPending } from './errors'
 import { buildResponsesRequest, type ResponsesRequestOptions, sessionIdOf } from './request'
 import { estimateTokens } from './tokenEstimate'
 import { toolNameReader } from './toolNameReader'
+import { isSearch } from './tools'
 import { SseTranslator } from './translator'
 import type { MessagesHandlerOptions, ProviderConfiguration, ResponsesHandlerOptions } from './types'
 import { type ResponsesAnswer, sendOverNetwork } from './upstream'
@@ -81,9 +82,10 @@ async function answerWith(
   if (upstream.refused) {
     return sendJson(res, upstream.response.status, upstream.refused, retryHeaders(upstream.response))
   }
-  const names = objectsOf(body.tools).map((tool) => String(tool.name))
+  const tools = objectsOf(body.tools)
+  const names = toolNameReader(tools.map((tool) => String(tool.name)))
   const tier = body.speed === 'fast' ? provider.fastServiceTier : undefined
-  const translator = new SseTranslator(model, tier, request.signaturePrefix, toolNameReader(names))
+  const translator = new SseTranslator(model, tier, request.signaturePrefix, names, tools.some(isSearch))
   const events = translate(upstream.response, translator, (message, fields) =>
     options.logger.warn(message, { reqId, ...fields }),
   )

@@ -29,7 +29,8 @@ export function convertMessages(messages: unknown, context: MessagesContext): Js
 function assistantItems(blocks: readonly JsonObject[], { signaturePrefix }: MessagesContext): JsonObject[] {
   return blocks.flatMap((block): JsonObject[] => {
     if (block.type === 'text') {
-      return isText(block.text) ? [messageItem('assistant', [{ type: 'output_text', text: block.text }])] : []
+      // As parts, the published schema wants more of an answer than the agent keeps.
+      return isText(block.text) ? [messageItem('assistant', block.text)] : []
     }
     if (block.type === 'tool_use') {
       const name = shortToolName(String(block.name))
@@ -60,7 +61,7 @@ function userItems(blocks: readonly JsonObject[], role: unknown, { systemRole }:
   return items
 }
 
-const messageItem = (role: string, content: JsonObject[]): JsonObject => ({ type: 'message', role, content })
+const messageItem = (role: string, content: string | JsonObject[]): JsonObject => ({ type: 'message', role, content })
 
 /** Plain text where there is nothing else: some services take nothing else. */
 function toolOutput(content: unknown): string | JsonObject[] {

@@ -54,7 +54,8 @@ test('a conversation keeps its order, its reasoning and its tool results', () =>
     message('user', input('look'), { type: 'input_image', detail: 'auto', image_url: 'data:image/png;base64,AA' }),
     message('developer', input('always')),
     { type: 'reasoning', summary: [{ type: 'summary_text', text: 'hm' }], encrypted_content: 'enc' },
-    message('assistant', { type: 'output_text', text: 'ok' }),
+    // The published schema takes parts only with the id and the status that they had.
+    { type: 'message', role: 'assistant', content: 'ok' },
     { type: 'function_call', call_id: '1', name: 'a', arguments: '{"b":1}' },
     { type: 'function_call', call_id: '2', name: 'a', arguments: '{}' },
     {

@@ -80,5 +80,5 @@ export function sessionIdOf(body: JsonObject, headers: Readonly<Record<string, u
   if (!isText(userId)) return undefined
   const parsed = parseJson(userId)
   if (isObject(parsed)) return isText(parsed.session_id) ? parsed.session_id : undefined
-  return /_session_([\w-]+)$/.exec(userId)?.[1]
+  return /^_session_([\w-]+)$/.exec(userId.slice(userId.lastIndexOf('_session_')))?.[1]
 }

@@ -33,7 +33,7 @@ function offeredTools(body: JsonObject): JsonObject[] {
 function convertTool(tool: JsonObject, isStrict: boolean): JsonObject[] {
   if (isText(tool.type) && tool.type !== 'custom') {
     // Tools that the model's own service runs; only the search has a counterpart.
-    return tool.type.startsWith('web_search') ? [{ type: 'web_search', ...searchFilters(tool) }] : []
+    return isSearch(tool) ? [{ type: 'web_search', ...searchFilters(tool) }] : []
   }
   if (!isText(tool.name)) return []
   const parameters = isObject(tool.input_schema) ? tool.input_schema : { type: 'object', properties: {} }
@@ -47,6 +47,8 @@ function convertTool(tool: JsonObject, isStrict: boolean): JsonObject[] {
     },
   ]
 }
+
+export const isSearch = ({ type }: JsonObject): boolean => isText(type) && type.startsWith('web_search')
 
 const searchFilters = ({ allowed_domains: domains }: JsonObject) =>
   Array.isArray(domains) && domains.length ? { filters: { allowed_domains: domains } } : {}

@@ -3,6 +3,7 @@ import type { JsonObject } from '../types'
 import { streamFailure } from './errors'
 import { OutputPlaces } from './outputPlaces'
 import { defaultSignaturePrefix, signReasoning } from './signatures'
+import { Sources } from './sources'
 
 interface Block {
   readonly kind: 'thinking' | 'message' | 'function_call'
@@ -42,18 +43,22 @@ export class SseTranslator {
   readonly #deferred = new Map<number, JsonObject[]>()
   readonly #places = new OutputPlaces()
   readonly #toolName: (wireName: string) => string
+  readonly #sources: Sources | undefined
 
   constructor(
     model: string,
     serviceTier?: string,
     signaturePrefix?: string,
     toolName: (wireName: string) => string = (name) => name,
+    /** Only who asked for a search understands its result. */
+    asksForSearch = false,
   ) {
     this.model = model
     this.modelPinned = model !== ''
     this.serviceTier = serviceTier
     this.signaturePrefix = signaturePrefix ?? defaultSignaturePrefix(model)
     this.#toolName = toolName
+    this.#sources = asksForSearch ? new Sources() : undefined
   }
 
   handleEvent(event: JsonObject, type: unknown, out: JsonObject[]): void {
@@ -240,6 +245,7 @@ export class SseTranslator {
 
   #finishItem(index: number, item: unknown, out: JsonObject[]): void {
     this.#addItem(index, item, out)
+    if (isObject(item)) this.#sources?.read(item)
     const block = this.blocks.get(index)
     if (!block || block.done || !isObject(item)) return
     // Some services send an item only when it is whole.
@@ -277,11 +283,22 @@ export class SseTranslator {
     }
     const open = this.#openBlock()
     if (open) this.#close(open, out)
+    this.#nameSources(response, out)
     const delta = { stop_reason: this.#stopReason(response, type), stop_sequence: null }
     const usage = this.#usage(isObject(response.usage) ? response.usage : {})
     out.push({ type: 'message_delta', delta, usage })
     out.push({ type: 'message_stop' })
     this.finished = true
+  }
+
+  #nameSources(response: JsonObject, out: JsonObject[]): void {
+    for (const item of objectsOf(response.output)) this.#sources?.read(item)
+    for (const { block, delta } of this.#sources?.blocks() ?? []) {
+      const index = this.nextBlockIndex++
+      out.push({ type: 'content_block_start', index, content_block: block })
+      if (delta) out.push({ type: 'content_block_delta', index, delta })
+      out.push({ type: 'content_block_stop', index })
+    }
   }
 
   #stopReason(response: JsonObject, type: unknown): string {
@@ -294,7 +311,8 @@ export class SseTranslator {
   /** The Responses API counts cached tokens among the input, the Messages API beside it. */
   #usage(usage: JsonObject): JsonObject {
     const details = isObject(usage.input_tokens_details) ? usage.input_tokens_details : {}
-    const read = numberOr(details.cached_tokens, 0)
+    // Grok on Azure reads more from its cache than there was.
+    const read = Math.min(numberOr(details.cached_tokens, 0), numberOr(usage.input_tokens, 0))
     const written = numberOr(details.cache_write_tokens, 0)
     return {
       input_tokens: Math.max(0, numberOr(usage.input_tokens, 0) - read - written),

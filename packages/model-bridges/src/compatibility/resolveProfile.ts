@@ -1,3 +1,4 @@
+import { withoutTrailingSlashes } from '@marnu/model-providers/addresses'
 import { listsModel } from './modelLists'
 import { type CompatibilityProfile, profiles } from './profiles'
 
@@ -31,7 +32,7 @@ export const serviceRouteOf = (address: string, model: string) =>
 function servesBase(baseUrl: string, upstreamBase: string): boolean {
   if (!URL.canParse(upstreamBase)) return false
   const [own, asked] = [new URL(baseUrl), new URL(upstreamBase)]
-  const path = own.pathname.replace(/\/+$/, '')
+  const path = withoutTrailingSlashes(own.pathname)
   return (
     own.protocol === asked.protocol &&
     own.port === asked.port &&

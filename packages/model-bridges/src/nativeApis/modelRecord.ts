@@ -1,4 +1,5 @@
 import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
+import { withoutTrailingSlashes } from '@marnu/model-providers/addresses'
 
 type ThinkingLevelMap = Readonly<Record<string, string | null>>
 
@@ -66,7 +67,7 @@ export function invocationModelRecord(
 export const toNativeModel = (record: InvocationModelRecord): NativeModel => ({
   id: record.id,
   api: record.execution.pi.api,
-  baseUrl: record.upstream.replace(/\/+$/, ''),
+  baseUrl: withoutTrailingSlashes(record.upstream),
   efforts: record.efforts,
   seesImages: record.supportsImageInput,
 })

@@ -1,5 +1,6 @@
 export { createBlockStream } from '../sse/blockStream'
 export { composeSseBlockRewrites, rewriteEvents } from '../sse/blocks'
+export { failBlockedAnswers } from './blockedAnswers'
 export {
   annotateEmptyResponsesToolOutputs,
   backfillWebSearchQueries,

@@ -171,6 +171,7 @@ test.each<[string, Partial<UpstreamAnswer>, string]>([
     { events: [...half, { type: 'error', error: { type: 'overloaded_error', message: 'busy' } }] },
     'busy',
   ],
+  ['the message begins anew', { events: [...half, start, ...half.slice(1), stop(0), ...end('tool_use')] }, 'anew'],
   ['an event is cut', { text: `data: ${JSON.stringify(start)}\n\ndata: {"type":"content` }, 'malformed'],
   [
     'the answer is JSON with an error',
@@ -190,7 +191,7 @@ test.each<[string, Partial<UpstreamAnswer>, string]>([
 
 test.each([
   ['max_tokens', 'response.incomplete', 'max_output_tokens', 0],
-  ['refusal', 'response.incomplete', 'content_filter', 0],
+  ['refusal', 'response.failed', undefined, 0],
   ['end_turn', 'response.completed', undefined, 2],
 ])('calls cut off with stop reason %s', async (reason, expected, detail, done) => {
   const { events } = await send(
@@ -199,6 +200,16 @@ test.each([
   const { type, response } = lastOf(events)
   expect([type, (response.incomplete_details as JsonObject | undefined)?.reason]).toEqual([expected, detail])
   expect(itemsOf(events, 'response.output_item.done')).toHaveLength(done)
+})
+
+test('what the model refuses is said in the provider’s words, and Codex does not ask again', async () => {
+  const stop_details = { type: 'refusal', category: 'cyber', explanation: 'Against the usage policy' }
+  const refused = { type: 'message_delta', delta: { stop_reason: 'refusal', stop_details } }
+  const answer = { events: [start, refused, { type: 'message_stop' }] }
+  const { type, response } = lastOf((await send(upstream(answer))).events)
+  const error = { code: 'invalid_prompt', message: 'Against the usage policy' }
+  expect([type, response.error]).toEqual(['response.failed', error])
+  expect((await send(upstream(answer), { stream: false })).status).toBe(400)
 })
 
 test('a refusal keeps its status, and a full context is told in the way that makes the agent shorten it', async () => {

@@ -8,6 +8,7 @@ import {
   sendJson,
   startEventStream,
 } from '../shared/answers'
+import { BLOCKED } from '../shared/blockedAnswers'
 import { readErrorText } from '../shared/bodies'
 import { isObject, parseJson, textOr } from '../shared/json'
 import { readEventObjects } from '../shared/streams'
@@ -158,5 +159,6 @@ async function answer(
   const response = isObject(last?.response) ? last.response : {}
   if (response.status !== 'failed') return sendJson(res, 200, response)
   const error = isObject(response.error) ? response.error : {}
-  sendJson(res, 502, openAiError('server_error', textOr(error.code, 'server_error'), String(error.message)))
+  const code = textOr(error.code, 'server_error')
+  sendJson(res, code === BLOCKED.code ? 400 : 502, openAiError('server_error', code, String(error.message)))
 }

@@ -1,4 +1,5 @@
 import { CONTEXT_OVERFLOW } from '@marnu/maker-shared/contextOverflow'
+import { BLOCKED } from '../shared/blockedAnswers'
 import { type ItemIdPrefix, itemId } from '../shared/itemIds'
 import { isObject, isText, parseJson, textOr } from '../shared/json'
 import { callItemPrefix, outputCallItem, type ToolCall } from '../shared/outputItems'
@@ -36,8 +37,10 @@ export class AnthropicSseTranslator {
   /** Tool calls without whole arguments. Only the end tells whether the model or its limit ended them. */
   readonly #unfinishedCalls: Block[] = []
   #isStarted = false
+  #hasBlocks = false
   #model = ''
   #stopReason: unknown
+  #stopDetails: unknown
   #usage: JsonObject | undefined
 
   constructor(options: TranslatorOptions) {
@@ -50,6 +53,8 @@ export class AnthropicSseTranslator {
       case 'error':
         return this.fail(...failureOf(event.error))
       case 'message_start':
+        // What is there already would become a part of the new message, and half a call a whole one.
+        if (this.#hasBlocks) return this.fail('the upstream began its message anew in the middle of the answer')
         this.#start(isObject(event.message) ? event.message : {})
         break
       case 'content_block_start':
@@ -62,7 +67,10 @@ export class AnthropicSseTranslator {
         this.#closeBlock(Number(event.index ?? 0))
         break
       case 'message_delta':
-        if (isObject(event.delta)) this.#stopReason = event.delta.stop_reason ?? this.#stopReason
+        if (isObject(event.delta)) {
+          this.#stopReason = event.delta.stop_reason ?? this.#stopReason
+          this.#stopDetails = event.delta.stop_details ?? this.#stopDetails
+        }
         this.#usage = mergeUsage(this.#usage, event.usage)
         break
       case 'message_stop':
@@ -73,6 +81,10 @@ export class AnthropicSseTranslator {
 
   complete(): JsonObject[] {
     if (this.terminal) return []
+    if (this.#stopReason === 'refusal') {
+      const { explanation } = isObject(this.#stopDetails) ? this.#stopDetails : {}
+      return this.fail(textOr(explanation, BLOCKED.message), BLOCKED.code)
+    }
     this.#start({})
     for (const index of [...this.#blocks.keys()]) this.#closeBlock(index)
     const reason = incompleteReason(this.#stopReason)
@@ -134,6 +146,7 @@ export class AnthropicSseTranslator {
       return
     }
     this.#start({})
+    this.#hasBlocks = true
     this.#closeBlock(index)
     const name = textOr(start.name, '')
     const { mapping } = this.#options
@@ -266,8 +279,8 @@ const hasWholeInput = ({ text, start }: Block) =>
   text.isEmpty ? isObject(start.input) && Object.keys(start.input).length > 0 : parseJson(text.toString()) !== undefined
 
 function incompleteReason(stopReason: unknown): string | undefined {
-  if (stopReason === 'max_tokens' || stopReason === 'model_context_window_exceeded') return 'max_output_tokens'
-  return stopReason === 'refusal' ? 'content_filter' : undefined
+  const isCutOff = stopReason === 'max_tokens' || stopReason === 'model_context_window_exceeded'
+  return isCutOff ? 'max_output_tokens' : undefined
 }
 
 /** The agent looks at the code to know whether to try again. */

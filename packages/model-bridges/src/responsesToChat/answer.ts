@@ -8,7 +8,7 @@ import { joinUpstreamAddress } from '../shared/upstreamAddress'
 import type { BridgeLogger, FetchFunction, JsonObject, UpstreamResponse } from '../types'
 import type { ChatCapabilities } from './capabilities'
 import { translateAnswer } from './events'
-import { failureCode, MAX_ERROR_BODY_CHARS, type UpstreamFailure } from './failures'
+import { failureCode, isSpoiltCall, MAX_ERROR_BODY_CHARS, type UpstreamFailure } from './failures'
 import { buildChatRequest } from './request'
 import { withSessionHeader } from './sessionHeader'
 import { withoutLateSystemMessages } from './systemOrder'
@@ -155,6 +155,7 @@ function refused(
     // The agent makes room and goes on when the stream says so; a plain refusal would end its turn.
     return eventStream(only(translator.fail(text, code)))
   }
+  if (isSpoiltCall(error)) return errorAnswer(502, 'server_error', code, text, retry)
   const type = textOr(error.type, 'api_error')
   return errorAnswer(status, type, isText(error.code) ? error.code : type, text, retry)
 }

@@ -195,6 +195,12 @@ test.each<[string, unknown[], unknown[], string]>([
   ['a closing mark in the middle of a call', [call(0, 'a', 'exec_command', '{"cmd"'), '[DONE]'], [], 'failed'],
   ['a frame that is no JSON', [delta({ content: 'Hi' }), '{"choices":[', stop], [], 'failed'],
   ['no frame at all', [], [], 'failed'],
+  [
+    'an error behind the finish reason',
+    [delta({ content: 'Hel' }), delta({}, 'length'), { error: { message: 'Token limit reached' } }],
+    [['Hel']],
+    'incomplete',
+  ],
 ])('%s', async (_name, frames, items, end) => {
   const result = await outcome(frames)
   expect(result).toMatchObject({ items, end })
@@ -241,9 +247,33 @@ test('usage comes after the finish reason, citations once', async () => {
 })
 
 test.each([
+  { error: { code: 500, message: 'failed to decode', type: 'server_error' } },
+  { code: 500, message: 'failed to decode', type: 'server_error' },
+])('an error in a line of its own, with the closing mark behind it: %j', async (told) => {
+  const line = Buffer.from(`error: ${JSON.stringify(told)}\n\n`)
+  const { items, last } = await outcome([delta({ content: 'Hel' }), line, '[DONE]'])
+  expect(items).toEqual([])
+  expect(last.response).toMatchObject({ error: { code: 'server_error', message: 'failed to decode' } })
+})
+
+test.each([
+  // Grok counts its thinking in the sum only, and on Azure more from the cache than there was.
+  [{ completion_tokens: 2, prompt_tokens_details: { cached_tokens: 373 } }, 12],
+  [{ completion_tokens: 342, prompt_tokens_details: { cached_tokens: 8 } }, 8],
+])('all tokens are counted once: %j', async (counts, cached_tokens) => {
+  const sum = { prompt_tokens: 12, total_tokens: 354, completion_tokens_details: { reasoning_tokens: 340 } }
+  const { last } = await outcome([delta({ content: 'Hi' }), { ...stop, usage: { ...sum, ...counts } }])
+  expect(last.response).toMatchObject({
+    usage: { input_tokens: 12, output_tokens: 342, total_tokens: 354, input_tokens_details: { cached_tokens } },
+  })
+})
+
+test.each([
   [{ message: 'slow down', code: 429 }, 429, 'rate_limit_exceeded'],
   [{ message: "This model's maximum context length is 8192 tokens" }, 502, 'context_length_exceeded'],
   [{}, 502, 'server_error'],
+  // The next call may fit its schema.
+  [{ message: 'spoilt', type: 'invalid_request_error', code: 'tool_use_failed' }, 502, 'server_error'],
   // Trying again would change nothing.
   [{ message: 'not in your region', code: 403 }, 403, 'invalid_prompt'],
 ])('an error inside a 200 answer: %j', async (error, status, code) => {

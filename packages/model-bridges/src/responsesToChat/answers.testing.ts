@@ -7,14 +7,18 @@ export const webFetch: FetchFunction = async (address, { body, ...init }) => {
   return { status, headers, body: answer }
 }
 
-/** An upstream that answers with these frames, cut at awkward places. A thrown frame breaks the connection. */
+/**
+ * An upstream that answers with these frames, cut at awkward places. An error breaks the connection, and bytes go out as
+ * they are.
+ */
 export function framesFetch(frames: readonly unknown[], requests: JsonObject[] = []): FetchFunction {
   return async (_address, { body }) => {
     requests.push(JSON.parse(String(body)))
     async function* bytes() {
       for (const frame of frames) {
         if (frame instanceof Error) throw frame
-        const text = Buffer.from(`data: ${typeof frame === 'string' ? frame : JSON.stringify(frame)}\n\n`)
+        const data = typeof frame === 'string' ? frame : JSON.stringify(frame)
+        const text = Buffer.isBuffer(frame) ? frame : Buffer.from(`data: ${data}\n\n`)
         for (let at = 0; at < text.length; at += 7) yield text.subarray(at, at + 7)
       }
     }

@@ -67,6 +67,9 @@ function takeWhole(answer: unknown, context: EventContext): JsonObject[] {
 
 function take(chunk: unknown, { translator, onFailure }: EventContext, events: JsonObject[]): void {
   const failed = failureOf(chunk)
+  const { pendingFinishReason } = translator
+  // The answer had ended before, and its reason says more.
+  if (failed && pendingFinishReason && pendingFinishReason !== 'error') return void events.push(...translator.end())
   if (failed) onFailure(failed.failure)
   events.push(...(failed ? translator.fail(failed.message, failed.code) : translator.push(chunk)))
 }

@@ -9,8 +9,13 @@ export interface UpstreamFailure {
   readonly body: string
 }
 
+/** The model has written a call that its service can't read. The next time it may do better. */
+export const isSpoiltCall = (error: unknown): boolean => isObject(error) && error.code === 'tool_use_failed'
+
 /** The agent looks at the code to know whether to make room, to wait or to try again. */
-export function failureCode({ status, code, type, message }: Readonly<Record<string, unknown>>): string {
+export function failureCode(error: Readonly<Record<string, unknown>>): string {
+  const { status, code, type, message } = error
+  if (isSpoiltCall(error)) return 'server_error'
   const text = [code, type, message].filter(isText).join(' ')
   if (CONTEXT_OVERFLOW.test(text)) return 'context_length_exceeded'
   if (/insufficient_quota/.test(text)) return 'insufficient_quota'

@@ -5,7 +5,7 @@ import { type ModelServer, modelServer } from '../../../../e2e/support/modelServ
 import { silentLogger } from '../shared/bridge.testing'
 import type { JsonObject, LocalHandler } from '../types'
 import { joinUrl, type ResponsesChatOptions } from './answer'
-import { assemble, inShort, readEvents, webFetch } from './answers.testing'
+import { assemble, framesFetch, inShort, readEvents, webFetch } from './answers.testing'
 import { createResponsesChatHandler } from './handler'
 
 let model: ModelServer
@@ -81,6 +81,14 @@ test('a connection that breaks gives a failed response, not a finished one', asy
   const { items, last } = await events(await ask('break'))
   expect(items).toEqual([])
   expect(last.type).toBe('response.failed')
+})
+
+test('what the provider has blocked fails in the way after which Codex does not ask again', async () => {
+  const chunk = (delta: JsonObject, finish_reason: string | null) => ({ choices: [{ index: 0, delta, finish_reason }] })
+  const frames = [chunk({ content: 'half' }, null), chunk({}, 'content_filter')]
+  const { last } = await events(await ask('hi', { fetch: framesFetch(frames) }))
+  const error = { code: 'invalid_prompt', message: 'The provider has blocked this answer' }
+  expect(last).toMatchObject({ type: 'response.failed', response: { status: 'failed', error } })
 })
 
 test('a refusal keeps its status and its waiting time', async () => {

@@ -1,5 +1,6 @@
 import type { ServerResponse } from 'node:http'
 import { keepStreamAlive, sendJson, startEventStream } from '../shared/answers'
+import { failWhenBlocked } from '../shared/blockedAnswers'
 import { writeEvents } from '../sse/writer'
 import type { LocalHandler } from '../types'
 import { answerWithChat, type BridgeAnswer, type ResponsesChatOptions, type ResponsesRequest } from './answer'
@@ -26,7 +27,7 @@ async function write(answer: BridgeAnswer, res: ServerResponse): Promise<void> {
   startEventStream(res)
   const stopKeepalives = keepStreamAlive(res, 'keepalive')
   try {
-    for await (const events of answer.events) await writeEvents(res, events)
+    for await (const events of answer.events) await writeEvents(res, events.map(failWhenBlocked))
   } finally {
     stopKeepalives()
   }

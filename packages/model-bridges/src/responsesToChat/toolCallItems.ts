@@ -101,6 +101,8 @@ export class ToolCallItems {
       name: call.name,
       kind: 'function',
     }
+    // Agents keep the order in which they hear of the calls, and one without arguments has nothing else to announce it.
+    for (const earlier of this.#calls.slice(0, this.#calls.indexOf(call))) this.#announce(earlier, true)
     call.item = { id: itemId(callItemPrefix(entry.kind), this.#output.responseId, call.outputIndex), entry }
     this.#output.addItem(call.outputIndex, this.#item(call, 'in_progress'))
     if (!call.arguments.isEmpty) this.#emitArguments(call, call.arguments.toString())

@@ -36,7 +36,7 @@ function repairItem(item: JsonObject, tools: readonly DeclaredTool[], allowsMiss
   return isWhole ? item : { ...item, arguments: JSON.stringify(coerced) }
 }
 
-const hasWrittenFraction = (json: string) => /\d(\.0+(?!\d)|e)/i.test(json.replace(/"(?:[^"\\]|\\.)*"/g, '""'))
+const hasWrittenFraction = (json: string) => /\d(\.0+(?!\d)|e)/i.test(json.replace(/"(?:[^"\\]|\\.)*"?/g, '""'))
 
 const sameSchemaValue = (first: unknown, second: unknown): boolean => isDeepStrictEqual(first, second)
 

@@ -6,7 +6,12 @@ const TEXT_PARTS = new Set(['input_text', 'output_text', 'text'])
 
 /** What another agent wrote ("agent_message" at this index of the input), as text that the model can read. */
 export function agentMessageText(item: JsonObject, index: number): string {
-  const author = (typeof item.author === 'string' ? item.author.replace(/\s*[\r\n]+\s*/g, ' ').trim() : '') || 'agent'
+  const lines = typeof item.author === 'string' ? item.author.split(/[\r\n]/) : []
+  const author =
+    lines
+      .map((line) => line.trim())
+      .filter(Boolean)
+      .join(' ') || 'agent'
   const { text, encrypted } = readContent(item.content, `input[${index}].content`)
   if (text.trim()) return `[collab ${author}]\n${text}`
   return `[collab message from ${author}; ${encrypted ? 'encrypted payload omitted' : 'empty content'}]`

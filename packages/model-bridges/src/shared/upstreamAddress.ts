@@ -1,3 +1,5 @@
+import { withoutTrailingSlashes } from '@marnu/model-providers/addresses'
+
 const MAX_PATH_LENGTH = 2048
 
 export interface JoinOptions {
@@ -18,7 +20,7 @@ export function joinUpstreamAddress(base: string, path: string, options: JoinOpt
   const pathname = cut < 0 ? target : target.slice(0, cut)
   const query = cut < 0 ? '' : target.slice(cut + 1)
 
-  let root = address.pathname.replace(/\/+$/, '')
+  let root = withoutTrailingSlashes(address.pathname)
   if (options.sharesVersion && /^\/v1(\/|$)/.test(pathname)) root = root.replace(/\/v1$/, '')
   address.pathname = root + pathname
   address.search = [address.search.slice(1), query].filter(Boolean).join('&')

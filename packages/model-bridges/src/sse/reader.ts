@@ -1,5 +1,6 @@
 import { StringDecoder } from 'node:string_decoder'
 import { createParser } from 'eventsource-parser'
+import { errorInLine } from './strayErrors'
 
 /** How some services say that the stream is complete. It arrives as the data of an ordinary event. */
 export const SSE_DONE = '[DONE]'
@@ -37,10 +38,12 @@ export async function* readSseEvents(
     maxBufferSize: maxEventChars,
     onEvent: (event) => events.push(event),
     onError(error) {
-      // Unknown fields are no fault: the format asks to pass over them.
       if (error.type === 'max-buffer-size-exceeded') {
         throw new SseEventTooLongError(`an event of the stream is longer than ${maxEventChars} characters`)
       }
+      // Other unknown fields are no fault: the format asks to pass over them.
+      const told = errorInLine(error.line ?? '')
+      if (told) events.push({ data: JSON.stringify(told) })
     },
   })
   // Its texts take one byte for each character where that will do, unlike those of TextDecoder: all that follows is faster.

@@ -33,7 +33,7 @@ export async function scanCrashDumps(directory: string, since: number): Promise<
 
 /** After an abnormal end the log says which dumps there are, or that there are none. */
 export async function logCrashDumpScan(
-  abnormal: boolean,
+  { abnormal, leavesDumps }: { readonly abnormal: boolean; readonly leavesDumps: boolean },
   crashDumpsDir: () => string,
   log: Logger,
   now = Date.now(),
@@ -47,6 +47,8 @@ export async function logCrashDumpScan(
     return
   }
   const dumps = await scanCrashDumps(directory, now - RECENT_MS)
+  // Where the host leaves none, their absence says nothing.
+  if (!dumps.length && !leavesDumps) return
   if (!dumps.length) {
     log.warn(
       `[exit-diagnosis] no crash dumps found under ${directory} in the last 14 days — the abnormal exit above was ` +

@@ -49,7 +49,11 @@ it('tells how earlier runs ended and leaves living ones alone', async () => {
     kinds.push((await startDiagnostics()).filter(({ marker }) => marker.pid === child.pid).map(({ kind }) => kind))
   }
   expect(kinds).toEqual([['clean'], ['error-exit'], ['lost-in-shutdown'], ['vanished']])
-  expect(lines.some(([text]) => String(text).includes('no crash dumps found under'))).toBe(true)
+  // Without dumps of its own, the host can't conclude anything from there being none.
+  const leavesDumps = 'excludeEnv' in process.report
+  for (const said of ['crashReporter started', 'no crash dumps found under']) {
+    expect(lines.some(([text]) => String(text).includes(said))).toBe(leavesDumps)
+  }
   living.kill('SIGKILL')
   await untilExit(living)
   expect((await startDiagnostics()).map(({ marker }) => marker.pid)).toContain(living.pid)

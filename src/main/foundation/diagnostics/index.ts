@@ -48,9 +48,11 @@ export function initStartupDiagnostics(options: StartupDiagnosticsOptions): Star
   const onExit = (code: number) => attempt(() => store.markExited(code))
 
   async function start(): Promise<void> {
+    let leavesDumps = false
     try {
-      startCrashReporter(options.crashDumpsDir())
-      log.info(`crashReporter started (local-only), dumps dir: ${options.crashDumpsDir()}`)
+      leavesDumps = startCrashReporter(options.crashDumpsDir())
+      if (leavesDumps) log.info(`crashReporter started (local-only), dumps dir: ${options.crashDumpsDir()}`)
+      else log.info(`no crashReporter: Node ${process.version} would write the environment into its reports`)
     } catch (error) {
       log.warn('crashReporter.start failed (non-fatal)', error)
     }
@@ -62,7 +64,7 @@ export function initStartupDiagnostics(options: StartupDiagnosticsOptions): Star
       timer = setInterval(() => attempt(() => store.heartbeat()), HEARTBEAT_MS).unref()
       process.once('exit', onExit)
       const abnormal = reports.some(({ kind }) => isAbnormalEnd(kind))
-      await logCrashDumpScan(abnormal, options.crashDumpsDir, log)
+      await logCrashDumpScan({ abnormal, leavesDumps }, options.crashDumpsDir, log)
     } catch (error) {
       log.warn('startup diagnostics init failed (non-fatal)', error)
     }

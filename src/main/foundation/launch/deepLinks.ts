@@ -1,4 +1,4 @@
-import { DEEP_LINK_SCHEMES } from '@marnu/maker-shared/brandIdentity'
+import { DEEP_LINK_SCHEMES, DEEP_LINK_URL_PREFIX } from '@marnu/maker-shared/brandIdentity'
 import type { DeepLinkAction } from '@marnu/maker-shared/channels'
 import { parseSessionHref } from '@marnu/maker-shared/references/hrefs'
 
@@ -13,18 +13,25 @@ export const matchDeepLinkPrefix = (text: string): boolean =>
  * send. Null when it only brings the app to the front.
  */
 export function actionOfDeepLink(text: string): DeepLinkAction | null {
-  const refused: DeepLinkAction = { type: 'refused', reason: 'link', name: text.slice(0, 200) }
+  const refused: DeepLinkAction = { type: 'refused', reason: 'link', name: nameOfLink(text) }
   if (text.length > MAX_LINK_CHARS) return refused
   const colon = text.indexOf(':')
   // Whoever hands a link on may write its scheme in another way.
   const link = `${text.slice(0, colon).toLowerCase()}${text.slice(colon)}`
   const [, view] = /^[^:]+:\/\/([\w-]+)(?:[/?#]|$)/.exec(link) ?? []
   if (view === 'focus') return null
+  if (view === 'import') {
+    const [, data] = /^[^:]+:\/\/import\/provider\/?(\?.*)$/.exec(link) ?? []
+    return data ? { type: 'provider-import', link: `${DEEP_LINK_URL_PREFIX}import/provider${data}` } : refused
+  }
   if (view === 'session') return parseSessionHref(link) ? { type: 'session', href: link } : refused
   if (view !== 'settings') return refused
   const connect = parseSettingsConnectParam(link)
   return connect === null ? { type: 'settings' } : { type: 'settings', connect }
 }
+
+/** Fit to be shown: what follows the view can hold a key, in whatever form. */
+const nameOfLink = (text: string): string => /^[\w+.-]{1,40}:(?:\/\/[\w.-]{0,80})?/.exec(text)?.[0] ?? ''
 
 /** The id of the provider that a link to the settings wants to connect: null for none, empty for what is no id. */
 function parseSettingsConnectParam(link: string): string | null {

@@ -43,14 +43,22 @@ test.each([
   ['marnu://settings?connect=', { type: 'settings', connect: '' }],
   ['marnu://settings?x=1#?connect=a', { type: 'settings' }],
   ['marnu://focus/session', null],
+  [
+    'Tovra-Maker://import/provider/?data=eyJrIjoic2stMSJ9',
+    { type: 'provider-import', link: 'marnu://import/provider?data=eyJrIjoic2stMSJ9' },
+  ],
 ])('the link %s leads to its view', (link, action) => {
   expect(actionOfDeepLink(link)).toEqual(action)
 })
 
-test('a link opens no folder and no file, and a long one nothing', () => {
-  for (const link of ['marnu://new-session?workingDir=/', 'marnu:///etc', `marnu://session/${'x'.repeat(20_000)}`]) {
-    expect(actionOfDeepLink(link)).toMatchObject({ type: 'refused', reason: 'link' })
-  }
+test.each([
+  ['marnu://new-session?workingDir=/', 'marnu://new-session'],
+  ['marnu:///etc', 'marnu://'],
+  [`marnu://session/${'x'.repeat(20_000)}`, 'marnu://session'],
+  [`marnu://import/provider?data=${'x'.repeat(20_000)}`, 'marnu://import'],
+  ['marnu://import/other?key=sk-1', 'marnu://import'],
+])('a link opens no folder and no file, a long one nothing, and no notice repeats what it holds: %#', (link, name) => {
+  expect(actionOfDeepLink(link)).toEqual({ type: 'refused', reason: 'link', name })
 })
 
 test.each([

@@ -22,7 +22,14 @@ export function createTrust(extraCertificates: readonly string[] = []): () => tl
 function systemCertificates(): readonly string[] {
   const own = process.env.NODE_EXTRA_CA_CERTS
   const bundle = SYSTEM_BUNDLES.map(readText).find(Boolean)
-  return [...(bundle ? [bundle] : tls.rootCertificates), (own && readText(own)) || ''].filter(Boolean)
+  const trusted = bundle ? [bundle] : [...tls.rootCertificates, ...storedCertificates()]
+  return [...trusted, (own && readText(own)) || ''].filter(Boolean)
+}
+
+/** macOS and Windows keep theirs in a store that only later versions of Node can read. */
+function storedCertificates(): readonly string[] {
+  const { getCACertificates } = tls as { getCACertificates?: (type: 'system') => readonly string[] }
+  return getCACertificates?.('system') ?? []
 }
 
 function readText(file: string): string | undefined {

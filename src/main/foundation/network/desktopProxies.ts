@@ -56,9 +56,9 @@ export function parseGnomeProxies(text: string): DesktopProxies {
 }
 
 export function parseKdeProxies(text: string): DesktopProxies {
-  const section = text.match(/^\[Proxy Settings\][^\n]*\n((?:(?!\[).*\n?)*)/m)?.[1] ?? ''
+  const section = text.split(/^\[/m).find((part) => part.startsWith('Proxy Settings]')) ?? ''
   const values = new Map(
-    Array.from(section.matchAll(/^(\w+)(?:\[[^\]]*\])?=(.*)$/gm), ([, key = '', value = '']) => [key, value]),
+    Array.from(section.matchAll(/^(\w+)(?:\[[^\]\n]*\])?=(.*)$/gm), ([, key = '', value = '']) => [key, value]),
   )
   // "http://host 8080", since its settings keep the port apart.
   const server = (key: string) => {
@@ -78,11 +78,11 @@ export function parseKdeProxies(text: string): DesktopProxies {
 }
 
 export function parseMacProxies(text: string): DesktopProxies {
-  const value = (key: string) => text.match(new RegExp(`^\\s*${key} : (.*)$`, 'm'))?.[1]?.trim()
+  const value = (key: string) => text.match(new RegExp(`^[ \\t]*${key} : (.*)$`, 'm'))?.[1]?.trim()
   const isOn = (key: string) => value(`${key}Enable`) === '1'
   const server = (key: string) => (isOn(key) ? address(value(`${key}Proxy`), value(`${key}Port`)) : undefined)
   if (isOn('ProxyAutoConfig') || isOn('ProxyAutoDiscovery')) return { mode: 'script' }
-  const ignored = Array.from(text.matchAll(/^\s*\d+ : (.*)$/gm), ([, entry = '']) => entry.trim())
+  const ignored = Array.from(text.matchAll(/^[ \t]*\d+ : (.*)$/gm), ([, entry = '']) => entry.trim())
   return {
     mode: 'manual',
     http: server('HTTP'),
@@ -93,7 +93,8 @@ export function parseMacProxies(text: string): DesktopProxies {
 }
 
 export function parseWindowsProxies(text: string): DesktopProxies {
-  const value = (key: string) => text.match(new RegExp(`^\\s*${key}\\s+REG_\\w+\\s+(.*)$`, 'm'))?.[1]?.trim() ?? ''
+  const value = (key: string) =>
+    text.match(new RegExp(`^[ \\t]*${key}[ \\t]+REG_\\w+[ \\t]+(.*)$`, 'm'))?.[1]?.trim() ?? ''
   if (value('AutoConfigURL')) return { mode: 'script' }
   if (!Number(value('ProxyEnable'))) return NONE
   // One for all, or "http=host:80;https=host:443;socks=host:1080".

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
 import { readBoundedFileNoFollowSync } from '@marnu/host-files/boundedReads'
+import { withoutTrailingSlashes } from '@marnu/model-providers/addresses'
 
 // Each realm publishes the addresses of its services in one small document. A trusted copy of it carries a start
 // without network.
@@ -30,7 +31,7 @@ export type ManifestResult =
 
 export async function resolveDesktopEndpointManifest(request: ManifestRequest): Promise<ManifestResult> {
   const { userDataDir, realm, keys } = request
-  const base = request.baseUrl.replace(/\/+$/, '')
+  const base = withoutTrailingSlashes(request.baseUrl)
   if (!base) return { ok: false, reason: 'fetch-failed:missing-manifest-base-url' }
   const sourceUrl = `${base}/endpoint.json`
   const answer = await request.fetchText(`${sourceUrl}?t=${Date.now()}`, FETCH_TIMEOUT_MS)

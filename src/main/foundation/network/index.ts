@@ -9,10 +9,12 @@ import type { FetchTextResult } from './endpointManifest'
 import { createEnvOutboundProxyResolver, type Environment, hasEnvProxy, isLoopbackHostname } from './envProxy'
 import { type Decision, type OutboundPathEntry, OutboundPaths } from './outboundPath'
 import { type OutboundProxy, parseChromiumProxyResult, parseOutboundProxyUrl, redactProxy } from './proxyAddress'
+import { PROXY_SCRIPT, ProxyScriptError } from './proxyScript'
 import { createSystemProxy, type SystemProxy } from './systemProxy'
 
 export { bareHost, hasEnvProxy } from './envProxy'
 export { parseOutboundProxyUrl, redactProxy } from './proxyAddress'
+export { PROXY_SCRIPT_ADVICE, ProxyScriptError } from './proxyScript'
 export { CONNECT_TIMEOUT_MS, openTunnel } from './tunnel'
 export { describeUpstreamRequestFailure, UPSTREAM_LOOPBACK_REFUSED_CODE } from './upstreamFailure'
 
@@ -35,6 +37,8 @@ export interface Network extends ClientEndpoints {
   resolveProxy(url: string, signal?: AbortSignal | null): Promise<string | null>
   /** For requests that undici sends; also for direct ones, since it trusts the system's certificates. */
   dispatcherFor(url: string, options?: DispatcherOptions, signal?: AbortSignal | null): Promise<Dispatcher>
+  /** The failure of a request, with what the user can do about it where the way out may be to blame. */
+  explainFailure(url: string, failure: unknown): unknown
   /** The way that the last request to any of these addresses took. */
   getOutboundPathSnapshotFor(urls: readonly string[]): OutboundPathEntry | undefined
   dispose(): void
@@ -87,7 +91,19 @@ export function createNetwork(options: NetworkOptions): Network {
     return loading
   }
 
-  const fetch: typeof globalThis.fetch = async (...request) => (await clients()).fetch(...request)
+  const explainFailure = (url: string, failure: unknown) =>
+    paths.snapshotFor([url])?.reason === PROXY_SCRIPT ? new ProxyScriptError(failure) : failure
+
+  const fetch: typeof globalThis.fetch = async (input, init) => {
+    const client = await clients()
+    try {
+      return await client.fetch(input, init)
+    } catch (error) {
+      // Whoever ended the request looks for his own error.
+      if (!(error instanceof TypeError)) throw error
+      throw explainFailure(input instanceof Request ? input.url : String(input), error)
+    }
+  }
 
   return {
     ...createClientEndpoints(options, { fetchText: createFetchText(fetch), log }),
@@ -96,6 +112,7 @@ export function createNetwork(options: NetworkOptions): Network {
     dispatcherFor: async (url, dispatcherOptions, signal) =>
       (await clients()).dispatcherFor(new URL(url), dispatcherOptions, signal),
 
+    explainFailure,
     getOutboundPathSnapshotFor: (urls) => paths.snapshotFor(urls),
     dispose: () => void loading?.then((loaded) => loaded.destroy()),
   }

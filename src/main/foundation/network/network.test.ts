@@ -85,6 +85,10 @@ test('a proxy setting that cannot be followed means a direct connection, and nev
     kind: 'unknown',
     reason: 'proxy-script-not-supported',
   })
+  // A failure may come of it, and then says what would help.
+  await expect(network.fetch('https://service.invalid/')).rejects.toThrow(
+    /^fetch failed.* set HTTPS_PROXY to its address/,
+  )
   const never = open({ systemProxy: () => new Promise(() => {}) })
   const gone = AbortSignal.timeout(10)
   await expect(never.fetch('https://service.test/', { signal: gone })).rejects.toThrow('timeout')

@@ -63,7 +63,7 @@ export function parseChromiumProxyResult(text: string): ProxyDecision {
   let socks: string | null = null
   let skippedUnsupported = false
   for (const entry of text.split(';')) {
-    const [, type = '', host = ''] = entry.trim().match(/^(\S+)\s*(.*)$/) ?? []
+    const [, type = '', host = ''] = entry.trim().match(/^(\S+)\s*(.*)$/s) ?? []
     const kind = type.toUpperCase()
     if (kind === 'DIRECT') break
     if (!host) continue

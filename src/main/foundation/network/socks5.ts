@@ -65,9 +65,9 @@ export function encodeAddress(hostname: string): Buffer {
 
 /** The sixteen bytes of an IPv6 address, also of one with a dotted IPv4 tail. */
 function ipv6Bytes(text: string): number[] {
-  const address = text.replace(/%.*$/, '')
+  const address = text.split('%', 1)[0] ?? ''
   if (isIP(address) !== 6) throw new Error('socks5: invalid IPv6 address')
-  const hex = address.replace(/(\d+)\.(\d+)\.(\d+)\.(\d+)$/, (_, ...part) => {
+  const hex = address.replace(/(?<!\d)(\d+)\.(\d+)\.(\d+)\.(\d+)$/, (_, ...part) => {
     const [a, b, c, d] = part.map(Number) as [number, number, number, number]
     return `${((a << 8) | b).toString(16)}:${((c << 8) | d).toString(16)}`
   })

@@ -1,6 +1,7 @@
 import { BlockList, isIP } from 'node:net'
 import { type DesktopProxies, readDesktopProxies } from './desktopProxies'
 import { bareHost, isSecure, noProxyMatches, portOf } from './envProxy'
+import { PROXY_SCRIPT } from './proxyScript'
 
 /**
  * Answers which proxy the desktop's settings name for an address, as "PROXY host:port; SOCKS5 host:port; DIRECT".
@@ -19,7 +20,7 @@ export function createSystemProxy(readSettings: () => Promise<DesktopProxies> = 
 }
 
 function decide({ mode, http, https, socks, ignored = [] }: DesktopProxies, url: URL): string {
-  if (mode === 'script') throw new Error('proxy-script-not-supported')
+  if (mode === 'script') throw new Error(PROXY_SCRIPT)
   if (mode !== 'manual' || ignored.some((entry) => isReachedBy(entry, url))) return 'DIRECT'
   const proxy = isSecure(url) ? https : http
   return [proxy && `PROXY ${proxy}`, socks && `SOCKS5 ${socks}`, 'DIRECT'].filter(Boolean).join('; ')

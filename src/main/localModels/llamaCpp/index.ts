@@ -24,12 +24,14 @@ export interface LlamaCppOptions {
   readonly environment: () => Promise<Environment>
   readonly fetch: typeof globalThis.fetch
   readonly getContextLimit: (target: ModelContextTarget) => number | null
+  /** An agent is getting an answer, which a new start would break off. */
+  readonly isAnswering: () => boolean
   readonly log: Logger
 }
 
 /** The server of llama.cpp, with the model files that the app has fetched for it. */
 export async function createLlamaCpp(options: LlamaCppOptions): Promise<FetchingRuntime> {
-  const { folder, environment, fetch, getContextLimit, log } = options
+  const { folder, environment, fetch, getContextLimit, isAnswering, log } = options
   // The server itself is told by this variable where to answer.
   const port = Number((await environment()).LLAMA_ARG_PORT) || USUAL_PORT
   const origin = `http://127.0.0.1:${port}`
@@ -62,6 +64,8 @@ export async function createLlamaCpp(options: LlamaCppOptions): Promise<Fetching
   let loaded: ReadonlySet<string> = new Set()
   /** What the running server has read. */
   let known: ReadonlyMap<string, string> = new Map()
+  /** A new context waits for the answers that were on their way. */
+  let isPostponed = false
 
   const limitsOf = ({ id: modelId }: StoredModel) =>
     AGENT_KINDS.flatMap(
@@ -91,10 +95,13 @@ export async function createLlamaCpp(options: LlamaCppOptions): Promise<Fetching
 
   async function launch(): Promise<void> {
     models = store.list()
-    const wanted = presetsOf(models, limitsOf)
+    const before = known
+    const latest = presetsOf(models, limitsOf)
+    const kept = new Map([...latest].map(([id, preset]) => [id, before.get(id) ?? preset]))
+    isPostponed = server.isRunning() && isAnswering() && !isDeepStrictEqual(kept, latest)
+    const wanted = isPostponed ? kept : latest
     const text = [...wanted.values()].join('\n')
     if (server.isRunning()) {
-      const before = known
       if (isDeepStrictEqual(wanted, before)) return
       fs.writeFileSync(presetFile, text)
       // New models are read while others answer; only a new start changes the context of a known one.
@@ -183,6 +190,9 @@ export async function createLlamaCpp(options: LlamaCppOptions): Promise<Fetching
       forgetProblem()
     },
     start,
+    async prepare() {
+      if (isPostponed && !isAnswering()) await start()
+    },
     stop: server.stop,
     pull: store.pull,
     async discard(name) {

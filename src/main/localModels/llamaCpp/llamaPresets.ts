@@ -7,7 +7,8 @@ const PLAIN_CONTEXT = 262_144
 const MILLION = 1_000_000
 
 /** Models that were made for a million tokens. */
-const takesMillion = ({ repo }: StoredModel) => /qwen3[-.]?(coder|next)|qwen3-.*-2507/i.test(repo)
+const takesMillion = ({ repo }: StoredModel) =>
+  /qwen3[-.]?(coder|next)/i.test(repo) || (/qwen3-/i.test(repo) && repo.includes('-2507'))
 
 export const longestContext = (model: StoredModel): number | undefined =>
   takesMillion(model) ? Math.max(MILLION, model.maxContext ?? 0) : model.maxContext

@@ -110,7 +110,12 @@ function toPiModel(provider: CatalogProvider, model: CatalogModel, endpoint: str
     },
     ...(contextWindow ? { contextWindow } : {}),
     ...(maxOutput ? { maxTokens: maxOutput } : {}),
-    ...(isKnownRoute && compat ? { compat } : {}),
+    ...(wireProtocol === 'openai-chat'
+      ? // Some services close their answers without one. Where an answer broke off, the proxy says so.
+        { compat: { ...(isKnownRoute ? compat : {}), supportsFinishReason: false } }
+      : isKnownRoute && compat
+        ? { compat }
+        : {}),
   }
 }
 

@@ -18,6 +18,7 @@ import {
 import { createResponsesAnthropicHandler } from '@marnu/model-bridges/responsesToAnthropic/index'
 import { createResponsesChatHandler } from '@marnu/model-bridges/responsesToChat/index'
 import type { BridgeLogger, FetchFunction, LocalHandler } from '@marnu/model-bridges/types'
+import { withoutTrailingSlashes } from '@marnu/model-providers/addresses'
 import { findProviderModel } from '@marnu/model-providers/providerModels'
 import { providerBaseUrlForApi } from '@marnu/model-providers/wireProtocols'
 import type { HeaderMap } from '../types'
@@ -110,5 +111,5 @@ function nativeApi(model: CatalogModel | undefined, protocol: WireProtocol, spok
 /** The translator appends the protocol's usual path. */
 function atPath(fetch: FetchFunction, { routing: { upstream, requestPath } }: BridgeRoute): FetchFunction {
   if (!requestPath) return fetch
-  return (_address, init) => fetch(upstream.replace(/\/+$/, '') + requestPath, init)
+  return (_address, init) => fetch(withoutTrailingSlashes(upstream) + requestPath, init)
 }

@@ -18,6 +18,7 @@ import {
   createSnapshotRewrite,
   createStatusBackfill,
   dropUnnamedImages,
+  failBlockedAnswers,
   repairResponsesEventNullArrays,
   rewriteEvents,
   stripCanonicalOnlyToolFields,
@@ -33,7 +34,7 @@ import { createMemoryBudget } from '../memoryBudget'
 //    puts them in words for a model that sees none.
 // 2. `adaptCodexRequest`, wherever the request goes: what only the former provider could read, and the effort.
 // 3. A translator, when the upstream speaks another protocol; else `repairCodexRequest`, which mends the answer, too.
-// 4. `recovery.ts` sends the request again without what the upstream refuses all the same.
+// 4. `proxyRecovery.ts` sends the request again without what the upstream refuses all the same.
 
 interface CodexRoute {
   /** Where the request goes. */
@@ -75,7 +76,7 @@ export function repairCodexRequest(
 ): Repaired {
   const profile = profileOf(address, authMode)
   const body = withoutPackedReasoning(given)
-  if (profile?.isCodexNative) return { body }
+  if (profile?.isCodexNative) return { body, rewrite: failBlockedAnswers }
   const asked = model && !model.effortsUnknown ? withOfferedEffort(body, model.efforts) : body
   const tools = routeTools(withServerSideTools(asked, profile?.serverSideTools), {
     supportsCustomTools: takesCustomTools && !takesOnlyFunctions(address, body.model),
@@ -96,6 +97,7 @@ export function repairCodexRequest(
       createArgumentRepair(repaired),
     ]),
     tools.createRewrite(budget),
+    failBlockedAnswers,
   )
   return { body: repaired, rewrite, restore: (answer) => tools.restore(answer).value }
 }

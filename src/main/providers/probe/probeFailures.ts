@@ -1,6 +1,7 @@
 import type { ProviderProbeCode } from '@marnu/maker-shared/channels/providers'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import { errorCode, errorText } from '../../foundation/errorCode'
+import { PROXY_SCRIPT_ADVICE, ProxyScriptError } from '../../foundation/network'
 import { MAX_DETAIL_LENGTH, MAX_ERROR_BODY_BYTES } from '../limits'
 
 /** Why a provider could not be asked. Its message says what the other side said. */
@@ -66,7 +67,8 @@ export function classifyNetworkError(error: unknown): ProviderFailure {
   const causes = causesOf(error)
   const codes = causes.map(errorCode)
   const [deepest = error] = causes.slice(-1)
-  const text = errorText(deepest) || codes.find(Boolean) || errorText(error)
+  const said = errorText(deepest) || codes.find(Boolean) || errorText(error)
+  const text = error instanceof ProxyScriptError ? `${said}. ${PROXY_SCRIPT_ADVICE}` : said
   const late = causes.some((cause) => (cause as Error).name === 'TimeoutError')
   if (late || codes.some((code) => /^ETIMEDOUT$|^UND_ERR_\w+_TIMEOUT$/.test(code ?? ''))) {
     return new ProviderFailure('TIMEOUT', late ? 'no answer in time' : text)

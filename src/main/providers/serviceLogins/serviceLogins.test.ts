@@ -101,7 +101,7 @@ test('GitHub’s login gets tokens for Copilot, whose address they name', async 
 test('a login connects a provider that ships, until the user signs out', async () => {
   const { app, services, viewOf } = await open({ env: { TOVRA_XAI_CLIENT_ID: 'marnu' } })
   expect(viewOf('xai')).toMatchObject({ connected: false, hasLogin: true })
-  expect(app.providers.findOutage('xai')).toMatch(/^Nobody is signed in to "xAI"/)
+  expect(app.providers.findOutage('xai')).toMatch(/^Nobody is signed in to "xAI".*select an available provider/)
   services.confirm()
   await app.ask(channels.providerOAuthLogin, 'xai')
   const models = () => viewOf('xai')?.models.codex?.map(({ id }) => id)

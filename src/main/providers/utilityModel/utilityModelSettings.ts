@@ -15,7 +15,10 @@ import { MAX_AUXILIARY_MODELS } from './limits'
 import { decodeModelRef, encodeModelRef } from './modelRefs'
 import type { OfferedModel } from './offeredModels'
 
-const AUXILIARY_MODEL_SETTINGS_DEFAULTS: AuxiliaryModelSettings = { models: [SESSION_PROVIDER_MODEL] }
+const AUXILIARY_MODEL_SETTINGS_DEFAULTS: AuxiliaryModelSettings = {
+  models: [SESSION_PROVIDER_MODEL],
+  describesImages: true,
+}
 
 const log = () => createLogger('settings')
 
@@ -30,10 +33,13 @@ export const createAuxiliaryModelSettings = (userDataDir: string): OverrideSetti
 
 /** Earlier versions had a model for titles and one for suggestions. */
 function normalizeSettings(value: unknown): AuxiliaryModelSettings {
-  const { models, sessionTitleModel, promptRecommendationModel } = isRecord(value) ? value : {}
+  const { models, describesImages, sessionTitleModel, promptRecommendationModel } = isRecord(value) ? value : {}
   const earlier = [sessionTitleModel, promptRecommendationModel].filter(isRef)
-  if (!Array.isArray(models)) return earlier.length ? { models: unique(earlier) } : AUXILIARY_MODEL_SETTINGS_DEFAULTS
-  return { models: unique(models.filter(isRef)).slice(0, MAX_AUXILIARY_MODELS) }
+  const chosen = Array.isArray(models) ? models.filter(isRef) : earlier.length ? earlier : undefined
+  return {
+    models: chosen ? unique(chosen).slice(0, MAX_AUXILIARY_MODELS) : AUXILIARY_MODEL_SETTINGS_DEFAULTS.models,
+    describesImages: describesImages !== false,
+  }
 }
 
 const unique = (refs: readonly string[]) => [...new Set(refs)]
@@ -75,12 +81,13 @@ export function serveAuxiliaryModelSettings({ router, settings, listModels, onCh
           }),
         set: (_caller, patch) =>
           orFail('Failed to save auxiliary model settings', () => {
-            const models = parsePatch(patch)
+            const change = parsePatch(patch)
+            settings.invalidateIfChanged()
             const known = new Set([...settings.read().models, ...listModels().map(encodeModelRef)])
-            if (models.some((ref) => ref !== SESSION_PROVIDER_MODEL && !known.has(ref))) {
+            if (change.models?.some((ref) => ref !== SESSION_PROVIDER_MODEL && !known.has(ref))) {
               throwIpcError('INVALID_PARAMS', 'models contains a catalog pin that is not currently routable')
             }
-            settings.writePatch({ models })
+            settings.writePatch(change)
             onChanged()
             return state()
           }),
@@ -89,17 +96,19 @@ export function serveAuxiliaryModelSettings({ router, settings, listModels, onCh
   )
 }
 
-function parsePatch(patch: unknown): readonly string[] {
+function parsePatch(patch: unknown): Partial<AuxiliaryModelSettings> {
   if (!isRecord(patch)) return throwIpcError('INVALID_PARAMS', 'auxiliary model settings patch required')
-  if (Object.keys(patch).some((key) => key !== 'models')) {
-    throwIpcError('INVALID_PARAMS', 'auxiliary model settings patch has invalid keys')
+  const { models, describesImages, ...others } = patch
+  if (Object.keys(others).length || (describesImages !== undefined && typeof describesImages !== 'boolean')) {
+    return throwIpcError('INVALID_PARAMS', 'auxiliary model settings patch has invalid keys')
   }
-  const { models } = patch
+  const images = describesImages === undefined ? {} : { describesImages }
+  if (models === undefined) return images
   const isList = Array.isArray(models) && models.every(isRef)
   if (!isList || models.length > MAX_AUXILIARY_MODELS || unique(models).length < models.length) {
     return throwIpcError('INVALID_PARAMS', 'models must be a unique list of at most 3 auxiliary refs')
   }
-  return models
+  return { ...images, models }
 }
 
 /** What is chosen stays in the list when it can't be asked any more. */

@@ -1,5 +1,5 @@
 import { ExternalLink } from 'lucide-react'
-import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { type FormEvent, type RefObject, useEffect, useRef, useState } from 'react'
 import { addressesOf } from '../../common/ProviderLogo'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
@@ -22,6 +22,8 @@ import {
 import styles from './providers.module.css'
 import { SubpageHeader } from './SubpageHeader'
 import { useDraft } from './useDraft'
+
+const HEADING_FOCUS_MS = 300
 
 function addressesAt(target: ConnectTarget) {
   if (target.kind === 'address') return []
@@ -51,6 +53,7 @@ export function ConnectForm({ target, name, keyPage, choice, providers, onBack, 
   const attempt = useRef<AbortController | undefined>(undefined)
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => () => attempt.current?.abort(), [])
+  useFocusAfterHeading(form, shape.kind !== 'local')
 
   /** The field to mend gets the focus. */
   useEffect(() => {
@@ -117,7 +120,6 @@ export function ConnectForm({ target, name, keyPage, choice, providers, onBack, 
           error={addressProblem === 'address' ? errorAt('address') : undefined}
           placeholder={shape.placeholder}
           inputMode="url"
-          autoFocus={shape.kind !== 'local'}
           value={draft.address}
           onValueChange={(address) => edit({ address })}
         />
@@ -127,7 +129,6 @@ export function ConnectForm({ target, name, keyPage, choice, providers, onBack, 
         label={t(shape.isKeyOptional ? 'settings.providers.connect.optionalKey' : 'settings.providers.connect.key')}
         hint={t('settings.providers.connect.keyHint')}
         error={errorAt('key')}
-        autoFocus={shape.address === undefined}
         value={draft.apiKey}
         onValueChange={(apiKey) => edit({ apiKey })}
       />
@@ -187,6 +188,21 @@ export function ConnectForm({ target, name, keyPage, choice, providers, onBack, 
       </footer>
     </form>
   )
+}
+
+/**
+ * The first field gets the focus a moment after the heading: a screen reader that sees the pressed card vanish and a field
+ * take its place at once doesn't notice the field, and takes what is typed for its own commands.
+ */
+function useFocusAfterHeading(form: RefObject<HTMLFormElement | null>, isWanted: boolean): void {
+  useEffect(() => {
+    if (!isWanted) return
+    const timer = setTimeout(() => {
+      const isAtHeading = document.activeElement === form.current?.querySelector('h2')
+      if (isAtHeading) form.current?.querySelector('input')?.focus()
+    }, HEADING_FOCUS_MS)
+    return () => clearTimeout(timer)
+  }, [form, isWanted])
 }
 
 interface FormShape {

@@ -23,23 +23,31 @@ export function LoginProgress({ page, cancel }: Pick<ProgramLogin, 'page' | 'can
           <IconButton
             label={t('settings.providers.login.copyCode')}
             icon={<Copy size={14} />}
-            onClick={() => void copyCode(userCode)}
+            onClick={() => void copy(userCode, 'codeCopied')}
           />
         </span>
       )}
       {address && (
-        <Button icon={<ExternalLink size={14} />} onClick={() => void openLoginPage(address)}>
-          {t(userCode ? 'settings.providers.login.openPage' : 'settings.providers.genericOAuth.reopenLoginPage')}
-        </Button>
+        <>
+          <Button icon={<ExternalLink size={14} />} onClick={() => void openLoginPage(address)}>
+            {t(userCode ? 'settings.providers.login.openPage' : 'settings.providers.genericOAuth.reopenLoginPage')}
+          </Button>
+          {/* Not every system has a browser that it can open. */}
+          <IconButton
+            label={t('settings.providers.login.copyAddress')}
+            icon={<Copy size={14} />}
+            onClick={() => void copy(address, 'addressCopied')}
+          />
+        </>
       )}
       <Button onClick={cancel}>{t('ui.cancel')}</Button>
     </>
   )
 }
 
-const copyCode = (code: string) =>
-  copyText(code).then(
-    () => notices.success(translate('settings.providers.login.codeCopied')),
+const copy = (text: string, said: 'codeCopied' | 'addressCopied') =>
+  copyText(text).then(
+    () => notices.success(translate(`settings.providers.login.${said}`)),
     () => notices.error(translate('chat.copyFailed')),
   )
 

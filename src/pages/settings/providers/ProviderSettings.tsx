@@ -1,12 +1,14 @@
 import { lazy, Suspense, useCallback, useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { NEW_SESSION_PATH } from '../../common/places'
+import { providerLinks } from '../../common/providerLinks'
 import { providerCatalog, useProviderCatalog } from '../../stores/providerCatalog'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
 import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
+import { useStore } from '../../ui/useStore'
 import { ChooseProvider } from './ChooseProvider'
 import { ConnectProvider } from './ConnectProvider'
 import { ProviderDetail } from './ProviderDetail'
@@ -26,6 +28,7 @@ export function ProviderSettings() {
   const lastOpened = useRef<string>(undefined)
   const lastChoice = useRef<string>(undefined)
   const [isImporting, setImporting] = useState(false)
+  const link = useStore(providerLinks)
   const toList = useCallback(() => go({ kind: 'list' }), [go])
   const toChoice = useCallback(() => go({ kind: 'choose' }), [go])
   // The user may have signed in as somebody else in a terminal.
@@ -64,10 +67,16 @@ export function ProviderSettings() {
     )
   }
   const startImport = () => setImporting(true)
-  const importDialog = isImporting && (
+  const endImport = () => {
+    providerLinks.take()
+    setImporting(false)
+  }
+  const importDialog = (isImporting || link !== null) && (
     <Suspense>
       <ImportDialog
-        onClosed={() => setImporting(false)}
+        key={link}
+        link={link}
+        onClosed={endImport}
         onImported={(provider, action) => {
           if (action === 'create') return welcome(provider)
           notices.success(t('settings.providers.import.keySaved', { name: provider.name }))

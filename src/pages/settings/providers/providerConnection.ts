@@ -116,14 +116,8 @@ async function tryToConnect(options: ConnectOptions): Promise<Connected> {
     takenNames: options.takenNames,
   })
   const apiKeys = Object.fromEntries(Object.keys(provider.runtimes).map((agent) => [agent, input.apiKey]))
-  const saved = await host.saveCustomProvider({
-    provider,
-    ...(input.apiKey ? { apiKeys } : {}),
-    options: { source: 'manual-settings' },
-  })
-  return saved.ok
-    ? { ok: true, providerId: saved.id, name: provider.name }
-    : { ok: false, problem: { code: 'UNKNOWN' } }
+  const { id } = await host.saveCustomProvider({ provider, ...(input.apiKey ? { apiKeys } : {}) })
+  return { ok: true, providerId: id, name: provider.name }
 }
 
 function judgeInput(target: ConnectTarget, input: ConnectInput, address?: string): ConnectProblem | undefined {

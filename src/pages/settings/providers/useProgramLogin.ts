@@ -3,6 +3,9 @@ import { useEffect, useState } from 'react'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 
+/** What the host says when nobody can sign in for want of the agent's program. */
+const PROGRAM_MISSING = /program could not be fetched/
+
 export interface ProgramLogin {
   readonly isSigningIn: boolean
   /** Where the user signs in, as soon as the program says it. */
@@ -38,7 +41,12 @@ export function useProgramLogin(providerId: string, onSignedIn: () => unknown): 
       const result = await hostBridge.maker.providerOAuthLogin(providerId, mode).finally(() => setSigningIn(false))
       if (result.ok) await onSignedIn()
       else if (result.reason === 'failed') {
-        setProblem(t('settings.providers.login.failed', { detail: result.detail ?? '' }))
+        const { detail = '' } = result
+        setProblem(
+          PROGRAM_MISSING.test(detail)
+            ? t('chat.error.programMissing')
+            : t('settings.providers.login.failed', { detail }),
+        )
       }
     } catch (failure) {
       setProblem(describeFailure(failure))

@@ -40,6 +40,7 @@ const rows: readonly SettingsSearchEntry[] = [
   ...inSection('general', 'smallModel.title', [
     { titleKey: 'smallModel.model', descriptionKey: 'smallModel.modelHint' },
     { titleKey: 'smallModel.predict', descriptionKey: 'smallModel.predictHint', aliases: ['autocomplete'] },
+    { titleKey: 'smallModel.images', descriptionKey: 'smallModel.imagesHint', aliases: ['vision', 'pictures'] },
   ]),
   {
     tab: 'general',

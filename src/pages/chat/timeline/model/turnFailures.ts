@@ -64,7 +64,7 @@ const BY_WORDS: readonly (readonly [RegExp, Omit<Advice, 'hasDetails'>])[] = [
   [/the address of the provider/, { textKey: 'chat.error.wrongAddress', place: 'provider' }],
   [CONTEXT_OVERFLOW, { textKey: 'chat.error.contextFull', place: 'newSession', needsRoom: true }],
   [
-    /billing_error|credit balance|insufficient.(quota|balance|funds)|\b402\b/i,
+    /billing_error|credit balance|insufficient.(quota|balance|funds)|quota exceeded\. check your plan|\b402\b/i,
     { textKey: 'chat.error.noCredit', place: 'provider' },
   ],
   [/model_not_found|selected model|\b404\b/i, { textKey: 'chat.error.modelMissing' }],

@@ -12,6 +12,8 @@ import providerStyles from '../providers.module.css'
 import { ImportPreview } from './ImportPreview'
 
 interface ImportDialogProps {
+  /** Was opened outside the app; it stands for what would be pasted. */
+  readonly link: string | null
   readonly onClosed: () => void
   readonly onImported: (provider: { readonly id: string; readonly name: string }, action: Action) => void
 }
@@ -24,7 +26,7 @@ interface Problem {
 }
 
 /** Takes a link or a text, shows what it would change, and changes that once the user agrees. */
-export function ImportDialog({ onClosed, onImported }: ImportDialogProps) {
+export function ImportDialog({ link, onClosed, onImported }: ImportDialogProps) {
   const t = useText()
   const exit = useDialogExit()
   const [text, setText] = useState('')
@@ -53,6 +55,11 @@ export function ImportDialog({ onClosed, onImported }: ImportDialogProps) {
       setBusy(false)
     }
   }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each link has a dialog of its own.
+  useEffect(() => {
+    // No field ever shows it.
+    if (link) void read(link).then((isRead) => isRead && setText(link))
+  }, [])
   /** What is pasted holds a key, so it gives way to the preview at once. */
   const paste = (event: ClipboardEvent) => {
     if (text) return
