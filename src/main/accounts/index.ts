@@ -9,6 +9,8 @@ import { createPersistedAppSession } from './persistedSession'
 import { createSecrets } from './secrets'
 import type { Accounts, PostCommitReason } from './types'
 
+export { AuthApiError } from './authApiError'
+export * from './credentialKeys'
 export { hasPersistedSessionHint } from './persistedSession'
 export * from './types'
 

@@ -4,6 +4,7 @@ import { removeUnfinishedWrites } from '@marnu/host-files/atomicFiles'
 import { brandExecutableName, CURRENT_MARNU_REGION } from '@marnu/maker-shared/brandIdentity'
 import type { Shell } from '../../shell'
 import { createAccounts } from '../accounts'
+import { readCloudAddresses } from '../cloud/addresses'
 import {
   initStartupDiagnostics,
   installPowerEventDiagnostics,
@@ -62,7 +63,7 @@ export async function createCore(shell: Shell) {
   const router = createRouter(shell)
   const readySteps = createReadySteps()
   askProgram.set(askProgramsInThreads(paths.workers))
-  const network = createNetwork({ userDataDir })
+  const network = createNetwork({ userDataDir, ...readCloudAddresses(process.env, CURRENT_MARNU_REGION) })
   quit.onQuit('network', () => network.dispose(), { last: true })
   await nextTurn()
 

@@ -13,6 +13,7 @@ import {
   connectToolServers,
 } from './agentTools'
 import { serveArrangement } from './arrangement'
+import { connectCloud } from './cloud'
 import type { Core } from './core'
 import { serveCustomizations } from './customizations'
 import type { Data } from './data'
@@ -68,6 +69,7 @@ export function serveOnDemand(
     const worker = createRepositoryThread(shell.paths.workers)
     return createReview({ router, dialogs: shell.dialogs, opener: shell.opener, text: texts.t, captureOwner, worker })
   })
+  connectCloud(core)
   serveCustomizations(core, sessions)
   serveSavepointReturn(core, data, sessions)
   connectSubagentRuns(core, data, sessions)

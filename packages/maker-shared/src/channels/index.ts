@@ -1,3 +1,4 @@
+import { accountChannels } from './account'
 import { accountUsageChannels } from './accountUsage'
 import { agentLoginChannels } from './agentLogins'
 import { agentSwitchChannels } from './agentSwitch'
@@ -42,6 +43,7 @@ import { utilityModelChannels } from './utilityModel'
 import { windowChannels } from './window'
 import { worktreeChannels } from './worktrees'
 
+export * from './account'
 export * from './accountUsage'
 export * from './agentLogins'
 export * from './agentSwitch'
@@ -124,6 +126,7 @@ const families = [
   sidebarWindowChannels,
   sidebarOrderChannels,
   mediaChannels,
+  accountChannels,
   accountUsageChannels,
   inUseChannels,
   learningChannels,

@@ -1,3 +1,4 @@
+import accountSignIn from '../../../../resources/texts/en/accountSignIn.json'
 import accountUsage from '../../../../resources/texts/en/accountUsage.json'
 import arrangement from '../../../../resources/texts/en/arrangement.json'
 import chat from '../../../../resources/texts/en/chat.json'
@@ -55,6 +56,7 @@ export default mergeTexts(
   panels,
   database,
   media,
+  accountSignIn,
   accountUsage,
   learning,
   localModels,

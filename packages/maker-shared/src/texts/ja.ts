@@ -1,3 +1,4 @@
+import accountSignIn from '../../../../resources/texts/ja/accountSignIn.json'
 import accountUsage from '../../../../resources/texts/ja/accountUsage.json'
 import arrangement from '../../../../resources/texts/ja/arrangement.json'
 import chat from '../../../../resources/texts/ja/chat.json'
@@ -55,6 +56,7 @@ export default [
   panels,
   database,
   media,
+  accountSignIn,
   accountUsage,
   learning,
   localModels,

@@ -1,3 +1,4 @@
+import accountSignIn from '../../../../resources/texts/ko/accountSignIn.json'
 import accountUsage from '../../../../resources/texts/ko/accountUsage.json'
 import arrangement from '../../../../resources/texts/ko/arrangement.json'
 import chat from '../../../../resources/texts/ko/chat.json'
@@ -55,6 +56,7 @@ export default [
   panels,
   database,
   media,
+  accountSignIn,
   accountUsage,
   learning,
   localModels,

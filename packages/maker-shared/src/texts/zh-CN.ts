@@ -1,3 +1,4 @@
+import accountSignIn from '../../../../resources/texts/zh-CN/accountSignIn.json'
 import accountUsage from '../../../../resources/texts/zh-CN/accountUsage.json'
 import arrangement from '../../../../resources/texts/zh-CN/arrangement.json'
 import chat from '../../../../resources/texts/zh-CN/chat.json'
@@ -55,6 +56,7 @@ export default [
   panels,
   database,
   media,
+  accountSignIn,
   accountUsage,
   learning,
   localModels,

@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createClientEndpoints } from './clientEndpoints'
 import type { FetchTextResult } from './endpointManifest'
 
@@ -43,7 +43,7 @@ test('a build without a cloud address starts at once, asks nothing and offers no
 
 test('the account decides the realm, except for what belongs to the build', async () => {
   const endpoints = open({ global: 'https://g.test/', cn: 'https://c.test' })
-  expect(() => endpoints.getClientEndpoint('authApiBaseUrl')).toThrow('called before initClientEndpoints')
+  expect(endpoints.getClientEndpoint('authApiBaseUrl')).toBe('')
   answer = manifest('global', { authApiBaseUrl: 'https://auth.g.test', heartbeatUrl: 'https://beat.g.test', odd: 1 })
   expect(await endpoints.initClientEndpoints()).toEqual({ ok: true })
   endpoints.setActiveSessionRealm('cn')
@@ -54,6 +54,23 @@ test('the account decides the realm, except for what belongs to the build', asyn
   expect(endpoints.getClientEndpoint('heartbeatUrl')).toBe('https://beat.g.test')
   expect(endpoints.getBuildClientEndpoint('authApiBaseUrl')).toBe('https://auth.g.test')
   expect(asked).toEqual(['https://g.test/endpoint.json', 'https://c.test/endpoint.json'])
+})
+
+test('a start with a saved copy waits for nobody, and what the realm tells then counts', async () => {
+  answer = manifest('global', { authApiBaseUrl: 'https://old.test' })
+  await open({ global: 'https://g.test' }).initClientEndpoints()
+  let tell = (_answer: FetchTextResult) => {}
+  const told = new Promise<FetchTextResult>((resolve) => {
+    tell = resolve
+  })
+  const next = createClientEndpoints(
+    { userDataDir, realmManifestBaseUrls: { global: 'https://g.test' } },
+    { log: silent, fetchText: () => told },
+  )
+  expect(next.getClientEndpoint('authApiBaseUrl')).toBe('https://old.test')
+  expect(await next.initClientEndpoints()).toEqual({ ok: true })
+  tell(manifest('global', { authApiBaseUrl: 'https://new.test' }))
+  await vi.waitFor(() => expect(next.getClientEndpoint('authApiBaseUrl')).toBe('https://new.test'))
 })
 
 test('the saved copy carries a start without network, but only for the address that it came from', async () => {

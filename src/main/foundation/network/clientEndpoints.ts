@@ -1,5 +1,14 @@
+import { errorText } from '../errorCode'
 import type { Logger } from '../types'
-import { type EndpointMap, type FetchText, type Realm, resolveDesktopEndpointManifest } from './endpointManifest'
+import {
+  type EndpointMap,
+  type FetchText,
+  type Realm,
+  readSavedEndpoints,
+  resolveDesktopEndpointManifest,
+} from './endpointManifest'
+
+export type { EndpointMap, Realm }
 
 const CLIENT_ENDPOINT_KEYS = [
   'authApiBaseUrl',
@@ -14,7 +23,7 @@ const CLIENT_ENDPOINT_KEYS = [
   'telegramHookWsUrl',
   'xHookWsUrl',
 ] as const
-type ClientEndpointKey = (typeof CLIENT_ENDPOINT_KEYS)[number]
+export type ClientEndpointKey = (typeof CLIENT_ENDPOINT_KEYS)[number]
 
 /** They belong to the app and not to the account, so they never follow the account's realm. */
 const BUILD_SCOPED_ENDPOINT_KEYS: ReadonlySet<ClientEndpointKey> = new Set([
@@ -36,18 +45,24 @@ export interface ClientEndpointOptions {
 
 type EndpointsReady = { readonly ok: true } | { readonly ok: false; readonly reason: string }
 
+/**
+ * A start never waits for the addresses: what was saved counts at once, and until a realm has told its addresses none of
+ * its services is offered.
+ */
 export interface ClientEndpoints {
-  /** Must have succeeded before the first look-up, unless the build has no cloud address at all. */
+  /** Loads the build's own addresses. Saved ones are answered at once and renewed behind that. */
   initClientEndpoints(): Promise<EndpointsReady>
   /** The base address of a cloud service; empty where it isn't offered. */
   getClientEndpoint(key: ClientEndpointKey): string
   /** The build's own value, whatever the account's realm. */
   getBuildClientEndpoint(key: ClientEndpointKey): string
   getClientEndpointRealmConfig(): {
+    readonly buildRealm: Realm
     readonly crossRealmOrgLoginEnabled: boolean
     readonly realmManifestBaseUrls: Readonly<Partial<Record<Realm, string>>>
   }
   loadClientEndpointsForRealm(realm: Realm): Promise<EndpointMap>
+  /** That realm's addresses have to be loaded first: nothing meant for one realm may ever go to the other. */
   setActiveSessionRealm(realm: Realm | null): void
 }
 
@@ -56,24 +71,22 @@ export function createClientEndpoints(
   { fetchText, log }: { readonly fetchText: FetchText; readonly log: Logger },
 ): ClientEndpoints {
   const { userDataDir, realmManifestBaseUrls = {}, buildRealm = 'global', crossRealmOrgLoginEnabled = true } = options
-  const byRealm = new Map<Realm, EndpointMap>()
-  let build: EndpointMap | undefined = realmManifestBaseUrls[buildRealm] ? undefined : BUILT_IN
+  /** What was saved, null when that is nothing, and what was fetched since. */
+  const byRealm = new Map<Realm, EndpointMap | null>()
+  const fetching = new Map<Realm, Promise<EndpointMap>>()
+  const fetched = new Set<Realm>()
   let activeRealm: Realm | null = null
 
-  function getBuildClientEndpoint(key: ClientEndpointKey): string {
-    if (!build) {
-      throw new Error(
-        `client endpoints not initialized (getClientEndpoint('${key}') called before initClientEndpoints)`,
-      )
-    }
-    return build[key] ?? ''
+  function knownEndpoints(realm: Realm): EndpointMap | null {
+    const known = byRealm.get(realm)
+    if (known !== undefined) return known
+    const baseUrl = realmManifestBaseUrls[realm]
+    const saved = baseUrl ? readSavedEndpoints({ userDataDir, realm, baseUrl, keys: CLIENT_ENDPOINT_KEYS }) : null
+    byRealm.set(realm, saved && { ...BUILT_IN, ...saved })
+    return byRealm.get(realm) ?? null
   }
 
-  async function loadClientEndpointsForRealm(realm: Realm): Promise<EndpointMap> {
-    const known = byRealm.get(realm)
-    if (known) return known
-    const baseUrl = realmManifestBaseUrls[realm]
-    if (!baseUrl) throw new Error('realm-manifest-url-unavailable')
+  async function fetchEndpoints(realm: Realm, baseUrl: string): Promise<EndpointMap> {
     const result = await resolveDesktopEndpointManifest({
       userDataDir,
       realm,
@@ -83,30 +96,47 @@ export function createClientEndpoints(
     })
     if (!result.ok) throw new Error(result.reason)
     log.info(`realm endpoint discovery source=${result.source} region=${realm}`)
+    if (result.source === 'network') fetched.add(realm)
     const endpoints = { ...BUILT_IN, ...result.endpoints }
     byRealm.set(realm, endpoints)
     return endpoints
   }
 
+  async function loadClientEndpointsForRealm(realm: Realm): Promise<EndpointMap> {
+    const baseUrl = realmManifestBaseUrls[realm]
+    if (!baseUrl) throw new Error('realm-manifest-url-unavailable')
+    const known = knownEndpoints(realm)
+    if (known && fetched.has(realm)) return known
+    let fresh = fetching.get(realm)
+    if (!fresh) {
+      fresh = fetchEndpoints(realm, baseUrl).finally(() => fetching.delete(realm))
+      fetching.set(realm, fresh)
+    }
+    if (!known) return fresh
+    fresh.catch((error) => log.warn('the saved cloud addresses stay in use', { realm, reason: errorText(error) }))
+    return known
+  }
+
+  const getBuildClientEndpoint = (key: ClientEndpointKey) => (knownEndpoints(buildRealm) ?? BUILT_IN)[key] ?? ''
+
   return {
     async initClientEndpoints() {
-      if (build) return { ok: true }
+      if (!realmManifestBaseUrls[buildRealm]) return { ok: true }
       try {
-        build = await loadClientEndpointsForRealm(buildRealm)
+        await loadClientEndpointsForRealm(buildRealm)
         return { ok: true }
       } catch (error) {
-        return { ok: false, reason: (error as Error).message }
+        return { ok: false, reason: errorText(error) }
       }
     },
     getClientEndpoint(key) {
-      const own = getBuildClientEndpoint(key)
-      if (!activeRealm || BUILD_SCOPED_ENDPOINT_KEYS.has(key)) return own
-      const endpoints = byRealm.get(activeRealm)
+      if (!activeRealm || BUILD_SCOPED_ENDPOINT_KEYS.has(key)) return getBuildClientEndpoint(key)
+      const endpoints = knownEndpoints(activeRealm)
       if (!endpoints) throw new Error(`client endpoints for active realm '${activeRealm}' not loaded`)
       return endpoints[key] ?? ''
     },
     getBuildClientEndpoint,
-    getClientEndpointRealmConfig: () => ({ crossRealmOrgLoginEnabled, realmManifestBaseUrls }),
+    getClientEndpointRealmConfig: () => ({ buildRealm, crossRealmOrgLoginEnabled, realmManifestBaseUrls }),
     loadClientEndpointsForRealm,
     setActiveSessionRealm(realm) {
       activeRealm = realm

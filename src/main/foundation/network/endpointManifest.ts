@@ -17,12 +17,15 @@ export type FetchText = (url: string, timeoutMs: number) => Promise<FetchTextRes
 const MAX_CACHE_FILE_BYTES = 256 * 1024
 const FETCH_TIMEOUT_MS = 8000
 
-export interface ManifestRequest {
+export interface SavedManifestRequest {
   readonly userDataDir: string
   readonly realm: Realm
   readonly baseUrl: string
-  readonly fetchText: FetchText
   readonly keys: readonly string[]
+}
+
+export interface ManifestRequest extends SavedManifestRequest {
+  readonly fetchText: FetchText
 }
 
 export type ManifestResult =
@@ -31,9 +34,8 @@ export type ManifestResult =
 
 export async function resolveDesktopEndpointManifest(request: ManifestRequest): Promise<ManifestResult> {
   const { userDataDir, realm, keys } = request
-  const base = withoutTrailingSlashes(request.baseUrl)
-  if (!base) return { ok: false, reason: 'fetch-failed:missing-manifest-base-url' }
-  const sourceUrl = `${base}/endpoint.json`
+  const sourceUrl = manifestAddress(request.baseUrl)
+  if (!sourceUrl) return { ok: false, reason: 'fetch-failed:missing-manifest-base-url' }
   const answer = await request.fetchText(`${sourceUrl}?t=${Date.now()}`, FETCH_TIMEOUT_MS)
   const fresh = answer.ok ? parseManifest(answer.text, realm, keys) : null
   if (answer.ok && fresh) {
@@ -44,10 +46,21 @@ export async function resolveDesktopEndpointManifest(request: ManifestRequest): 
     })
     return { ok: true, source: 'network', endpoints: fresh }
   }
-  const saved = readEndpointManifestCache(userDataDir, realm)
-  const trusted = saved?.sourceUrl === sourceUrl ? parseManifest(saved.manifestText, realm, keys) : null
+  const trusted = readSavedEndpoints(request)
   if (trusted) return { ok: true, source: 'cache', endpoints: trusted }
   return { ok: false, reason: answer.ok ? 'invalid-manifest' : `fetch-failed:${answer.detail}` }
+}
+
+/** The trusted copy, which counts only for the address that it came from. */
+export function readSavedEndpoints({ userDataDir, realm, baseUrl, keys }: SavedManifestRequest): EndpointMap | null {
+  const saved = readEndpointManifestCache(userDataDir, realm)
+  return saved && saved.sourceUrl === manifestAddress(baseUrl) ? parseManifest(saved.manifestText, realm, keys) : null
+}
+
+/** Where a realm publishes its addresses; empty without a base address. */
+export function manifestAddress(baseUrl: string): string {
+  const base = withoutTrailingSlashes(baseUrl)
+  return base && `${base}/endpoint.json`
 }
 
 /** Null unless the text is this realm's and every address in it is one. Keys that we don't know are left out. */

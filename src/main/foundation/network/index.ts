@@ -12,6 +12,8 @@ import { type OutboundProxy, parseChromiumProxyResult, parseOutboundProxyUrl, re
 import { PROXY_SCRIPT, ProxyScriptError } from './proxyScript'
 import { createSystemProxy, type SystemProxy } from './systemProxy'
 
+export type { ClientEndpointKey, ClientEndpointOptions, EndpointMap, Realm } from './clientEndpoints'
+export { manifestAddress } from './endpointManifest'
 export { bareHost, hasEnvProxy } from './envProxy'
 export { parseOutboundProxyUrl, redactProxy } from './proxyAddress'
 export { PROXY_SCRIPT_ADVICE, ProxyScriptError } from './proxyScript'

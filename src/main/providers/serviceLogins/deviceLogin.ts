@@ -1,5 +1,5 @@
 import { textOf } from '@marnu/maker-shared/records'
-import { createChallenge } from './challenge'
+import { createChallenge } from '../../foundation/loginChallenge'
 import { LOGIN_LIMIT_MS, postForm, readTokens, refusalOf, type ServiceAnswer } from './loginRequests'
 import { pollForTokens, safePage, USUAL_PAUSE_MS } from './polling'
 import type { LoginService } from './types'

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { textOf } from '@marnu/maker-shared/records'
-import { createChallenge } from './challenge'
+import { createChallenge } from '../../foundation/loginChallenge'
 import { LOGIN_LIMIT_MS, postForm, readTokens, refusalOf, type ServiceAnswer } from './loginRequests'
 import { pollForTokens, safePage, USUAL_PAUSE_MS } from './polling'
 import type { LoginService, LoginTokens } from './types'

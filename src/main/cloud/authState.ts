@@ -1,0 +1,49 @@
+import type { AuthState, AuthUser } from '@marnu/maker-shared/channels'
+import { type Accounts, AUTH_ACCOUNT_DELETION_RECEIPT_KEY } from '../accounts'
+import type { AccountSession, SignedInAccount } from './signIn/accountSession'
+
+export function mapAccountToAuthUser({ accountKey, metadata }: SignedInAccount): AuthUser {
+  const { membershipId, displayName, email, avatarUrl, kind, role, orgId, orgName, orgLogoUrl, passportId } = metadata
+  return {
+    id: membershipId,
+    accountKey,
+    name: displayName || email || 'Marnu',
+    membershipDisplayName: displayName,
+    email,
+    avatar: avatarUrl,
+    membershipKind: kind,
+    membershipRole: role,
+    orgId,
+    orgName,
+    orgLogoUrl,
+    passportId,
+  }
+}
+
+export interface AuthStateFacts {
+  readonly accounts: Accounts
+  readonly session: AccountSession
+  readonly deviceId: string
+  readonly isCanary: boolean
+  readonly accountDeletionRestored: boolean
+}
+
+export function readAuthState({ accounts, session, ...facts }: AuthStateFacts): AuthState {
+  const { mode, dataOwnerId, generation } = accounts.getActiveAppSession()
+  const account = mode === 'cloud' ? session.current() : null
+  return {
+    user: account && mapAccountToAuthUser(account),
+    mode,
+    dataOwnerId,
+    ownerGeneration: generation,
+    ownerBoundaryPending: accounts.isAppSessionBoundaryPending(),
+    canEnterApp: mode !== 'signed-out',
+    isAuthenticated: account !== null,
+    mustSignInAgain: account !== null && session.isRefused(),
+    isCanary: account !== null && facts.isCanary,
+    deviceId: facts.deviceId,
+    hasAccountDeletionReceipt: !accounts.secrets.isPersistedSecretAbsent(AUTH_ACCOUNT_DELETION_RECEIPT_KEY),
+    accountDeletionRestored: account !== null && facts.accountDeletionRestored,
+    credentialStoreUnavailable: !accounts.secrets.isCredentialEncryptionAvailable(),
+  }
+}

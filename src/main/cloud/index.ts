@@ -1,0 +1,216 @@
+import { type AccountRealm, type AuthState, accountChannels, type SavedAccountList } from '@marnu/maker-shared/channels'
+import { createHook, type Hook } from '@marnu/maker-shared/hook'
+import type { Shell, Unsubscribe } from '../../shell/types'
+import { type Accounts, AuthApiError } from '../accounts'
+import { requireString } from '../foundation/arguments'
+import { systemClock } from '../foundation/clock'
+import { errorText } from '../foundation/errorCode'
+import type { HostTexts } from '../foundation/hostTexts'
+import { Listeners } from '../foundation/listeners'
+import { createLogger } from '../foundation/logger'
+import type { Network } from '../foundation/network'
+import type { Router } from '../foundation/router'
+import { createAccountChanges } from './accountChanges'
+import { throwAuthAccountIpcError } from './accountErrors'
+import { MarnuAuthClient } from './accountService/client'
+import { createAddressDialog } from './addressDialog'
+import { readAuthState } from './authState'
+import { maybeEnableBetaDefaultForEligibleUser, type UpdateChannel } from './betaDefault'
+import { createCanaryFlag } from './canaryFlag'
+import { requestAccountDeletionChallenge } from './deletionReceipt'
+import { createDeviceId } from './deviceId'
+import { readLoginAction } from './loginActions'
+import { createSavedAccounts } from './savedAccounts'
+import { createServerApi, type ServerApiFetch } from './serverApi'
+import { createAccountSession } from './signIn/accountSession'
+import { createLoginFlow } from './signIn/loginFlow'
+import type { ChangeOwner } from './signIn/ownerChange'
+import { createPassports } from './signIn/passports'
+import { renderResultPage } from './signIn/resultPage'
+import { vaultLockPath } from './storedOwner'
+import { createPersistedSession } from './vault/persistedSession'
+import { createVaultFiles } from './vault/vaultFiles'
+
+export type { UpdateChannel } from './betaDefault'
+export { ServerApiError, type ServerApiFetch, type ServerApiOptions } from './serverApi'
+export type { ChangeOwner, NextOwner, OwnerChangeRequest } from './signIn/ownerChange'
+export { readStoredOwner } from './storedOwner'
+
+export interface CloudOptions {
+  readonly shell: Pick<Shell, 'dialogs' | 'opener' | 'clipboard' | 'paths'>
+  readonly router: Pick<Router, 'serve' | 'push'>
+  readonly accounts: Accounts
+  readonly network: Network
+  readonly texts: Pick<HostTexts, 't' | 'getResolvedMainLocale'>
+  readonly userDataDir: string
+  /** A second instance on the same user data, which may look at the accounts and change none. */
+  readonly passive?: boolean
+}
+
+export interface Cloud {
+  /** Asks a service of the cloud in the name of whoever is signed in. */
+  readonly serverApiFetch: ServerApiFetch
+  /** Opens the data of the stored sign-in, which is verified behind that. Later calls only answer the state. */
+  initialize(): Promise<AuthState>
+  getAuthState(): AuthState
+  onAuthStateChange(listener: (state: AuthState) => void): Unsubscribe
+  getAccessToken(): string | undefined
+  getActiveAuthRealm(): AccountRealm | undefined
+  /** Ends the sign-in because the service has said that it is over. */
+  invalidateSession(reason: string): void
+  /** Supplied by whoever can exchange the data of one owner for that of another; without it nobody can sign in. */
+  readonly changeOwner: Hook<ChangeOwner>
+  /** Supplied by the updates: some accounts follow the beta channel unless they choose otherwise. */
+  readonly updateChannel: Hook<() => UpdateChannel | null>
+  dispose(): void
+}
+
+/** The accounts with the company's cloud, and the way to its services. Loaded only where the app knows its addresses. */
+export function createCloud(options: CloudOptions): Cloud {
+  const { shell, router, accounts, network, texts, userDataDir, passive = false } = options
+  const log = createLogger('cloud')
+  const { secrets } = accounts
+  const realms = network.getClientEndpointRealmConfig()
+  const deviceId = createDeviceId(userDataDir)
+  const listeners = new Listeners<[AuthState]>('auth state', log)
+  const changeOwner = createHook<ChangeOwner>(async () => 'not-available')
+  const updateChannel = createHook<() => UpdateChannel | null>(() => null)
+
+  async function clientFor(region: AccountRealm): Promise<MarnuAuthClient> {
+    const { authApiBaseUrl: baseUrl } = await network.loadClientEndpointsForRealm(region).catch((error) => {
+      throw new AuthApiError('AUTH_SERVICE_UNAVAILABLE', 0, errorText(error))
+    })
+    if (!baseUrl) throw new AuthApiError('AUTH_SERVICE_UNAVAILABLE', 0, `No account service in ${region}`)
+    const locale = texts.getResolvedMainLocale()
+    return new MarnuAuthClient({
+      ...{ baseUrl, region, locale, deviceId: deviceId(), clientType: 'desktop' },
+      fetch: network.fetch,
+    })
+  }
+
+  const files = createVaultFiles({
+    secrets,
+    passive,
+    log,
+    lockPath: vaultLockPath(userDataDir),
+    now: Date.now,
+  })
+  const persisted = createPersistedSession({ secrets, files, buildRealm: realms.buildRealm, log })
+  const passports = createPassports(files, clientFor)
+  const canary = createCanaryFlag(userDataDir, log)
+
+  const session = createAccountSession({
+    ...{ files, passports, clientFor, clock: systemClock, log },
+    onRotated: (refreshToken, realm) => !passive && persisted.mirror(refreshToken, realm),
+    onChanged: () => void announce(),
+    onVerified: ({ accountKey }) => void followFlags(accountKey),
+    onRefused: (refusal) => void changes.expireRuntimeAuth(refusal),
+  })
+  const serverApiFetch = createServerApi({ fetch: network.fetch, tokens: session.tokens, log })
+  const saved = createSavedAccounts({
+    ...{ files, passports, clientFor, session, passive, now: Date.now, log },
+    logOutAtService: async (realm, token) => {
+      const { authApiBaseUrl: baseUrl = '' } = await network.loadClientEndpointsForRealm(realm)
+      const body = { deviceId: deviceId() }
+      return serverApiFetch('/api/auth/logout', { method: 'POST', body, baseUrl, token, skipAutoRefresh: true })
+    },
+  })
+
+  async function followFlags(accountKey: string): Promise<void> {
+    const epoch = session.epoch()
+    const isCurrent = () => session.epoch() === epoch
+    const baseUrl = () => network.getClientEndpoint('oauthBrokerApiBaseUrl')
+    const fetchFlags = () => serverApiFetch('/api/user/feature-flags', { baseUrl })
+    const found = await canary.sync(accountKey, { isCurrent, fetchFlags })
+    if (found?.kind === 'synced') announce()
+    const channel = found?.defaultEnableBeta ? updateChannel.call() : null
+    if (!channel) return
+    const beta = await maybeEnableBetaDefaultForEligibleUser(channel, isCurrent).catch(errorText)
+    log.info('beta channel by default', { beta })
+  }
+
+  function getAuthState(): AuthState {
+    const accountKey = session.current()?.accountKey
+    return readAuthState({
+      ...{ accounts, session, deviceId: deviceId() },
+      isCanary: accountKey !== undefined && canary.read(accountKey),
+      accountDeletionRestored: accountKey !== undefined && changes.hasRestoredDeletion(accountKey),
+    })
+  }
+
+  function announce(): void {
+    const state = getAuthState()
+    router.push(accountChannels.account.onStateChanged, state)
+    listeners.call(state)
+  }
+
+  const changes = createAccountChanges({
+    ...{ files, persisted, saved, session, passive, log },
+    changeOwner: changeOwner.call,
+    onSettled: announce,
+    setRealm: network.setActiveSessionRealm,
+  })
+
+  const login = createLoginFlow({
+    ...{ clientFor, realms, complete: changes.signIn, log },
+    browser: {
+      openExternal: (address) => shell.opener.openExternal(address),
+      renderPage: renderResultPage(texts.t, texts.getResolvedMainLocale),
+      log,
+    },
+    ensureAddresses: createAddressDialog({ shell, network, t: texts.t, log }),
+    whenSettled: changes.whenSettled,
+    canKeepCredentials: () => secrets.isCredentialEncryptionAvailable(),
+    onChanged: (state) => router.push(accountChannels.account.login.onStateChanged, state),
+  })
+
+  let restoring: Promise<void> | undefined
+  async function initialize(): Promise<AuthState> {
+    if (!session.current()) {
+      restoring ??= changes.restore().finally(() => {
+        restoring = undefined
+      })
+      await restoring
+    }
+    return getAuthState()
+  }
+
+  const listOf = (found: SavedAccountList['accounts']): SavedAccountList => ({
+    accounts: found,
+    mutationAllowed: !passive,
+  })
+  const told = <T>(work: Promise<T>): Promise<T> => work.catch(throwAuthAccountIpcError)
+  const keyOf = (value: unknown) => requireString(value, 'accountKey', { maxLength: 200 })
+  const stop = router.serve(accountChannels, {
+    account: {
+      initialize,
+      login: {
+        getState: login.getLoginState,
+        act: async (_, action) => login.act(readLoginAction(action)),
+      },
+      listSaved: async () => listOf(saved.list()),
+      syncSaved: async () => listOf(await told(saved.syncSavedAccounts())),
+      switchTo: async (_, accountKey) => told(changes.switchTo(keyOf(accountKey)).then(getAuthState)),
+      logOut: async (_, accountKey) => told(changes.logOut(keyOf(accountKey)).then(getAuthState)),
+      requestDeletionChallenge: () => told(requestAccountDeletionChallenge({ session, clientFor, secrets })),
+    },
+  })
+
+  return {
+    serverApiFetch,
+    initialize,
+    getAuthState,
+    onAuthStateChange: (listener) => listeners.add(listener),
+    getAccessToken: () => session.tokens.current()?.value,
+    getActiveAuthRealm: () => session.current()?.realm,
+    invalidateSession: (reason) => session.tokens.invalidate(reason),
+    changeOwner,
+    updateChannel,
+    dispose() {
+      stop()
+      login.resetLoginFlowState()
+      session.end()
+      listeners.clear()
+    },
+  }
+}

@@ -1,0 +1,133 @@
+import type { SavedAccount } from '@marnu/maker-shared/channels'
+import { AuthApiError } from '../accounts'
+import { errorText } from '../foundation/errorCode'
+import type { Logger } from '../foundation/types'
+import type { ResourcePair } from './accountService/answers'
+import type { AccountSession, SignedInAccount } from './signIn/accountSession'
+import type { ClientFor, Passports } from './signIn/passports'
+import { isFinalRefusal } from './signIn/refreshFailure'
+import type { AccountVault, PassportSession } from './vault/records'
+import {
+  makeActive,
+  removeLoggedOutVaultAccount,
+  savedAccountSummaries,
+  writeResourceSessionToVault,
+} from './vault/vaultChanges'
+import type { VaultFiles } from './vault/vaultFiles'
+
+export interface SavedAccounts {
+  list(): readonly SavedAccount[]
+  /** Throws ACCOUNT_NOT_FOUND where there is none. */
+  find(accountKey: string): SavedAccount
+  /** Asks the cloud which memberships there are, then answers the list. */
+  syncSavedAccounts(): Promise<readonly SavedAccount[]>
+  /** Finds the sign-in of a saved account. One that was used here before needs no network. */
+  prepareSwitch(accountKey: string): Promise<PreparedSwitch>
+  /** Takes the account out of the files and answers what is to be ended at the service. */
+  forget(account: SavedAccount, change?: (vault: AccountVault) => void): Promise<PassportSession | null>
+  revokeLoggedOutAccountBestEffort(
+    account: SavedAccount,
+    accessToken: string | null,
+    passport: PassportSession | null,
+  ): void
+}
+
+export interface PreparedSwitch {
+  readonly account: SignedInAccount
+  /** Makes it the active account; the answer is what the session begins with. */
+  commit(): Promise<{ readonly refreshToken: string; readonly pair: ResourcePair | undefined }>
+}
+
+export function createSavedAccounts(options: {
+  readonly files: VaultFiles
+  readonly passports: Passports
+  readonly clientFor: ClientFor
+  readonly session: Pick<AccountSession, 'current'>
+  /** Ends the session behind an access token. */
+  readonly logOutAtService: (realm: SavedAccount['realm'], accessToken: string) => Promise<unknown>
+  readonly passive: boolean
+  readonly now: () => number
+  readonly log: Logger
+}): SavedAccounts {
+  const { files, passports, clientFor, session, passive, now, log } = options
+
+  function list(): readonly SavedAccount[] {
+    const vault = files.readVault()
+    return vault ? savedAccountSummaries(vault, session.current()?.accountKey ?? null) : []
+  }
+
+  function find(accountKey: string): SavedAccount {
+    const account = list().find((one) => one.accountKey === accountKey)
+    if (!account) throw new AuthApiError('ACCOUNT_NOT_FOUND', 404, 'There is no such saved account')
+    return account
+  }
+
+  async function revokePassport({ realm, accountRefreshToken }: PassportSession): Promise<void> {
+    const client = await clientFor(realm)
+    const { accountToken } = await client.refreshAccount(accountRefreshToken)
+    await client.logoutAccount(accountToken)
+  }
+
+  return {
+    list,
+    find,
+    async syncSavedAccounts() {
+      if (passive) return list()
+      for (const { realm, passportId } of Object.values(files.readVault()?.passports ?? {})) {
+        try {
+          await passports.syncMemberships(realm, passportId)
+        } catch (error) {
+          if (isFinalRefusal(error)) continue
+          log.warn('saved account membership sync failed transiently', { error: errorText(error) })
+        }
+      }
+      return list()
+    },
+
+    async prepareSwitch(accountKey) {
+      const { realm, isCurrent: _, accountKey: __, ...metadata } = find(accountKey)
+      const isKept = files.readVault()?.resources[accountKey] !== undefined
+      const pair = isKept ? undefined : await passports.openSession(realm, metadata).catch(sayWhoHasToSignIn)
+      return {
+        account: { accountKey, realm, metadata },
+        commit: () =>
+          files.mutateVault((vault) => {
+            if (vault.loggedOutAccountKeys.includes(accountKey)) {
+              throw new AuthApiError('ACCOUNT_NOT_FOUND', 404, 'The account was logged out meanwhile')
+            }
+            if (pair) writeResourceSessionToVault(vault, pair, realm, metadata.passportId, { now: now() })
+            const kept = vault.resources[accountKey]
+            if (!kept) throw new AuthApiError('ACCOUNT_REAUTH_REQUIRED', 401, 'This account has to sign in again')
+            vault.resources[accountKey] = { ...kept, lastUsedAt: now() }
+            makeActive(vault, accountKey)
+            return { refreshToken: kept.refreshToken, pair }
+          }),
+      }
+    },
+
+    async forget(account, change = () => {}) {
+      try {
+        return await files.mutateVault((vault) => {
+          const passport = removeLoggedOutVaultAccount(vault, account)
+          change(vault)
+          return passport
+        })
+      } catch (error) {
+        log.warn('a logged-out account stays in the vault, marked as such', { error: errorText(error) })
+        await files.persistLogoutTombstoneOnly(account.accountKey)
+        return null
+      }
+    },
+
+    revokeLoggedOutAccountBestEffort({ realm }, accessToken, passport) {
+      // The account is gone from this computer already; the service forgets it in time by itself.
+      if (accessToken) options.logOutAtService(realm, accessToken).catch(() => undefined)
+      if (passport) revokePassport(passport).catch(() => undefined)
+    },
+  }
+}
+
+function sayWhoHasToSignIn(error: unknown): never {
+  if (!isFinalRefusal(error)) throw error
+  throw new AuthApiError('ACCOUNT_REAUTH_REQUIRED', 401, 'This account has to sign in again')
+}
