@@ -127,12 +127,20 @@ test('a table of a Markdown file is edited as a grid', async () => {
   await page.keyboard.press('Control+s')
   await until('the saved table', async () => read('tides.md').includes('Emden'))
   expect(read('tides.md').split('\n').slice(2)).toEqual([
-    '| Place         | High  |',
-    '| ------------- | ----- |',
+    '| Place | High |',
+    '| --- | --- |',
     '| Brest \\| Kiel | 04:12 |',
-    '| Emden         |       |',
+    '| Emden |     |',
     '',
   ])
+  await model.close()
+})
+
+test('a sign that turns the name of a file is seen', async () => {
+  const { page, model, row } = await startWithFiles({ 'photo\u202Egnp.exe': 'no picture' })
+  await row('photo⟦U+202E⟧gnp.exe').click()
+  await page.getByRole('heading', { name: 'photo⟦U+202E⟧gnp.exe' }).waitFor()
+  await page.getByRole('tab', { name: 'photo⟦U+202E⟧gnp.exe' }).waitFor()
   await model.close()
 })
 

@@ -39,14 +39,20 @@ test('changes are staged by the line, discarded after a question, committed and 
   const press = async (...keys: readonly string[]) => {
     for (const key of keys) await page.keyboard.press(key)
   }
-  await page.getByRole('button', { name: 'Show right sidebar' }).click()
+  await page.getByRole('button', { name: 'Show right sidebar' }).press('Enter')
   const list = page.getByRole('tree', { name: 'Changed files' })
   const row = (name: string | RegExp) => list.getByRole('treeitem', { name })
   await row('notes.txt, New, lines added: 1, removed: 0').waitFor()
   await row(/tea = 3/).waitFor()
 
+  // The focus goes with what opens, and back with what closes.
+  await list.and(page.locator(':focus')).waitFor()
+  await press('Control+Shift+Backslash')
+  await page.getByRole('button', { name: 'Show right sidebar' }).and(page.locator(':focus')).waitFor()
+  await press('Enter')
+  await list.and(page.locator(':focus')).waitFor()
+
   // The cursor begins at the heading "Changes"; below it are notes.txt with its line and prices.ts.
-  await list.focus()
   await press('ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Space', 'ArrowDown', 'Space', 's')
   await until('the lines to be staged', async () => git('diff', '--cached').includes('+export const tea = 3'))
   expect(git('diff', '--cached')).not.toContain('cake = 5')

@@ -34,6 +34,12 @@ test('what a turn changed is shown under it, taken back and put back, and savepo
   await idle(page)
 
   const card = page.getByRole('region', { name: '2 files changed' })
+  // Without a mouse the review is one key away, and so is the way back.
+  await card.getByRole('button', { name: 'Review' }).press('Enter')
+  await page.getByRole('tree', { name: 'Changed files' }).and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('Control+Shift+Backslash')
+  await card.getByRole('button', { name: 'Review' }).and(page.locator(':focus')).waitFor()
+
   await card.getByRole('button', { name: 'Take back' }).click()
   await card.getByRole('button', { name: 'Put back' }).waitFor()
   expect(fs.readFileSync(file, 'utf8')).toBe('old\n')

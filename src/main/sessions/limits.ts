@@ -30,6 +30,9 @@ export const MAX_MESSAGE_PAGE = 200
 export const MAX_SESSION_PAGE = 500
 export const SESSION_READ_BATCH_LIMIT = 500
 export const MAX_RECENT_WORKDIRS = 50
+/** Some of them may be gone. */
+export const MAX_KNOWN_WORKDIRS = 200
+export const WORKDIR_LOOK_MS = 1000
 export const MAX_TITLE_CHARS = 200
 export const MAX_AUTO_TITLE_CHARS = 60
 export const MAX_PREVIEW_CHARS = 200

@@ -3,7 +3,7 @@ import { type ReviewRequest, reviewRequests } from '../common/openReview'
 import { useAppShortcut } from '../common/shortcuts'
 import { showFailure } from '../common/tellFailure'
 import { hostBridge } from '../host'
-import { showInSidebarWindow, sidebarTabs, sidebarWindow } from '../panels/sidebar'
+import { showInSidebarWindow, sidebarFocus, sidebarTabs, sidebarWindow } from '../panels/sidebar'
 import { RIGHT_PANELS } from '../rightPanels'
 import { useStore } from '../ui/useStore'
 import { isMainWindow } from './boot/isMainWindow'
@@ -32,7 +32,11 @@ export function useRightSidebar(sessionId: string | null) {
   )
 
   const toggle = () => {
-    if (!isDetached) return frameState.toggleRightSidebar()
+    if (!isDetached) {
+      if (isOpen) sidebarFocus.leave()
+      else sidebarFocus.enter()
+      return frameState.toggleRightSidebar()
+    }
     const { rightSidebarWindow } = hostBridge
     const change = isOpen ? rightSidebarWindow.close() : rightSidebarWindow.open()
     change.catch(showFailure)
@@ -59,5 +63,6 @@ async function showReview({ sessionId }: ReviewRequest): Promise<void> {
   if (await showInSidebarWindow.review()) return
   await sidebarTabs.ensureSessionTabs(sessionId)
   sidebarTabs.openSessionTab(sessionId, 'review')
+  sidebarFocus.enter()
   frameState.openRightSidebar()
 }

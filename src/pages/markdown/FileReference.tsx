@@ -4,6 +4,7 @@ import { baseName } from '@marnu/maker-shared/paths'
 import { Copy, File, FileText, Folder, FolderOpen, Globe } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { showInFolder } from '../common/showInFolder'
+import { visibleText } from '../common/visibleText'
 import { type Translate, useText } from '../texts'
 import { copyText } from '../ui/copyText'
 import chips from '../ui/inlineChip.module.css'
@@ -60,7 +61,7 @@ function NamedPath({
   return (
     <FileLink path={found} location={{ href: path }} className={chips.mention}>
       {path.endsWith('/') ? <Folder size={12} /> : <File size={12} />}
-      <span>{baseName(path)}</span>
+      <span>{visibleText(baseName(path))}</span>
     </FileLink>
   )
 }

@@ -2,6 +2,7 @@ import { baseName } from '@marnu/maker-shared/paths'
 import { FolderOpen } from 'lucide-react'
 import { useEffect, useId, useRef } from 'react'
 import { showInFolder } from '../common/showInFolder'
+import { visibleText } from '../common/visibleText'
 import { useText } from '../texts'
 import { Button } from '../ui/Button'
 import { classNames } from '../ui/classNames'
@@ -40,8 +41,8 @@ function TextDialog(file: ShownText) {
   return (
     <Dialog
       exit={exit}
-      title={baseName(file.path)}
-      description={file.path}
+      title={visibleText(baseName(file.path))}
+      description={visibleText(file.path)}
       width={860}
       onDismissed={() => fileViewer.show(null)}
       actions={

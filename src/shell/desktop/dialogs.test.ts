@@ -52,6 +52,14 @@ describe('a message box without a browser', () => {
   })
 })
 
+test('the dialog of the system says what it is for, also when nobody has named it', async () => {
+  const script = 'for one in "$@"; do case "$one" in --title=*) echo "$one";; esac; done'
+  await writeFile(path.join(root, 'zenity'), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  const dialogs = dialogsWith(testDeps({ root, env: { PATH: root, DISPLAY: ':9' } }))
+  expect(await dialogs.openDirectory({})).toBe('--title=Choose folder')
+  expect(await dialogs.openDirectory({ title: 'Where to' })).toBe('--title=Where to')
+})
+
 test('file dialogs and the messages of the shell speak the language that was set last', async () => {
   const shown: string[] = []
   const showDialogPage = async ({ html }: DialogPage) => void shown.push(html)

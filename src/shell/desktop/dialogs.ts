@@ -67,13 +67,14 @@ export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buse
   }
 
   async function choosePath(kind: FileRequest['kind'], dialog: FileDialog): Promise<string | null> {
-    const request = await fileRequest(kind, dialog, deps.paths.home)
+    const words = dialogWords(locale)
+    const title = dialog.title || { file: words.open, directory: words.choose, save: words.save }[kind]
+    const request = await fileRequest(kind, { ...dialog, title }, deps.paths.home)
     const fromPortal = await choosePathInPortal(buses, request)
     if (fromPortal !== undefined) return fromPortal
     const fromProgram = await choosePathWithProgram(deps, programs, request)
     if (fromProgram !== undefined) return fromProgram
-    const title = request.title || deps.applicationName
-    const html = filePage(request, dialogWords(locale), await dress())
+    const html = filePage(request, words, await dress())
     const page = { title, width: 640, height: 520, html, parent: dialog.parent }
     const { fileDialogHost } = await import('./fileDialogHost')
     return showPage<string>(page, (settle) => fileDialogHost(request, settle))

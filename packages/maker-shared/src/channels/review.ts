@@ -16,6 +16,8 @@ export interface ReviewScope {
   /** Null with a detached head. */
   readonly branch: string | null
   readonly aheadBehind: AheadBehind
+  /** There is a remote repository to push the branch to. */
+  readonly hasPushTarget: boolean
 }
 
 export type ReviewDisabledReason = 'no-session' | 'no-directory' | 'non-git' | 'git-unavailable' | 'untrusted'

@@ -67,7 +67,5 @@ function pathsOf(oldToken: string, newToken: string): DiffPaths {
   }
 }
 
-function endsQuoted(token: string): boolean {
-  const backslashes = /\\*(?="$)/.exec(token)?.[0].length ?? 0
-  return token.endsWith('"') && backslashes % 2 === 0
-}
+/** Whether the last quote has no backslash of its own. */
+const endsQuoted = (token: string) => /(?<!\\)(?:\\\\)*"$/.test(token)

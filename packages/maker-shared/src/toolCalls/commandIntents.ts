@@ -217,7 +217,7 @@ function listIntent(target: string | undefined): CommandIntent {
 
 /** The words of a command without redirections that change nothing; nothing when it writes to a file. */
 function commandWords(command: string): readonly string[] | undefined {
-  const tokens = tokenize(command.replace(/\s*(2>&1|[12&]?>\s*\/dev\/null)(?=\s|$)/g, ''))
+  const tokens = tokenize(command.replace(/(?<!\s)\s*(2>&1|[12&]?>\s*\/dev\/null)(?=\s|$)/g, ''))
   if (!tokens || tokens.some((token) => token.unquotedMeta)) return undefined
   const words = tokens.map(({ text }) => text)
   const start = words.findIndex((word) => !/^[A-Za-z_]\w*=/.test(word))

@@ -27,3 +27,16 @@ test.each<[string, string[]]>([
 ])('%s', (command, files) => {
   expect(extractCommandOutputPathCandidates(command)).toEqual(files)
 })
+
+test.each<[string, string]>([
+  ['a long word', 'x'.repeat(200_000)],
+  ['dots', `.${'a.'.repeat(100_000)}`],
+  ['slashes', `${'/'.repeat(200_000)}a`],
+  ['dashes', `soffice ${'-'.repeat(200_000)}\n=`],
+  ['documents without an end', '<<a\n'.repeat(40_000)],
+  ['arrows', '> a '.repeat(20_000)],
+])('a command of %s is read at once', (_, text) => {
+  const start = performance.now()
+  extractCommandOutputPathCandidates(`program ${text}`)
+  expect(performance.now() - start).toBeLessThan(10_000)
+})

@@ -40,19 +40,32 @@ const isPlainPath = (path: string) => path !== '' && !/[$`*?<>|\n]/.test(path) &
 const isFullPath = (path: string) => /^(?:[/~\\]|[a-z]:[\\/])/i.test(path)
 const inFolder = (folder: string, path: string) =>
   folder && !isFullPath(path) ? `${folder.replace(/[\\/]$/, '')}/${path.replace(/^\.\//, '')}` : path
-const hasExtension = (path: string) => /[^\\/.][^\\/]*\.[a-z\d]{1,8}$/i.test(path)
+
+function hasExtension(path: string): boolean {
+  const dot = path.lastIndexOf('.')
+  const name = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1, Math.max(dot, 0))
+  return /[^.]/.test(name) && /^[a-z\d]{1,8}$/i.test(path.slice(dot + 1))
+}
 
 /** Documents that stand in a command hold any text: programs, or pages full of ">". */
 function withoutDocuments(command: string): { readonly script: string; readonly documents: readonly string[] } {
+  const script: string[] = []
   const documents: string[] = []
-  const script = command.replace(
-    /(<<-?\s*(['"]?)(\w+)\2[^\n]*\n)([\s\S]*?\n)??([ \t]*\3[ \t]*(?=\n|$))/g,
-    (_, opening: string, _quote, _name, text: string | undefined) => {
-      documents.push(text ?? '')
-      return opening
-    },
-  )
-  return { script, documents }
+  const lines = command.split('\n')
+  /** Where each line stands last: a document without an end is none. */
+  const lastPlaces = new Map(lines.map((line, at) => [line.trim(), at]))
+  for (let at = 0; at < lines.length; at++) {
+    const line = lines[at] ?? ''
+    script.push(line)
+    const names = Array.from(line.matchAll(/<<-?\s*(['"]?)(\w+)\1/g), (match) => match[2] ?? '')
+    const name = names.find((one) => (lastPlaces.get(one) ?? 0) > at)
+    if (name === undefined) continue
+    const start = at + 1
+    do at++
+    while (lines[at]?.trim() !== name)
+    documents.push(lines.slice(start, at).join('\n'))
+  }
+  return { script: script.join('\n'), documents }
 }
 
 /** The simple commands between ";", "|", "&&" and ends of lines. */
@@ -69,12 +82,17 @@ function programOf(words: readonly string[]): { readonly name: string; readonly 
   return { name: baseName(words[place] ?? '').replace(/\.exe$/i, ''), place }
 }
 
+const MAX_PATH = 1000
+const FIRST_WORD = /^(?:'[^']*'|"(?:\\.|[^"\\])*"|\\.|[^\s'"\\])+/
+
 /** ">", ">>" and ">|" outside of quotes, but not into another stream. */
 function redirections(segment: string): readonly string[] {
   const found: string[] = []
   for (const match of segment.matchAll(/'[^']*'|"(?:\\.|[^"\\])*"|\\.|(?<![-=>])>[>|]?(?!&\d|&-|\()&?\s*/g)) {
     if (!match[0].startsWith('>')) continue
-    const [target] = wordsOf(segment.slice(match.index + match[0].length))
+    const start = match.index + match[0].length
+    const [word = ''] = FIRST_WORD.exec(segment.slice(start, start + MAX_PATH)) ?? []
+    const [target] = wordsOf(word)
     if (target) found.push(target)
   }
   return found
@@ -156,7 +174,7 @@ function libreOfficeConvertOutputs(words: readonly string[]): readonly string[] 
   const options = new Map<string, string>()
   for (let i = start + 1; i < words.length; i++) {
     const word = words[i] ?? ''
-    const [, name = '', value] = /^-+([^=]+)(?:=(.*))?$/.exec(word) ?? []
+    const [, name = '', value] = /^-+([^-=][^=]*)(?:=(.*))?$/s.exec(word) ?? []
     const option = name.toLowerCase()
     if (option === 'convert-to' || option === 'outdir') options.set(option, value ?? words[++i] ?? '')
     else if (!name && hasExtension(word)) inputs.push(word)

@@ -59,7 +59,7 @@ export function sqliteIntent(args: readonly string[]): CommandIntent | undefined
   const dotCommands = rest.filter((one) => one.startsWith('.'))
   if (dotCommands.some((one) => !SQLITE_READ_ONLY_DOT_COMMANDS.has(one.split(/\s/, 1)[0] ?? ''))) return undefined
   if (SQLITE_MUTATING_SQL.test(rest.filter((one) => !one.startsWith('.')).join(' '))) return undefined
-  return { action: 'queryDatabase', target: baseName(database.replace(/\?.*$/, '')) }
+  return { action: 'queryDatabase', target: baseName(database.split('?', 1)[0] ?? '') }
 }
 
 const GREP_VALUE_FLAGS = new Set(
@@ -97,8 +97,11 @@ function explicitPattern(args: readonly string[]): string | undefined {
   return long?.slice('--regexp='.length) ?? args.find((one) => /^-e./.test(one))?.slice(2)
 }
 
+const MAX_SED_SCRIPT = 200
+
 /** Prints lines by number, range or pattern, and does nothing else. */
 const SED_PRINT_ONLY_SCRIPT =
+  // Short text: of at most MAX_SED_SCRIPT characters.
   /^\s*((\d+|\$|\/[^/]*\/)(\s*,\s*(\d+|\$|\/[^/]*\/|[+~]\d+))?)?\s*p(\s*;\s*((\d+|\$)(\s*,\s*(\d+|\$))?\s*)?[pq])*\s*;?\s*$/
 
 export function sedTokensAreReadOnly(args: readonly string[]): boolean {
@@ -107,7 +110,8 @@ export function sedTokensAreReadOnly(args: readonly string[]): boolean {
   if (hasOption(args, '--in-place', '--file')) return false
   const scripts = args.flatMap((one, i) => (one === '-e' || one === '--expression' ? [args[i + 1] ?? ''] : []))
   if (scripts.length > 1) return false
-  return SED_PRINT_ONLY_SCRIPT.test(scripts[0] ?? positionals(args)[0] ?? '')
+  const script = scripts[0] ?? positionals(args)[0] ?? ''
+  return script.length <= MAX_SED_SCRIPT && SED_PRINT_ONLY_SCRIPT.test(script)
 }
 
 const FIND_DESTRUCTIVE_FLAGS = new Set('-delete -exec -execdir -ok -okdir -fprint -fprint0 -fprintf -fls'.split(' '))
@@ -117,7 +121,7 @@ export function findChangesFiles(args: readonly string[]): boolean {
 }
 
 export function hasFdExecFlag(argument: string): boolean {
-  return /^(-[a-zA-Z]*[xX].*|--exec(-batch)?(=.*)?)$/.test(argument)
+  return /^-(?:[a-wyz]*x|-exec(?:-batch)?(?:=|$))/i.test(argument)
 }
 
 function scriptIntent(script: string | undefined, action: string): CommandIntent | undefined {

@@ -1,3 +1,5 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { isFolder } from '@marnu/host-files/places'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { type ActiveSession, conversationSearchChannels, sessionChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
@@ -8,7 +10,13 @@ import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
 import type { Caller, Router } from '../../foundation/router'
 import type { DbClient } from '../../localDb'
 import type { OpenRequests } from '../interactions/openRequests'
-import { MAX_RECENT_WORKDIRS, MAX_SESSION_PAGE, SESSION_READ_BATCH_LIMIT } from '../limits'
+import {
+  MAX_KNOWN_WORKDIRS,
+  MAX_RECENT_WORKDIRS,
+  MAX_SESSION_PAGE,
+  SESSION_READ_BATCH_LIMIT,
+  WORKDIR_LOOK_MS,
+} from '../limits'
 import type { TurnPersister } from '../persister/turnPersister'
 import type { EventDelivery } from '../pipeline/eventDelivery'
 import { selectSession, selectSessionListRows, selectSessionsByIds } from '../rows/sessionQueries'
@@ -122,12 +130,23 @@ export function registerSessionRequests(deps: SessionRequestDeps): Unsubscribe {
   }
 }
 
+/** Those that are there: a folder that comes back, such as one on another disk, is listed again. */
 async function listRecentWorkdirs(db: DbClient): Promise<readonly string[]> {
   const rows = await db.query<{ path: string }>(
     'SELECT path FROM recent_workdirs ORDER BY last_used_at DESC, path LIMIT ?',
-    [MAX_RECENT_WORKDIRS],
+    [MAX_KNOWN_WORKDIRS],
   )
-  return rows.map(({ path }) => path)
+  const known = new Map<string, string>()
+  for (const { path } of rows) {
+    const name = process.platform === 'win32' ? path.toLowerCase() : path
+    if (!known.has(name)) known.set(name, path)
+  }
+  const places = [...known.values()]
+  // A disk that doesn't answer must not keep the others away.
+  const areThere = await Promise.all(
+    places.map((path) => Promise.race([isFolder(path), wait(WORKDIR_LOOK_MS, true, { ref: false })])),
+  )
+  return places.filter((_, at) => areThere[at]).slice(0, MAX_RECENT_WORKDIRS)
 }
 
 function listActiveSessions({ live, persister, delivery }: SessionRequestDeps): readonly ActiveSession[] {

@@ -49,6 +49,10 @@ test('a new session is stored, told, and started from its row', async () => {
     { sessionId: 'new', session: { title: null, agentKind: 'codex', workingDir: folder, messageCount: 0 } },
   ])
   expect(await app.records.inputRecords.readCreateOptions('new')).toMatchObject({ agentKind: 'codex', planMode: true })
+  const gone = path.join(folder, 'gone')
+  await mkdir(gone)
+  await app.ask(maker.createSession, request({ id: 'other', workingDir: gone }))
+  await rm(gone, { recursive: true })
   expect(await app.ask(localDb.recentWorkdirs.list)).toEqual([folder])
   expect(await app.ask(localDb.recentWorkdirs.remove, { path: folder })).toEqual({ deleted: true })
 

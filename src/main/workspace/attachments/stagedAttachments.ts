@@ -75,7 +75,7 @@ function safeName(suggested: string): string {
   const base = suggested.split(/[\\/]/).at(-1) ?? ''
   const name = base
     .replace(/[<>:"|?*\p{Cc}]/gu, '')
-    .replace(/[. ]+$/, '')
+    .replace(/(?<![. ])[. ]+$/, '')
     .trimStart()
   const ext = path.extname(name).slice(0, MAX_NAME_LENGTH / 2)
   const stem = [...name.slice(0, name.length - path.extname(name).length)]

@@ -25,7 +25,7 @@ export async function listPickerFolder(resolvedPath: string): Promise<PickerFold
   const parent = path.dirname(resolvedPath)
   return {
     resolvedPath,
-    entries: folders.sort((a, b) => a.name.localeCompare(b.name)),
+    entries: folders.sort((a, b) => a.name.localeCompare(b.name, undefined, { numeric: true })),
     parent: parent === resolvedPath ? null : parent,
   }
 }

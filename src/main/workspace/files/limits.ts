@@ -13,6 +13,9 @@ export const MAX_SEARCH_MATCHES = 2000
 export const MAX_LINE_BYTES = 1000
 /** What stands before the first match of a line that is cut. */
 export const LINE_LEAD_BYTES = 60
+/** What is read of one match in the output of a search, and of the places in its line. */
+export const MAX_MATCH_BYTES = 4 * MB
+export const MAX_PLACES_BYTES = 64 * 1024
 export const SEARCH_PUSH_MS = 60
 
 /** More changed folders than this count as "anywhere". */

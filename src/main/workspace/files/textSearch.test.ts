@@ -4,6 +4,7 @@ import path from 'node:path'
 import type { SearchEvent, SearchMatch, TextSearch } from '@marnu/maker-shared/channels'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { findRipgrep } from './ripgrep'
+import { createMatchReader } from './searchOutput'
 import { startTextSearch } from './textSearch'
 
 let workdir: string
@@ -70,4 +71,28 @@ test('of a long line the part with the match is told', async () => {
 test('says why it can’t search', async () => {
   expect((await run({ query: '(', isRegex: true })).last).toMatchObject({ type: 'error', message: expect.any(String) })
   expect((await run({}, null)).last).toMatchObject({ type: 'error', code: 'RG_UNAVAILABLE' })
+})
+
+test('of a file that is one line little is read, and an answer that breaks off harms nothing', () => {
+  const found: SearchMatch[] = []
+  const read = createMatchReader((match) => found.push(match))
+  const answer = (text: string, places: number) => {
+    const submatches = Array.from({ length: places }, (_, at) => ({
+      match: { text: 'e' },
+      start: at * 2,
+      end: at * 2 + 1,
+    }))
+    const data = { path: { text: './a"b.json' }, lines: { text }, line_number: 7, absolute_offset: 0, submatches }
+    return Buffer.from(`${JSON.stringify({ type: 'match', data })}\n`)
+  }
+  const output = Buffer.concat([
+    answer('e,'.repeat(50_000), 50_000),
+    answer('e,'.repeat(3_000_000), 100_000),
+    answer('e', 1),
+  ])
+  for (let from = 0; from < output.length; from += 65_536) read(output.subarray(from, from + 65_536))
+  read(Buffer.from('{"type":"match","data":{"path":\n{"type":"match","da'))
+  expect(found.map(({ relPath, lineNumber }) => `${relPath}:${lineNumber}`)).toEqual(Array(3).fill('a"b.json:7'))
+  expect(found[0]).toMatchObject({ lineText: 'e,'.repeat(500), submatches: { length: 500 } })
+  expect(found[1]).toMatchObject({ lineText: 'e', submatches: [{ start: 0, end: 1 }] })
 })

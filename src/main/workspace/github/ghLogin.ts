@@ -85,6 +85,8 @@ function explain(error: unknown): GithubLoginResult {
 /** The code to type in, and the page of this host that asks for it. */
 export function readCodePage(output: string, host: string): LoginPage | null {
   const userCode = /\b[0-9A-Z]{4}-[0-9A-Z]{4}\b/.exec(output)?.[0]
-  const address = /https:\/\/\S+(?=\s)/.exec(output)?.[0]
+  // The last word may go on.
+  const words = output.split(/\s/).slice(0, -1)
+  const address = words.find((word) => word.includes('https://'))?.replace(/^.*?(?=https:)/, '')
   return userCode && address && URL.parse(address)?.host === host ? { address, userCode } : null
 }

@@ -31,7 +31,7 @@ export class GithubClient {
 
   constructor({ baseUrl, token, fetchImpl }: GithubClientOptions) {
     assertSafeBaseUrl(baseUrl)
-    this.#baseUrl = baseUrl.replace(/\/+$/, '')
+    this.#baseUrl = baseUrl.replace(/(?<!\/)\/+$/, '')
     this.#graphqlUrl = `${this.#baseUrl.replace(/\/api\/v3$/, '/api')}/graphql`
     this.#fetch = fetchImpl
     this.#headers = {

@@ -22,7 +22,7 @@ function safeUrlOf(value: unknown): string {
   if (typeof value !== 'string') return GITHUB_API_URL
   try {
     assertSafeBaseUrl(value)
-    return value.replace(/\/+$/, '')
+    return value.replace(/(?<!\/)\/+$/, '')
   } catch {
     return GITHUB_API_URL
   }

@@ -1,4 +1,5 @@
 import type { CappedDiffs, ReviewDiffSummaryEntry } from '@marnu/maker-shared/channels'
+import { byPath } from '@marnu/maker-shared/diffs/byPath'
 import { diffId } from '@marnu/maker-shared/diffs/parseGitDiff'
 import { MAX_BUCKET_FILES, MAX_BUCKET_LINES, MAX_LISTED_FILES, REVIEW_DIFF_IO_CONCURRENCY } from './limits'
 import { mapLimited } from './mapLimited'
@@ -93,8 +94,3 @@ export function buildCappedDiffData(
   const reason = known ?? limit
   return reason === null ? null : { reason, stats: { fileCount, totalChangedLines }, files: entries }
 }
-
-export function byPath(one: { readonly path: string }, other: { readonly path: string }): number {
-  return collator.compare(one.path, other.path)
-}
-const collator = new Intl.Collator()

@@ -1,7 +1,8 @@
 import type { CappedDiffs, ReviewDiffSummaryEntry } from '@marnu/maker-shared/channels'
+import { byPath } from '@marnu/maker-shared/diffs/byPath'
 import type { DiffKind, ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { diffId, parseGitDiff, splitGitDiffs } from '@marnu/maker-shared/diffs/parseGitDiff'
-import { buildCappedDiffData, byPath, type LineCounts, readDiffSummaryEntries, readNumstatMap } from './changeSummaries'
+import { buildCappedDiffData, type LineCounts, readDiffSummaryEntries, readNumstatMap } from './changeSummaries'
 import {
   LARGE_TEXT_THRESHOLD_BYTES,
   MAX_BUCKET_PATCH_LINES,

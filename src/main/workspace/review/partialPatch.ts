@@ -1,6 +1,5 @@
 import type { DiffHunk, DiffLine, ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { quoteGitPath } from '@marnu/maker-shared/diffs/gitPaths'
-import { staleError } from './writeErrors'
 
 /** Chosen lines: their indices by the index of their hunk. */
 export type LineSelection = ReadonlyMap<number, ReadonlySet<number>>
@@ -16,11 +15,26 @@ export function partialPatch(
 ): string | null {
   const parts = hunks.flatMap((hunk) => formatHunk(hunk, selection.get(hunk.index) ?? new Set(), base) ?? [])
   const [oldName, newName] = [quoteGitPath(`a/${path}`), quoteGitPath(`b/${path}`)]
-  // A tab ends a name that has blanks.
-  const end = path.includes(' ') ? '\t' : ''
+  const end = endOfName(path)
   const header = `diff --git ${oldName} ${newName}\n--- ${oldName}${end}\n+++ ${newName}${end}\n`
   return parts.length ? header + parts.join('') : null
 }
+
+/** The patch that brings a deleted file back with the chosen lines alone. */
+export function returningPatch(
+  { path, mode, hunks }: Pick<ReviewFileDiff, 'path' | 'mode' | 'hunks'>,
+  selection: LineSelection,
+): string | null {
+  const lines = hunks.flatMap((hunk) => hunk.lines.filter(({ index }) => selection.get(hunk.index)?.has(index)))
+  if (!lines.length) return null
+  const newName = quoteGitPath(`b/${path}`)
+  const names = `diff --git ${quoteGitPath(`a/${path}`)} ${newName}\nnew file mode ${mode.old ?? '100644'}\n`
+  const header = `${names}--- /dev/null\n+++ ${newName}${endOfName(path)}\n@@ -0,0 +1,${lines.length} @@\n`
+  return header + lines.map((line) => formatLine({ ...line, type: 'add' })).join('')
+}
+
+/** A tab ends a name that has blanks. */
+const endOfName = (path: string) => (path.includes(' ') ? '\t' : '')
 
 export function formatHunk(hunk: DiffHunk, selected: ReadonlySet<number>, base: PatchBase): string | null {
   const kept = keepLineEnds(hunk.lines.flatMap((line) => includedLine(line, selected.has(line.index), base) ?? []))
@@ -61,33 +75,4 @@ const SIGNS = { add: '+', delete: '-', context: ' ' } as const
 
 function formatLine({ type, content, noTrailingNewLine }: PatchLine): string {
   return `${SIGNS[type]}${content}\n${noTrailingNewLine ? '\\ No newline at end of file\n' : ''}`
-}
-
-/**
- * Finds lines that were chosen while white space was hidden in the diff that shows it. Changes that were hidden are not
- * chosen.
- */
-export function mapWhitespaceHiddenStageSelection(
-  hidden: readonly DiffHunk[],
-  current: readonly DiffHunk[],
-  selection: LineSelection,
-): LineSelection {
-  const places = new Map<string, { readonly hunk: number; readonly line: number }>()
-  for (const { index: hunk, lines } of current) {
-    for (const line of lines) if (line.selectable) places.set(keyOf(line), { hunk, line: line.index })
-  }
-  const mapped = new Map<number, Set<number>>()
-  for (const { index, lines } of hidden) {
-    for (const line of lines) {
-      if (!line.selectable || !selection.get(index)?.has(line.index)) continue
-      const place = places.get(keyOf(line))
-      if (!place) throw staleError('cannot map hidden-whitespace hunk to the current diff')
-      mapped.set(place.hunk, (mapped.get(place.hunk) ?? new Set()).add(place.line))
-    }
-  }
-  return mapped
-}
-
-function keyOf({ type, content, oldLineNumber, newLineNumber }: DiffLine): string {
-  return `${type}:${type === 'add' ? newLineNumber : oldLineNumber}:${content.replace(/\s+/g, '')}`
 }

@@ -87,8 +87,9 @@ test('while another git works in the repository nothing is forced', async () => 
 
 test('a branch that began at another one is pushed under its own name', async () => {
   const { write, git, home, see, ask, channels } = bench
-  const { seen } = await see()
+  const { seen, data } = await see()
   await expect(ask(channels.push, { sessionId: 's1', seen })).rejects.toThrow(/^\[PUSH_NO_REMOTE\] no git remote/)
+  expect(data.scope.hasPushTarget).toBe(false)
   const remote = path.join(home, 'remote')
   git('init', '-q', '--bare', remote)
   git('remote', 'add', 'origin', remote)
@@ -96,7 +97,7 @@ test('a branch that began at another one is pushed under its own name', async ()
   git('checkout', '-q', '-b', 'feature', 'origin/main')
   write('f', 'two\n')
   bench.commit('second')
-  expect((await see()).data.scope.aheadBehind.upstream).toBeNull()
+  expect((await see()).data.scope).toMatchObject({ aheadBehind: { upstream: null }, hasPushTarget: true })
   expect(await push()).toMatchObject({ kind: 'pushed', remoteRef: 'refs/heads/feature' })
   expect(git('-C', remote, 'log', '-1', '--format=%s', 'main')).toBe('first\n')
 })

@@ -51,7 +51,7 @@ async function pushNormally(repository: Repository, plan: PushPlan): Promise<Pus
   try {
     return await runPush(repository, plan, plan.target.hasUpstream ? [] : ['--set-upstream'])
   } catch (error) {
-    if (!(error instanceof GitRunError) || !/\[rejected\].*\((?:non-fast-forward|fetch first)\)/.test(error.stdout)) {
+    if (!(error instanceof GitRunError) || !/\[rejected\] \((?:non-fast-forward|fetch first)\)/.test(error.stdout)) {
       throw asReviewError(error, GitReviewPushError)
     }
     // Nobody can agree to lose commits that this computer hasn't seen.
@@ -77,7 +77,7 @@ async function pushWithLease(
   try {
     return await runPush(repository, plan, [`--force-with-lease=${remoteRef}:${expectedOid}`])
   } catch (error) {
-    if (!(error instanceof GitRunError) || !/\[rejected\].*\(stale info\)/.test(error.stdout)) {
+    if (!(error instanceof GitRunError) || !/\[rejected\] \(stale info\)/.test(error.stdout)) {
       throw asReviewError(error, GitReviewPushError)
     }
     throw expired('remote changed after confirmation; refresh and retry', error.stderr || error.stdout)

@@ -81,6 +81,9 @@ export async function readAheadBehind(
   return behind === undefined ? none : { ahead: Number(ahead), behind: Number(behind), upstream }
 }
 
+export const hasPushTarget = (config: PushConfig, branch: string | null): boolean =>
+  branch !== null && findTarget(config, branch) !== null
+
 function findTarget(config: PushConfig, branch: string): PushTarget | null {
   try {
     return targetIn(config, branch)

@@ -14,7 +14,7 @@ import type { ChangeKind } from '@marnu/maker-shared/diffs/fileDiff'
 import { changeKindOf } from '@marnu/maker-shared/diffs/rawRecords'
 import { REVIEW_DIFF_IO_CONCURRENCY, STATUS_MAX_STDOUT_BYTES } from './limits'
 import { mapLimited } from './mapLimited'
-import { readAheadBehind, readPushConfig } from './pushTarget'
+import { hasPushTarget, readAheadBehind, readPushConfig } from './pushTarget'
 import { fileAddress, pathArguments, type Repository } from './repository'
 import type { FileChange } from './repositoryChanges'
 import { resolveHeadLocation } from './reviewedDirectories'
@@ -67,7 +67,7 @@ export async function readStatus(
     ...(inProgress.length ? (['in-progress'] as const) : []),
   ]
   return {
-    scope: { ...scope, branch, aheadBehind },
+    scope: { ...scope, branch, aheadBehind, hasPushTarget: hasPushTarget(config, branch) },
     status: {
       stagedCount: staged.length,
       unstagedCount: unstaged.length,

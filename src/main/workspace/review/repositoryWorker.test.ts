@@ -45,7 +45,15 @@ function makeRepository(name: string): ReviewScope {
   execFileSync('git', ['config', 'user.email', 't@localhost'], { cwd: repoRoot })
   fs.writeFileSync(path.join(repoRoot, 'ü'), 'one\n')
   const aheadBehind = { ahead: 0, behind: 0, upstream: null }
-  return { repoRoot, disabledReason: null, disabledMessage: null, source: 'workingDir', branch: null, aheadBehind }
+  return {
+    repoRoot,
+    disabledReason: null,
+    disabledMessage: null,
+    source: 'workingDir',
+    branch: null,
+    aheadBehind,
+    hasPushTarget: false,
+  }
 }
 
 test('a page reads what the thread has made for it, and the host what it asked for itself', async () => {

@@ -59,6 +59,7 @@ export const NO_SCOPE: ReviewScope = {
   source: null,
   branch: null,
   aheadBehind: { ahead: 0, behind: 0, upstream: null },
+  hasPushTarget: false,
 }
 
 function disabled(disabledReason: ReviewDisabledReason, disabledMessage: string | null = null): ReviewScope {

@@ -1,9 +1,10 @@
 import type { FileBatchResult, HunkStageRequest, ReviewFileAction } from '@marnu/maker-shared/channels'
-import { bytesOfText } from '@marnu/maker-shared/diffs/byteText'
-import type { DiffHunk, ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
+import { bytesOfText, textOfBytes } from '@marnu/maker-shared/diffs/byteText'
+import type { DiffHunk, DiffLine, ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { discardLines } from './discardLines'
 import { readCappedFileDiff } from './fileDiffs'
-import { type LineSelection, mapWhitespaceHiddenStageSelection, partialPatch } from './partialPatch'
+import { type LineSelection, partialPatch, returningPatch } from './partialPatch'
 import type { Repository } from './repository'
 import { type FileChange, WORKING_COMPARISONS } from './repositoryChanges'
 import { readStatus, type WorkingStatus } from './repositoryStatus'
@@ -19,11 +20,12 @@ export async function applyHunkSelection(
   { action, diff: target, hunkIndex, lineIndices, ignoreWhitespace = false }: HunkRequest,
 ): Promise<FileBatchResult> {
   const change = freshTargetFinder(working, action)(target)
-  const read = (isHidden: boolean) =>
-    readCappedFileDiff(repository, WORKING_COMPARISONS[action === 'unstage' ? 'staged' : 'unstaged'], change, {
-      ignoreWhitespace: isHidden,
-    })
-  const seen = await read(ignoreWhitespace)
+  const seen = await readCappedFileDiff(
+    repository,
+    WORKING_COMPARISONS[action === 'unstage' ? 'staged' : 'unstaged'],
+    change,
+    { ignoreWhitespace },
+  )
   const hunk = seen.hunks.find(({ index }) => index === hunkIndex)
   if (!hunk) return throwIpcError('INVALID_PARAMS', 'hunk not found')
   const chosen = new Set(
@@ -31,21 +33,13 @@ export async function applyHunkSelection(
   )
   if (!chosen.size) return throwIpcError('INVALID_PARAMS', 'none of the lines has changed')
   const selection = new Map([[hunkIndex, chosen]])
-  // What is hidden can stay as it is where a patch is taken back, but a patch must fit what it is put on.
-  const mustMap = ignoreWhitespace && action === 'stage'
-  const diff = mustMap ? await read(false) : seen
-  assertPartial(action, change, diff)
+  assertPartial(action, change, seen)
+  const diff = ignoreWhitespace && action === 'stage' ? await withStoredContext(repository, change, seen) : seen
   // The agent may have written to the file while its diff was read.
   const paths = target.oldPath === null ? [target.path] : [target.oldPath, target.path]
   freshTargetFinder(await readStatus(repository, working.scope, paths), action)(target)
   try {
-    await apply(
-      repository,
-      action,
-      change,
-      diff,
-      mustMap ? mapWhitespaceHiddenStageSelection(seen.hunks, diff.hunks, selection) : selection,
-    )
+    await apply(repository, action, change, diff, selection)
   } catch (error) {
     throw asReviewError(error, GitReviewStageError)
   }
@@ -71,28 +65,47 @@ async function apply(
   )
   const { status } = change
   const comesOrGoes = status === 'added' || status === 'untracked' || status === 'deleted'
-  if (comesOrGoes && isWhole) {
-    if (await refusalOf(repository, action, change)) {
-      throw new GitReviewStageError(`${action} is not possible: something else stands in the place of the file`)
-    }
-    return runFileAction(repository, action, [change])
+  if (comesOrGoes && (await refusalOf(repository, action, change))) {
+    throw new GitReviewStageError(`${action} is not possible: something else stands in the place of the file`)
   }
-  if (status === 'deleted' && action !== 'stage') {
-    throw new GitReviewStageError(`partial ${action} is not supported for deleted files`)
-  }
+  if (comesOrGoes && isWhole) return runFileAction(repository, action, [change])
   if (comesOrGoes && status !== 'deleted' && action === 'stage') {
     return stageNewContent(repository, diff, selection)
   }
-  const patch = partialPatch(diff, selection, action === 'stage' ? 'old' : 'new')
+  if (action === 'discard' && status !== 'deleted' && (await discardLines(repository, change, diff, selection))) return
+  const isReturning = status === 'deleted' && action !== 'stage'
+  const patch = isReturning
+    ? returningPatch(diff, selection)
+    : partialPatch(diff, selection, action === 'stage' ? 'old' : 'new')
   if (patch === null) throw new GitReviewStageError('none of the lines has changed')
   const place = action === 'discard' ? [] : ['--cached']
-  const direction = action === 'stage' ? [] : ['--reverse']
+  const direction = action === 'stage' || isReturning ? [] : ['--reverse']
   await repository.write(
     ['-c', 'apply.ignoreWhitespace=no', 'apply', ...place, ...direction, '--whitespace=nowarn', '-'],
     {
       stdin: bytesOfText(patch),
     },
   )
+}
+
+/**
+ * A diff that hides white space shows the lines around a change as they are now. A patch has to name them as the index
+ * has them.
+ */
+async function withStoredContext(
+  repository: Repository,
+  { status, oldOid }: FileChange,
+  diff: ReviewFileDiff,
+): Promise<ReviewFileDiff> {
+  if (status === 'untracked' || oldOid === null) return diff
+  const stored = textOfBytes(await repository.readBytes(['cat-file', 'blob', oldOid])).split('\n')
+  const asStored = (line: DiffLine): DiffLine => {
+    const { type, oldLineNumber } = line
+    if (type !== 'context' || oldLineNumber === null) return line
+    const content = stored[oldLineNumber - 1] ?? line.content
+    return { ...line, content, noTrailingNewLine: oldLineNumber === stored.length }
+  }
+  return { ...diff, hunks: diff.hunks.map((hunk) => ({ ...hunk, lines: hunk.lines.map(asStored) })) }
 }
 
 /** A file that the index doesn't know has nothing to put a patch on. Its chosen lines are stored as git stores the file. */

@@ -247,13 +247,45 @@ test('files behind a filter, such as those of Git LFS, pass it in both direction
   expect(data?.status).toMatchObject({ stagedCount: 1, unstagedCount: 0 })
 })
 
-test('with white space hidden, only what was visible is staged', async () => {
+test.each<[string, string, string]>([
+  ['if a\nb\nc\n', 'if  a\n  b\nC\n', 'if a\nb\nC\n'],
+  // Wrapped in a block, whose lines all stand further in.
+  ['a()\nfoo()\nb()\n', 'a()\nif (x) {\n  foo()\n}\nb()\n', 'a()\nif (x) {\nfoo()\n}\nb()\n'],
+  ['a\n\ty\nb\n', 'a\n  y\n\ty\nb\n', 'a\n\ty\n\ty\nb\n'],
+  ['a\n b', 'a\nb\nc', 'a\n b\nc'],
+])('with white space hidden, from %j to %j the visible lines are staged: %j', async (before, after, expected) => {
   const { write, commit, see, ask, channels } = bench
-  write('f', 'if a\nb\nc\n')
+  write('f', before)
   commit()
-  write('f', 'if  a\n  b\nC\n')
+  write('f', after)
   const { seen, unstaged } = await see()
   const request = { sessionId: 's1', seen, action: 'stage', diff: unstaged('f'), hunkIndex: 0 } as const
   await ask(channels.stageHunk, { ...request, ignoreWhitespace: true })
-  expect(indexed('f')).toBe('if a\nb\nC\n')
+  expect(indexed('f')).toBe(expected)
+})
+
+test('a deleted file comes back with the chosen lines alone', async () => {
+  const { write, commit, read, root } = bench
+  write('my script', 'a\nb\nc')
+  fs.chmodSync(path.join(root, 'my script'), 0o755)
+  commit()
+  fs.rmSync(path.join(root, 'my script'))
+  await changeHunk('discard', 'my script', 0, [0, 2])
+  expect(read('my script')).toBe('a\nc')
+  expect(fs.statSync(path.join(root, 'my script')).mode & 0o100).toBeTruthy()
+  fs.rmSync(path.join(root, 'my script'))
+  await change('stage', 'my script')
+  await changeHunk('unstage', 'my script', 0, [1])
+  expect(indexed('my script')).toBe('b\n')
+})
+
+test('line ends that git stores differently stay when one hunk is discarded', async () => {
+  const { write, commit, read } = bench
+  write('.gitattributes', '* text=auto\n')
+  const lines = (text: readonly string[]) => text.map((line, at) => line + (at === 20 ? '\n' : '\r\n')).join('')
+  write('f', lines(LINES))
+  commit()
+  write('f', lines(LINES.with(1, 'changed 2').with(35, 'changed 36')))
+  await changeHunk('discard', 'f', 0)
+  expect(read('f')).toBe(lines(LINES.with(35, 'changed 36')))
 })

@@ -1,6 +1,7 @@
 import { File, Film, Music, X } from 'lucide-react'
 import { useState } from 'react'
 import { mediaKindOf } from '../../common/pictures/mediaKinds'
+import { visibleText } from '../../common/visibleText'
 import type { ComposerAttachment } from '../../stores/composerDrafts'
 import { useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
@@ -28,7 +29,7 @@ export function AttachmentList({ attachments, onRemove, onChange }: AttachmentLi
           <li
             key={attachment.id}
             data-attachment
-            title={attachment.category === 'image' ? attachment.name : attachment.path}
+            title={visibleText(attachment.category === 'image' ? attachment.name : attachment.path)}
             className={classNames(chip.chip, styles.attachment)}
           >
             {kindOf(attachment) ? (
@@ -39,12 +40,12 @@ export function AttachmentList({ attachments, onRemove, onChange }: AttachmentLi
                 onClick={() => setOpenId(attachment.id)}
               >
                 <Mark attachment={attachment} />
-                <span>{attachment.name}</span>
+                <span>{visibleText(attachment.name)}</span>
               </button>
             ) : (
               <>
                 <File size={14} />
-                <span>{attachment.name}</span>
+                <span>{visibleText(attachment.name)}</span>
               </>
             )}
             <button

@@ -3,6 +3,7 @@ import { Bot, File, Folder, FolderSearch, MessageSquareText, MessagesSquare } fr
 import type { Ref } from 'react'
 import { pathWithin } from '../../common/pathWithin'
 import { pickOnce } from '../../common/pickOnce'
+import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { notices } from '../../ui/notices'
@@ -50,8 +51,8 @@ export function MentionMenu({ workingDir, sessionId, agentKind, onChoose, ...men
     row: (
       <>
         <Sign match={match} />
-        <span className={styles.name}>{match.label}</span>
-        <span className={styles.path}>{match.detail}</span>
+        <span className={styles.name}>{visibleText(match.label)}</span>
+        <span className={styles.path}>{visibleText(match.detail)}</span>
       </>
     ),
   }))

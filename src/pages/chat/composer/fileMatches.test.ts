@@ -7,6 +7,8 @@ const find = createFileFinder([
   'docs/readers.txt',
   'packages/api/src/a.ts',
   'src/pages/MentionMenu.tsx',
+  ...Array.from({ length: 40 }, (_, at) => `src/entity${at}/User.ts`),
+  'test/functional/sources/user.ts',
 ])
 
 test.each([
@@ -14,6 +16,8 @@ test.each([
   { query: 'read', first: 'README.md' },
   { query: 'menmenu', first: 'src/pages/MentionMenu.tsx' },
   { query: 'api', first: 'packages/api/' },
+  { query: 'user.ts', first: 'test/functional/sources/user.ts' },
+  { query: 'entity7 User.ts', first: 'src/entity7/User.ts' },
   { query: '', first: 'README.md' },
   { query: 'john', first: undefined },
 ])('"$query" finds $first first', ({ query, first }) => {

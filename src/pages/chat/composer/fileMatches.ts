@@ -1,4 +1,5 @@
 import * as fuzzysort from 'fuzzysort'
+import { createNameTest } from '../../common/exactName'
 import type { Mention } from './editor/composerCommands'
 
 const MOST_MATCHES = 30
@@ -35,7 +36,10 @@ export function createFileFinder(files: readonly string[]): (query: string) => M
       limit: MOST_MATCHES,
       scoreFn: ([name, path]) => Math.max(name?.score ?? 0, (path?.score ?? 0) * PATH_WEIGHT),
     })
-    return found.map(({ obj, score }) => toMatch(obj.path, score))
+    const isNamed = createNameTest(query)
+    const named = byDepth(all.filter(isNamed)).map((path) => toMatch(path, 1))
+    const others = found.filter(({ obj }) => !isNamed(obj.path)).map(({ obj, score }) => toMatch(obj.path, score))
+    return [...named, ...others].slice(0, MOST_MATCHES)
   }
 }
 

@@ -3,6 +3,7 @@ import type { TextKey } from '@marnu/maker-shared/texts'
 import { FileDiff, Redo2, Undo2 } from 'lucide-react'
 import { useEffect, useId, useState } from 'react'
 import { openReview } from '../../common/openReview'
+import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
 import { RIGHT_PANELS } from '../../rightPanels'
 import { describeFailure, type Translate, useText } from '../../texts'
@@ -55,12 +56,17 @@ function ChangesCard({ summary }: { readonly summary: TurnChangeSetSummary }) {
         {shown.map((file) => (
           <li key={file.path}>
             {canReview ? (
-              <button type="button" className={styles.path} title={file.path} onClick={() => review(file.path)}>
-                <bdi>{file.path}</bdi>
+              <button
+                type="button"
+                className={styles.path}
+                title={visibleText(file.path)}
+                onClick={() => review(file.path)}
+              >
+                <bdi>{visibleText(file.path)}</bdi>
               </button>
             ) : (
-              <span className={styles.path} title={file.path} data-selectable>
-                <bdi>{file.path}</bdi>
+              <span className={styles.path} title={visibleText(file.path)} data-selectable>
+                <bdi>{visibleText(file.path)}</bdi>
               </span>
             )}
             <Counts {...file} />

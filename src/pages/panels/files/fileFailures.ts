@@ -1,3 +1,4 @@
+import { visibleText } from '../../common/visibleText'
 import { extractIpcError } from '../../ipcError'
 import { createPageLogger } from '../../log'
 import { describeFailure, translate } from '../../texts'
@@ -18,5 +19,5 @@ export function reportFailure(failure: unknown, name: string): void {
   log.info(`nothing was done to ${name}`, failure)
   const code = extractIpcError(failure)?.code ?? ''
   const key = Object.hasOwn(TEXTS, code) ? TEXTS[code as keyof typeof TEXTS] : undefined
-  notices.error(key ? translate(key, { name }) : describeFailure(failure))
+  notices.error(key ? translate(key, { name: visibleText(name) }) : describeFailure(failure))
 }

@@ -1,3 +1,4 @@
+import { byPath } from '@marnu/maker-shared/diffs/byPath'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { ReviewButton } from '../../chat/reviewRuns'
 import { type ReviewSource, reviewRequests } from '../../common/openReview'
@@ -217,7 +218,7 @@ function sectionsOf(
   if (source.kind === 'working-tree') return data ? workingSections(data) : []
   if (comparison?.kind === 'branch') return branchSections(comparison.branch)
   if (comparison?.kind === 'commit') return comparison.commit ? commitSections(comparison.commit) : []
-  return comparison ? turnSections(comparison.shown.flatMap(({ diffs }) => diffs)) : []
+  return comparison ? turnSections(comparison.shown.flatMap(({ diffs }) => diffs.toSorted(byPath))) : []
 }
 
 /** What to know about a comparison before one relies on it. */

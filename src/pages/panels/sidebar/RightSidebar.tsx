@@ -85,7 +85,7 @@ export function RightSidebar({ sessionId, home, isWide = false, onWiden }: Right
   )
 
   return (
-    <div ref={place} className={styles.sidebar}>
+    <div ref={place} data-right-sidebar className={styles.sidebar}>
       {session && (
         <Tabs.Root value={active?.id ?? ''} onValueChange={choose} className={styles.root}>
           <div className={styles.bar}>

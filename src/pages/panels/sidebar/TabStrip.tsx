@@ -7,7 +7,7 @@ import { hostBridge } from '../../host'
 import { RIGHT_PANELS } from '../../rightPanels'
 import { type Translate, useText } from '../../texts'
 import { ContextMenu, type MenuEntry } from '../../ui/Menu'
-import { nameOf } from '../files/filePaths'
+import { shownName } from '../files/filePaths'
 import styles from './TabStrip.module.css'
 
 const TAB_TYPE = 'application/x-marnu-sidebar-tab'
@@ -149,6 +149,6 @@ function describeTab({ kind, state }: SidebarTab, t: Translate) {
   const panel = RIGHT_PANELS.find(({ id }) => id === kind)
   const title = panel ? t(panel.title) : kind
   const file = panel?.files?.shownIn(state)
-  const name = file ? nameOf(file) : title
+  const name = file ? shownName(file) : title
   return { name, label: file ? `${name} – ${title}` : title, Icon: file ? File : (panel?.icon ?? File) }
 }

@@ -1,3 +1,4 @@
+import { visibleText } from '../../common/visibleText'
 import type { UnsavedWork } from '../../rightPanels'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -17,7 +18,7 @@ export function UnsavedQuestion({ work: { name, save }, onAnswer }: UnsavedQuest
     <Dialog
       exit={exit}
       title={t('ccAgent.workdirBrowse.confirmSwitchAway.title')}
-      description={t('rightSidebar.tabs.unsavedText', { name })}
+      description={t('rightSidebar.tabs.unsavedText', { name: visibleText(name) })}
       onDismissed={() => onAnswer(false)}
       actions={
         <>

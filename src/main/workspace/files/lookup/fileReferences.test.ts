@@ -10,7 +10,15 @@ let project: string
 beforeAll(() => {
   home = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-references-')))
   project = path.join(home, 'project')
-  const files = ['src/app.ts', 'src/ü 1.ts', 'src/deep/er/index.ts', 'lib/index.ts', 'secrets/key.txt', '../outside.ts']
+  const files = [
+    'src/app.ts',
+    'src/ü 1.ts',
+    'src/a%20b #1.md',
+    'src/deep/er/index.ts',
+    'lib/index.ts',
+    'secrets/key.txt',
+    '../outside.ts',
+  ]
   for (const file of files) {
     fs.mkdirSync(path.dirname(path.join(project, file)), { recursive: true })
     fs.writeFileSync(path.join(project, file), '')
@@ -25,6 +33,9 @@ test('references lead to the files that they mean', async () => {
   const cases: Record<string, string[]> = {
     'src/app.ts': ['src/app.ts'],
     './src/%C3%BC%201.ts': ['src/ü 1.ts'],
+    'src/a%20b #1.md': ['src/a%20b #1.md'],
+    'a%20b #1.md': ['src/a%20b #1.md'],
+    'src/a%2520b%20%231.md': ['src/a%20b #1.md'],
     'src/': ['src'],
     // Only its end is given, or it stands where another computer has it.
     'er/index.ts': ['src/deep/er/index.ts'],

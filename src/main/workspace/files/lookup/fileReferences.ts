@@ -37,6 +37,12 @@ export function createReferenceResolver(options: FileReferenceOptions): ResolveR
   async function resolve(reference: string, workspace: string): Promise<PathResolution> {
     const target = safeDecodeHrefForLookup(reference)
     if (!target) return NOTHING_FOUND
+    const found = await find(target, workspace)
+    // A name may really hold "%20".
+    return found.status === 'none' && target !== reference ? find(reference, workspace) : found
+  }
+
+  async function find(target: string, workspace: string): Promise<PathResolution> {
     const found = await findNamedPath(target, workspace, isPathAllowed)
     if (found) return found
     if (isFullPath(target)) return NOTHING_FOUND

@@ -59,7 +59,7 @@ async function isRepositoryOfItsOwn(folder: string): Promise<boolean> {
   const link = path.join(folder, '.git')
   try {
     if ((await fs.lstat(link)).isDirectory()) return true
-    return !/[\\/]worktrees[\\/][^\\/]+\s*$/.test(await fs.readFile(link, 'utf8'))
+    return !/[\\/]worktrees[\\/][^\\/]+$/.test((await fs.readFile(link, 'utf8')).trimEnd())
   } catch {
     return false // a submodule that was never fetched
   }

@@ -9,6 +9,7 @@ import { isModelFile, ModelView } from '../../../common/models3d/ModelView'
 import { pathWithin } from '../../../common/pathWithin'
 import { MediaPlayer } from '../../../common/pictures/MediaPlayer'
 import { mediaKindOf } from '../../../common/pictures/mediaKinds'
+import { visibleText } from '../../../common/visibleText'
 import { hostBridge } from '../../../host'
 import { absolutePath, FileLink, useMarkdownPlace } from '../../../markdown'
 import { resolveLinkPath } from '../../../markdown/resolveLinkPath'
@@ -52,7 +53,7 @@ export function ProducedFiles({ call: { message, result } }: { readonly call: To
         <li key={path}>
           <FileLink path={path} location={{ href: path }} className={chips.mention}>
             <File size={12} />
-            <span>{pathWithin(path, workingDir ?? '') ?? path}</span>
+            <span>{visibleText(pathWithin(path, workingDir ?? '') ?? path)}</span>
           </FileLink>
           {cells && <FirstCells cells={cells} />}
           <Shown path={path} />
@@ -65,7 +66,7 @@ export function ProducedFiles({ call: { message, result } }: { readonly call: To
 /** What can be heard or seen without another program. */
 function Shown({ path }: { readonly path: string }) {
   const src = shownAddressOf(fileAddress(path))
-  const name = baseName(path)
+  const name = visibleText(baseName(path))
   const kind = mediaKindOf(path)
   if (src && kind) return <MediaPlayer kind={kind} src={src} name={name} />
   return src && isModelFile(path) ? <ModelView src={src} name={name} /> : null

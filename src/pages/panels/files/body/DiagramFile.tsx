@@ -7,7 +7,7 @@ import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import { EmptyState } from '../../../ui/EmptyState'
 import { useStore } from '../../../ui/useStore'
-import { nameOf } from '../filePaths'
+import { shownName } from '../filePaths'
 import styles from './FileBody.module.css'
 import type { OpenFile } from './OpenFile'
 
@@ -67,7 +67,7 @@ export function DiagramFile({ file, onShowText }: DiagramFileProps) {
     <iframe
       ref={frame}
       className={styles.diagram}
-      title={nameOf(relPath)}
+      title={shownName(relPath)}
       src={DIAGRAM_VIEWER_PREFIX}
       sandbox="allow-scripts"
       onLoad={() => setLoaded(true)}

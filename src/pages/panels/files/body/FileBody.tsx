@@ -1,6 +1,7 @@
 import { ArrowLeft, AtSign, Code, Copy, Ellipsis, FolderOpen, Globe, Save, Workflow, X } from 'lucide-react'
 import { type KeyboardEvent, lazy, type ReactNode, Suspense, useEffect, useRef, useState } from 'react'
 import { showInFolder } from '../../../common/showInFolder'
+import { visibleText } from '../../../common/visibleText'
 import { hostBridge } from '../../../host'
 import { translate, useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
@@ -12,7 +13,7 @@ import { Menu } from '../../../ui/Menu'
 import { Spinner } from '../../../ui/Spinner'
 import { useStore } from '../../../ui/useStore'
 import { reportFailure } from '../fileFailures'
-import { absolutePathOf, folderOf, nameOf } from '../filePaths'
+import { absolutePathOf, folderOf, nameOf, shownName } from '../filePaths'
 import { FileIcon } from '../tree/fileIcons'
 import { DiagramFile, isDiagram } from './DiagramFile'
 import styles from './FileBody.module.css'
@@ -54,7 +55,7 @@ export function FileBody({ workdir, relPath, visit, onClose, onAttach, onOpened 
   useEffect(() => {
     if (visit?.takesFocus && hasNoText) body.current?.focus()
   }, [visit, hasNoText])
-  const name = nameOf(relPath)
+  const name = shownName(relPath)
   const path = absolutePathOf(workdir, relPath)
   const attempt = (work: Promise<unknown>) => void work.catch((failure: unknown) => reportFailure(failure, name))
 
@@ -74,10 +75,10 @@ export function FileBody({ workdir, relPath, visit, onClose, onAttach, onOpened 
           icon={<ArrowLeft size={15} />}
           onClick={onClose}
         />
-        <FileIcon name={name} />
-        <h2 className={styles.title} title={relPath}>
+        <FileIcon name={nameOf(relPath)} />
+        <h2 className={styles.title} title={visibleText(relPath)}>
           {name}
-          {folderOf(relPath) && <span className={styles.folder}>{folderOf(relPath)}</span>}
+          {folderOf(relPath) && <span className={styles.folder}>{visibleText(folderOf(relPath))}</span>}
         </h2>
         <span role="status" className={styles.state}>
           {isModified && t('ccAgent.workdirBrowse.fileBody.unsaved')}
@@ -150,9 +151,11 @@ export function FileBody({ workdir, relPath, visit, onClose, onAttach, onOpened 
         ) : (
           <BinaryFile workdir={workdir} info={info} />
         ))}
-      {status === 'gone' && <EmptyState compact title={t('ccAgent.workdirBrowse.fileBody.gone')} text={relPath} />}
+      {status === 'gone' && (
+        <EmptyState compact title={t('ccAgent.workdirBrowse.fileBody.gone')} text={visibleText(relPath)} />
+      )}
       {status === 'unreadable' && (
-        <EmptyState compact title={t('ccAgent.workdirBrowse.fileBody.unreadable')} text={relPath} />
+        <EmptyState compact title={t('ccAgent.workdirBrowse.fileBody.unreadable')} text={visibleText(relPath)} />
       )}
     </section>
   )
@@ -177,7 +180,7 @@ function Notice({ file }: { readonly file: OpenFile }) {
 
 async function askToDiscard(file: OpenFile): Promise<void> {
   const isSure = await confirm({
-    title: translate('ccAgent.workdirBrowse.fileBody.discardTitle', { name: nameOf(file.place.relPath) }),
+    title: translate('ccAgent.workdirBrowse.fileBody.discardTitle', { name: shownName(file.place.relPath) }),
     confirmText: translate('ccAgent.workdirBrowse.fileBody.discard'),
     destructive: true,
   })

@@ -6,13 +6,14 @@ import { isModelFile, ModelView } from '../../../common/models3d/ModelView'
 import { MediaPlayer } from '../../../common/pictures/MediaPlayer'
 import { mediaKindOf } from '../../../common/pictures/mediaKinds'
 import { showInFolder } from '../../../common/showInFolder'
+import { visibleText } from '../../../common/visibleText'
 import { hostBridge } from '../../../host'
 import { Picture } from '../../../markdown'
 import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import { EmptyState } from '../../../ui/EmptyState'
 import { reportFailure } from '../fileFailures'
-import { absolutePathOf, nameOf } from '../filePaths'
+import { absolutePathOf, nameOf, shownName } from '../filePaths'
 import styles from './FileBody.module.css'
 import { formatSize, formatTime } from './formats'
 
@@ -33,10 +34,10 @@ export function PictureFile({ workdir, info }: OtherFileProps) {
   const src = pictureAddressOf(path, info.mtimeMs)
   return (
     <div className={styles.picture}>
-      <Picture key={src} picture={{ src, name: nameOf(info.relPath), path }} maxHeight={2000} />
+      <Picture key={src} picture={{ src, name: shownName(info.relPath), path }} maxHeight={2000} />
       <Facts info={info} />
       <p className={styles.path} data-selectable>
-        {path}
+        {visibleText(path)}
       </p>
     </div>
   )
@@ -51,7 +52,7 @@ export function BinaryFile({ workdir, info }: OtherFileProps) {
   const kind = mediaKindOf(info.relPath)
   if (kind || isModelFile(info.relPath)) {
     const src = pictureAddressOf(filePath, info.mtimeMs)
-    const name = nameOf(info.relPath)
+    const name = shownName(info.relPath)
     return (
       <div className={styles.picture}>
         {kind ? (
@@ -88,7 +89,7 @@ function Facts({ info: { relPath, size, mtimeMs } }: Pick<OtherFileProps, 'info'
   const t = useText()
   return (
     <span className={styles.facts}>
-      {nameOf(relPath)} · {formatSize(size)} ·{' '}
+      {shownName(relPath)} · {formatSize(size)} ·{' '}
       {t('ccAgent.workdirBrowse.unrenderable.modifiedAt', { time: formatTime(mtimeMs) })}
     </span>
   )

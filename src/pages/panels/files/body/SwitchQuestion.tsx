@@ -1,3 +1,4 @@
+import { visibleText } from '../../../common/visibleText'
 import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import { Dialog } from '../../../ui/Dialog'
@@ -18,7 +19,7 @@ export function SwitchQuestion({ file, target, answer }: PendingSwitch) {
     <Dialog
       exit={exit}
       title={t('ccAgent.workdirBrowse.confirmSwitchAway.title')}
-      description={t('ccAgent.workdirBrowse.confirmSwitchAway.descriptionSwitchFile', { path: target })}
+      description={t('ccAgent.workdirBrowse.confirmSwitchAway.descriptionSwitchFile', { path: visibleText(target) })}
       onDismissed={() => answer(false)}
       actions={
         <>

@@ -8,10 +8,9 @@ import {
   type CellPlace,
   parseTableModel,
   type TableAction,
-  type TableModel,
   withCell,
   withWidth,
-  writeTable,
+  writtenCell,
 } from '../editor/markdown/table/tableModel'
 import styles from './TableGrid.module.css'
 
@@ -40,13 +39,12 @@ export function TableGrid({ source, isEditable, onChange, onLeave }: TableGridPr
     setChosen(cell)
     setTyping(true)
   }
-  const write = (changed: TableModel) => {
-    const text = writeTable(changed)
-    if (text !== source) onChange(text)
+  const write = (changed: string) => {
+    if (changed !== source) onChange(changed)
   }
   const act = (action: TableAction) => {
-    const changed = applyTableAction(model, action, chosen)
-    write(changed.model)
+    const changed = applyTableAction(source, action, chosen)
+    write(changed.source)
     choose(changed.cell)
   }
   const move = (row: number, column: number) => {
@@ -66,7 +64,7 @@ export function TableGrid({ source, isEditable, onChange, onLeave }: TableGridPr
       else if (column < last) move(row, column + 1)
       else if (row + 1 < rows.length) move(row + 1, 0)
       else {
-        write(applyTableAction(model, 'add-row-below', chosen).model)
+        write(applyTableAction(source, 'add-row-below', chosen).source)
         choose({ row: row + 1, column: 0 })
       }
     } else if (event.key === 'Enter' && !event.shiftKey) move(row + 1, column)
@@ -103,7 +101,7 @@ export function TableGrid({ source, isEditable, onChange, onLeave }: TableGridPr
   const handleOf = (column: number): ColumnHandleProps => ({
     onMove: (characters) => setMoved({ column, width: (model.widths[column] ?? 0) + characters }),
     onMoveEnd() {
-      if (moved) write(withWidth(model, column, moved.width))
+      if (moved) write(withWidth(source, column, moved.width))
       setMoved(null)
     },
   })
@@ -128,7 +126,8 @@ export function TableGrid({ source, isEditable, onChange, onLeave }: TableGridPr
           <CellField
             text={text.replace(BREAK, '\n')}
             label={t('ccAgent.workdirBrowse.table.cell', { row: row + 1, column: column + 1 })}
-            onChange={(changed) => write(withCell(model, { row, column }, changed))}
+            written={writtenCell(source, { row, column })}
+            onChange={(changed, written) => write(withCell(source, { row, column }, changed, written))}
             onKeyDown={onKeyDown}
             onLeave={() => setTyping(false)}
           />
@@ -195,15 +194,19 @@ function ColumnHandle({ onMove, onMoveEnd }: ColumnHandleProps) {
 interface CellFieldProps {
   readonly text: string
   readonly label: string
-  readonly onChange: (text: string) => void
+  /** The cell as the file holds it. */
+  readonly written: string
+  /** With the cell as it was written before anything was typed. */
+  readonly onChange: (text: string, written: string) => void
   readonly onKeyDown: (event: KeyboardEvent<HTMLTextAreaElement>) => void
   readonly onLeave: () => void
 }
 
-function CellField({ text, label, onChange, onKeyDown, onLeave }: CellFieldProps) {
+function CellField({ text, label, written, onChange, onKeyDown, onLeave }: CellFieldProps) {
   const field = useRef<HTMLTextAreaElement>(null)
   // Blanks at its ends are typed here, but not written.
   const [draft, setDraft] = useState(text)
+  const [before] = useState(written)
   useEffect(() => {
     field.current?.focus({ preventScroll: true })
     field.current?.setSelectionRange(field.current.value.length, field.current.value.length)
@@ -218,7 +221,7 @@ function CellField({ text, label, onChange, onKeyDown, onLeave }: CellFieldProps
       value={draft}
       onChange={({ currentTarget }) => {
         setDraft(currentTarget.value)
-        onChange(currentTarget.value)
+        onChange(currentTarget.value, before)
       }}
       onKeyDown={onKeyDown}
       onBlur={onLeave}

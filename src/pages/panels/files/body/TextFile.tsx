@@ -6,7 +6,7 @@ import { useStore } from '../../../ui/useStore'
 import { createEditor, type FileEditor, lineEndOf } from '../editor/createEditor'
 import { fileViewKind } from '../editor/fileViewKind'
 import type { PreviewBlock } from '../editor/markdown/markdownBlocks'
-import { nameOf } from '../filePaths'
+import { shownName } from '../filePaths'
 import { BlockPreview } from './BlockPreview'
 import styles from './FileBody.module.css'
 import type { OpenFile } from './OpenFile'
@@ -40,7 +40,7 @@ export default function TextFile({ file, visit }: TextFileProps) {
   const place = useRef<HTMLDivElement>(null)
   const editor = useRef<FileEditor>(undefined)
   const [blocks, setBlocks] = useState<readonly DrawnBlock[]>([])
-  const label = t('ccAgent.workdirBrowse.fileBody.editor', { name: nameOf(relPath) })
+  const label = t('ccAgent.workdirBrowse.fileBody.editor', { name: shownName(relPath) })
   const view = useMemo(() => fileViewKind(relPath), [relPath])
   const lineEnd = useMemo(() => lineEndOf(savedText), [savedText])
 

@@ -4,7 +4,7 @@ import { translate } from '../../../texts'
 import { confirm } from '../../../ui/confirm'
 import { notices } from '../../../ui/notices'
 import { isMissing } from '../fileFailures'
-import { nameOf } from '../filePaths'
+import { shownName } from '../filePaths'
 import { OpenFile } from './OpenFile'
 
 const log = createPageLogger('renderer/file-browser')
@@ -22,7 +22,7 @@ export const shownFile = (workdir: string, relPath: string): OpenFile | undefine
   [...shown].find(({ place }) => place.workdir === workdir && place.relPath === relPath)
 
 export function createOpenFile(workdir: string, relPath: string): OpenFile {
-  const name = nameOf(relPath)
+  const name = shownName(relPath)
   const { stat, readFile, writeFile, unsaved } = hostBridge.fileBrowser
   return new OpenFile(
     { workdir, relPath },

@@ -1,9 +1,10 @@
 import { ChevronRight } from 'lucide-react'
 import { type Ref, useMemo, useState } from 'react'
 import { CursorList, type CursorListHandle } from '../../../common/list/CursorList'
+import { visibleText } from '../../../common/visibleText'
 import { useText } from '../../../texts'
 import { classNames } from '../../../ui/classNames'
-import { folderOf, nameOf } from '../filePaths'
+import { folderOf, nameOf, shownName } from '../filePaths'
 import { FileIcon } from '../tree/fileIcons'
 import styles from './FileSearchResults.module.css'
 import { lineSegments } from './lineSegments'
@@ -35,7 +36,7 @@ export function SearchResults({ ref, search, onOpen }: SearchResultsProps) {
   }
   return (
     <>
-      <StatusLine state={search.text} />
+      <StatusLine state={search.text} knownFiles={search.knownFiles} />
       <CursorList
         ref={ref}
         role="tree"
@@ -56,7 +57,7 @@ export function SearchResults({ ref, search, onOpen }: SearchResultsProps) {
           title:
             row.kind === 'match'
               ? t('ccAgent.workdirBrowse.searchPanel.line', { line: row.match.lineNumber })
-              : row.relPath,
+              : visibleText(row.relPath),
           ...(row.kind === 'file' && { 'aria-expanded': !row.isCollapsed }),
         })}
       >
@@ -71,9 +72,9 @@ function FileLine({ row }: { readonly row: Exclude<SearchRow, { kind: 'match' }>
     <>
       <span className={styles.chevron}>{row.kind === 'file' && <ChevronRight size={12} />}</span>
       <FileIcon name={nameOf(row.relPath)} />
-      <span className={styles.name}>{nameOf(row.relPath)}</span>
+      <span className={styles.name}>{shownName(row.relPath)}</span>
       <span className={styles.folder}>
-        <bdi>{folderOf(row.relPath)}</bdi>
+        <bdi>{visibleText(folderOf(row.relPath))}</bdi>
       </span>
       {row.kind === 'file' && <span className={styles.count}>{row.count}</span>}
     </>
@@ -104,7 +105,11 @@ const shortened = (text: string) => (text.length > MOST_BEFORE ? `…${text.slic
 
 const MAX_MATCHES = 2000
 
-function StatusLine({ state }: { readonly state: TextSearchState }) {
+interface StatusLineProps extends Pick<FileSearch, 'knownFiles'> {
+  readonly state: TextSearchState
+}
+
+function StatusLine({ state, knownFiles }: StatusLineProps) {
   const t = useText()
   const { hasQuery, status, totalMatches, totalFiles, errorCode, errorMessage } = state
   const text = () => {
@@ -124,6 +129,7 @@ function StatusLine({ state }: { readonly state: TextSearchState }) {
   return (
     <p role="status" className={classNames(styles.status, status === 'error' && styles.error)}>
       {text()}
+      {hasQuery && knownFiles !== 'all' && ` · ${t(`ccAgent.workdirBrowse.searchPanel.knownFiles.${knownFiles}`)}`}
     </p>
   )
 }

@@ -1,3 +1,4 @@
+import { createNameTest } from '../../../common/exactName'
 import { nameOf } from '../filePaths'
 
 /**
@@ -8,10 +9,11 @@ export function findNames(files: readonly string[], query: string, most: number)
   const words = query.toLowerCase().split(/\s+/).filter(Boolean)
   const [first] = words
   if (first === undefined) return []
+  const isNamed = createNameTest(query)
   /** From the best kind of match to the weakest. */
-  const found: string[][] = [[], [], [], [], []]
+  const found: string[][] = [[], [], [], [], [], []]
   for (const path of files) {
-    const rank = rankOf(path.toLowerCase(), words, first)
+    const rank = isNamed(path) ? 0 : rankOf(path.toLowerCase(), words, first)
     if (rank !== undefined) found[rank]?.push(path)
   }
   const best: string[] = []
@@ -22,11 +24,11 @@ export function findNames(files: readonly string[], query: string, most: number)
 }
 
 function rankOf(path: string, words: readonly string[], first: string): number | undefined {
-  if (!words.every((word) => path.includes(word))) return words.length === 1 && isSpelledIn(path, first) ? 4 : undefined
+  if (!words.every((word) => path.includes(word))) return words.length === 1 && isSpelledIn(path, first) ? 5 : undefined
   const name = nameOf(path)
-  if (name === first || name.startsWith(`${first}.`)) return 0
-  if (name.startsWith(first)) return 1
-  return name.includes(first) ? 2 : 3
+  if (name === first || name.startsWith(`${first}.`)) return 1
+  if (name.startsWith(first)) return 2
+  return name.includes(first) ? 3 : 4
 }
 
 /** Whether the letters are there in their order, as in "fpt" for "filePanel.tsx". */

@@ -15,6 +15,8 @@ const textSearch = new TextSearchStore(hostBridge.fileBrowser)
 export interface FileSearch {
   /** The files whose names fit, the likeliest first. */
   readonly names: readonly string[]
+  /** Of a very large project only some files are known, and none where they could not be listed. */
+  readonly knownFiles: 'all' | 'some' | 'none'
   readonly text: TextSearchState
 }
 
@@ -26,23 +28,29 @@ export function useFileSearch(workdir: string, query: string, choices: SearchCho
     [workdir, query, matchCase, wholeWord, isRegex],
   )
   useEffect(() => () => textSearch.search('', '', { matchCase: false, wholeWord: false, isRegex: false }), [])
-  const files = useFiles(workdir, query !== '')
+  const { files, known: knownFiles } = useFiles(workdir, query !== '')
   const wanted = useDeferredValue(query)
   const names = useMemo(() => findNames(files, wanted, MOST_NAMES), [files, wanted])
-  return { names, text: useStore(textSearch) }
+  return { names, knownFiles, text: useStore(textSearch) }
 }
 
-const none: readonly string[] = []
+interface KnownFiles {
+  readonly files: readonly string[]
+  readonly known: FileSearch['knownFiles']
+}
+
+const notRead: KnownFiles = { files: [], known: 'all' }
 
 /** All files of the project, as long as they are needed. */
-function useFiles(workdir: string, isNeeded: boolean): readonly string[] {
-  const [files, setFiles] = useState(none)
+function useFiles(workdir: string, isNeeded: boolean): KnownFiles {
+  const [files, setFiles] = useState(notRead)
   useEffect(() => {
     if (!isNeeded) return
     let isCurrent = true
     const read = async () => {
       const { snap } = await lists.listAllFiles(workdir)
-      if (isCurrent) setFiles(snap.files)
+      const { files, truncated, error } = snap
+      if (isCurrent) setFiles({ files, known: truncated ? 'some' : error && !files.length ? 'none' : 'all' })
     }
     void read()
     const stop = followFolder(workdir, () => {

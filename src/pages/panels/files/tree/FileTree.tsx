@@ -14,6 +14,7 @@ import {
 import { type DragEvent, type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react'
 import { CursorList, type CursorListHandle } from '../../../common/list/CursorList'
 import { showInFolder } from '../../../common/showInFolder'
+import { visibleText } from '../../../common/visibleText'
 import { hostBridge } from '../../../host'
 import { useText } from '../../../texts'
 import { copyText } from '../../../ui/copyText'
@@ -21,7 +22,7 @@ import type { MenuEntry } from '../../../ui/Menu'
 import { Spinner } from '../../../ui/Spinner'
 import { dragToMessage } from '../attachToMessage'
 import { reportFailure } from '../fileFailures'
-import { absolutePathOf, folderOf, nameOf } from '../filePaths'
+import { absolutePathOf, folderOf, nameOf, shownName } from '../filePaths'
 import styles from './FileTree.module.css'
 import type { FileTreeStore, TreeSnapshot } from './FileTreeStore'
 import { FileIcon, FolderIcon } from './fileIcons'
@@ -214,7 +215,7 @@ export function FileTree(props: FileTreeProps) {
         'aria-level': row.depth + 1,
         'aria-selected': row.kind === 'entry' && row.entry.relPath === openPath,
         ...(row.kind === 'entry' && {
-          title: row.entry.relPath,
+          title: visibleText(row.entry.relPath),
           ...(row.entry.type === 'directory' && { 'aria-expanded': tree.expanded.has(row.entry.relPath) }),
           draggable: row.entry.type === 'file' && renaming !== row.entry.relPath,
           onDragStart: ({ nativeEvent }: DragEvent) =>
@@ -252,12 +253,12 @@ export function FileTree(props: FileTreeProps) {
             {type === 'directory' ? <FolderIcon isOpen={isExpanded} /> : <FileIcon name={name} />}
             {relPath === renaming ? (
               <NameField
-                label={t('ccAgent.workdirBrowse.treeAction.newName', { name })}
+                label={t('ccAgent.workdirBrowse.treeAction.newName', { name: shownName(relPath) })}
                 name={name}
                 onDone={(wanted) => void finishRename(relPath, wanted)}
               />
             ) : (
-              <span className={styles.name}>{name}</span>
+              <span className={styles.name}>{shownName(relPath)}</span>
             )}
             {isClosed && <span className={styles.closed}>{t('ccAgent.workdirBrowse.closed')}</span>}
             {tree.loadingPaths.has(relPath) && !tree.entries.has(relPath) && <Spinner size={12} />}

@@ -4,7 +4,7 @@ import { hostBridge } from '../../../host'
 import { translate } from '../../../texts'
 import { confirm } from '../../../ui/confirm'
 import { reportFailure } from '../fileFailures'
-import { folderOf, joinPath, nameOf } from '../filePaths'
+import { folderOf, joinPath, shownName } from '../filePaths'
 
 /** What the tree does to the files of a working directory. Each answers where the entry is now, or null. */
 export function useEntryActions(workdir: string) {
@@ -31,7 +31,7 @@ export function useEntryActions(workdir: string) {
       },
       /** True when the entry is gone. */
       async remove(relPath: string): Promise<boolean> {
-        const name = nameOf(relPath)
+        const name = shownName(relPath)
         const isSure = await confirm({
           title: translate('ccAgent.workdirBrowse.remove.title', { name }),
           confirmText: translate('ccAgent.workdirBrowse.treeAction.remove'),

@@ -1,6 +1,7 @@
 import { ChevronRight } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { CursorList } from '../../../common/list/CursorList'
+import { visibleText } from '../../../common/visibleText'
 import { useText } from '../../../texts'
 import { buildFileTree, type TreeNode } from '../model/fileTree'
 import type { ReviewFile, ReviewSection } from '../model/reviewSections'
@@ -61,11 +62,12 @@ export function FileTree({ sections, fileInSight, onGoTo }: FileTreeProps) {
         })}
         rowProps={(row) => {
           const { node, level } = row
+          const name = visibleText(node.name)
           return {
             role: 'treeitem',
-            title: node.path,
+            title: visibleText(node.path),
             'aria-level': level + 1,
-            'aria-label': node.type === 'file' ? `${node.name}, ${fileState(node.file.diff, t)}` : node.name,
+            'aria-label': node.type === 'file' ? `${name}, ${fileState(node.file.diff, t)}` : name,
             'aria-selected': node.type === 'file' && node.file.key === fileInSight,
             ...(node.type === 'folder' && { 'aria-expanded': isOpen(row) }),
           }
@@ -80,7 +82,7 @@ export function FileTree({ sections, fileInSight, onGoTo }: FileTreeProps) {
               <FileState diff={node.file.diff} />
             )}
             <span className={styles.name} data-kind={node.type}>
-              {node.name}
+              {visibleText(node.name)}
             </span>
           </>
         )}

@@ -1,5 +1,6 @@
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { ChevronRight } from 'lucide-react'
+import { visibleText } from '../../../common/visibleText'
 import { useText } from '../../../texts'
 import { ChangeCounts } from './ChangeCounts'
 import type { RowAction } from './DiffList'
@@ -19,7 +20,7 @@ interface FileRowProps {
 export function FileRow({ diff, isOpen, ...buttons }: FileRowProps) {
   const t = useText()
   return (
-    <div className={styles.bar} title={diff.path}>
+    <div className={styles.bar} title={visibleText(diff.path)}>
       <ChevronRight size={14} className={styles.arrow} data-open={isOpen || undefined} />
       <FileState diff={diff} />
       <span className={styles.name}>{fileName(diff)}</span> <span className={styles.folder}>{filePlace(diff, t)}</span>

@@ -1,4 +1,5 @@
 import type { DiffLine, ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
+import { visibleText } from '../../../common/visibleText'
 import type { Translate } from '../../../texts'
 import { shownText } from '../diff/LineColors'
 import type { ListRow } from '../model/listRows'
@@ -45,13 +46,14 @@ export function rowLabel(row: ListRow, isChosen: (line: DiffLine) => boolean, t:
 }
 
 export function fileName({ path }: ReviewFileDiff): string {
-  return path.slice(path.lastIndexOf('/') + 1)
+  return visibleText(path.slice(path.lastIndexOf('/') + 1))
 }
 
 /** The folder of a file, or where it came from. */
 export function filePlace({ path, oldPath }: ReviewFileDiff, t: Translate): string {
-  if (oldPath !== null && oldPath !== path) return t('rightSidebar.review.file.movedFrom', { path: oldPath })
-  return path.slice(0, Math.max(0, path.lastIndexOf('/')))
+  if (oldPath !== null && oldPath !== path)
+    return t('rightSidebar.review.file.movedFrom', { path: visibleText(oldPath) })
+  return visibleText(path.slice(0, Math.max(0, path.lastIndexOf('/'))))
 }
 
 export function fileState({ status, hasConflict }: ReviewFileDiff, t: Translate): string {

@@ -1,3 +1,5 @@
+import { byPath } from '@marnu/maker-shared/diffs/byPath'
+
 export interface TreeFile<File> {
   readonly type: 'file'
   readonly path: string
@@ -19,15 +21,11 @@ interface OpenFolder<File> {
   readonly files: TreeFile<File>[]
 }
 
-const order = new Intl.Collator()
-
 /** The changed files by their folders: folders first, and a folder that holds nothing but another one in one line with it. */
 export function buildFileTree<File>(files: readonly File[], pathOf: (file: File) => string): readonly TreeNode<File>[] {
   const root: OpenFolder<File> = { folders: new Map(), files: [] }
-  const byPath = files
-    .map((file) => ({ file, path: pathOf(file) }))
-    .sort((one, other) => order.compare(one.path, other.path))
-  for (const { file, path } of byPath) {
+  const sorted = files.map((file) => ({ file, path: pathOf(file) })).sort(byPath)
+  for (const { file, path } of sorted) {
     const names = path.split('/')
     const name = names.pop() ?? path
     let folder = root

@@ -6,10 +6,10 @@ import { richPreviewRefusal } from './preview'
 test('files stand below their folders, and folders with nothing else in them share a line', () => {
   const tell = (node: TreeNode<string>): string =>
     node.type === 'file' ? node.name : `${node.name}/(${node.children.map(tell).join(' ')})`
-  const paths = ['readme.md', 'src/main/db/b.ts', 'src/main/db/a.ts', 'src/pages/x/y.ts', 'docs/guide/start.md']
+  const paths = ['readme.md', 'src/main/db/a10.ts', 'src/main/db/a2.ts', 'src/pages/x/y.ts', 'docs/guide/start.md']
   expect(buildFileTree(paths, (path) => path).map(tell)).toEqual([
     'docs/guide/(start.md)',
-    'src/(main/db/(a.ts b.ts) pages/x/(y.ts))',
+    'src/(main/db/(a2.ts a10.ts) pages/x/(y.ts))',
     'readme.md',
   ])
 })

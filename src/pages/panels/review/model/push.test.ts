@@ -6,6 +6,7 @@ const t: Translate = (key, values) => `${key.replace('rightSidebar.review.push.'
 const tracked: BranchState = {
   branch: 'main',
   upstream: 'origin/main',
+  hasTarget: true,
   ahead: 0,
   behind: 0,
   canWrite: true,
@@ -15,6 +16,7 @@ const tracked: BranchState = {
 
 test.each<[string, Partial<BranchState>, disabled: boolean, tooltip: string]>([
   ['a branch that was never pushed', { upstream: null, ahead: 3 }, false, 'readyNoUpstream'],
+  ['a repository without a remote', { upstream: null, hasTarget: false }, true, 'rightSidebar.review.actions.noRemote'],
   ['new commits', { ahead: 3 }, false, 'ready 3'],
   ['nothing new', {}, true, 'synced'],
   ['only the remote has new commits', { behind: 2 }, true, 'disabledBehindOnly 2'],

@@ -5,6 +5,8 @@ export interface BranchState {
   readonly ahead: number
   readonly behind: number
   readonly upstream: string | null
+  /** There is a remote to push to. */
+  readonly hasTarget: boolean
   readonly canWrite: boolean
   /** Why nothing can be written. */
   readonly writeDisabledText: string | null
@@ -32,9 +34,10 @@ export function pushReadiness(state: BranchState, t: Translate): PushReadiness {
 }
 
 function disabledReasonOf(state: BranchState, t: Translate): string | null {
-  const { branch, ahead, behind, upstream, canWrite, writeDisabledText, pending } = state
+  const { branch, ahead, behind, upstream, hasTarget, canWrite, writeDisabledText, pending } = state
   if (branch === null) return t('rightSidebar.review.push.disabledNoBranch')
   if (!canWrite && !pending) return writeDisabledText ?? t('rightSidebar.review.push.disabledWriteGate')
+  if (!hasTarget) return t('rightSidebar.review.actions.noRemote')
   if (upstream === null || ahead > 0) return null
   return behind > 0
     ? t('rightSidebar.review.push.disabledBehindOnly', { count: behind })

@@ -36,6 +36,7 @@ export function CommitBar({ sessionId, data, work, store, say }: CommitBarProps)
   const push = pushReadiness(
     {
       ...{ branch: scope.branch, ahead, behind, upstream, writeDisabledText },
+      hasTarget: scope.hasPushTarget,
       canWrite: !reason,
       pending: work === 'push',
     },

@@ -1,4 +1,5 @@
 import type { ReviewDiffSummaryEntry } from '@marnu/maker-shared/channels'
+import { visibleText } from '../../../common/visibleText'
 import { useText } from '../../../texts'
 import { ChangeCounts } from '../list/ChangeCounts'
 import { LostList } from './LostList'
@@ -20,7 +21,7 @@ export function DiscardedFiles({ files, leftAlone }: DiscardedFilesProps) {
       <LostList items={[...deleted, ...files.filter(({ status }) => status !== 'untracked')]}>
         {({ id, path, status, additions, deletions }) => (
           <span key={id} className={styles.lostFile}>
-            <span className={styles.lostPath}>{path}</span>
+            <span className={styles.lostPath}>{visibleText(path)}</span>
             {status === 'untracked' && (
               <strong className={styles.deleted}>{t('rightSidebar.review.discard.isDeleted')}</strong>
             )}
@@ -34,7 +35,7 @@ export function DiscardedFiles({ files, leftAlone }: DiscardedFilesProps) {
           <LostList items={leftAlone}>
             {(path) => (
               <span key={path} className={styles.lostFile}>
-                <span className={styles.lostPath}>{path}</span>
+                <span className={styles.lostPath}>{visibleText(path)}</span>
               </span>
             )}
           </LostList>

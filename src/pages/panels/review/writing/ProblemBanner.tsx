@@ -1,4 +1,5 @@
 import { CircleAlert, RefreshCw, X } from 'lucide-react'
+import { visibleText } from '../../../common/visibleText'
 import { useText } from '../../../texts'
 import { IconButton } from '../../../ui/IconButton'
 import type { ReviewProblem } from '../ReviewStore'
@@ -41,7 +42,7 @@ export function ProblemBanner({
       title: firstLine || t('rightSidebar.review.actions.partialFailure', counts),
       details: [
         others.join('\n').trim(),
-        ...failed.map(({ path, stderr, error }) => `${path}: ${stderr || error}`),
+        ...failed.map(({ path, stderr, error }) => `${visibleText(path)}: ${stderr || error}`),
       ].filter(Boolean),
     }
   }

@@ -1,6 +1,7 @@
 import type { ReviewFileAction, ReviewFileTarget } from '@marnu/maker-shared/channels'
 import type { DiffHunk, ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { baseName } from '@marnu/maker-shared/paths'
+import { visibleText } from '../../../common/visibleText'
 import { useText } from '../../../texts'
 import { confirm } from '../../../ui/confirm'
 import type { ReviewStore } from '../ReviewStore'
@@ -21,7 +22,7 @@ export function useWriting(store: ReviewStore, say: (text: string) => void): Wri
     if (only === undefined) return
     say(
       paths.length === 1
-        ? t(`rightSidebar.review.done.${action}`, { name: baseName(only) })
+        ? t(`rightSidebar.review.done.${action}`, { name: visibleText(baseName(only)) })
         : t(`rightSidebar.review.doneMany.${action}`, { count: paths.length }),
     )
   }
@@ -35,7 +36,7 @@ export function useWriting(store: ReviewStore, say: (text: string) => void): Wri
     const isAgreed = await confirm({
       title:
         loss.files.length === 1 && only
-          ? t('rightSidebar.review.discard.fileTitle', { name: baseName(only.path) })
+          ? t('rightSidebar.review.discard.fileTitle', { name: visibleText(baseName(only.path)) })
           : t('rightSidebar.review.discard.filesTitle', { count: loss.targets.length }),
       description: <DiscardedFiles files={loss.files} leftAlone={leftAlone} />,
       confirmText: t('rightSidebar.review.discard.confirm'),
@@ -56,7 +57,10 @@ export function useWriting(store: ReviewStore, say: (text: string) => void): Wri
       if (action === 'discard') {
         const chosen = lines ?? hunk.selectableLines
         const isAgreed = await confirm({
-          title: t('rightSidebar.review.discard.linesTitle', { count: chosen.length, name: baseName(diff.path) }),
+          title: t('rightSidebar.review.discard.linesTitle', {
+            count: chosen.length,
+            name: visibleText(baseName(diff.path)),
+          }),
           description: <DiscardedLines hunk={hunk} lines={chosen} />,
           confirmText: t('rightSidebar.review.discard.confirm'),
           destructive: true,

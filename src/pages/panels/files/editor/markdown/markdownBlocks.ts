@@ -10,7 +10,7 @@ export interface PreviewBlock {
   readonly source: string
 }
 
-const FENCE = /^ {0,3}(`{3,}|~{3,})(.*)$/
+const FENCE = /^ {0,3}(`{3,}|~{3,})(.*)$/s
 const DIAGRAM = /^\s*mermaid\b/i
 const IMAGE = /^\s*!\[[^\]]*\]\((?:<[^>]+>|[^()\s]+(?:\([^()]*\)[^()\s]*)*)(?:\s+"[^"]*")?\)\s*$/
 const ROW = /^\s*\|.*\|\s*$/

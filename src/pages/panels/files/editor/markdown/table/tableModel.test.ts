@@ -6,7 +6,7 @@ import {
   type TableAction,
   withCell,
   withWidth,
-  writeTable,
+  writtenCell,
 } from './tableModel'
 
 test.each([
@@ -23,16 +23,38 @@ const read = (text: string) => {
   if (!model) throw new Error('it is a table')
   return model
 }
+const cells = (text: string) =>
+  text.split('\n').map((row) =>
+    splitTableRow(row)
+      .map((cell) => cell.text)
+      .join(' '),
+  )
 
-test('a table is written as it was read, and stays one whatever is typed into a cell', () => {
-  expect(writeTable(read(source))).toBe(source)
-  const typed = withCell(read(source), { row: 1, column: 0 }, 'a|b \\| `c|d`\nnext')
-  const [, , row] = writeTable(typed).split('\n')
-  expect(row).toBe('| a\\|b \\| `c\\|d`<br>next | 04:12 |')
-  expect(read(writeTable(typed)).rows[0]).toEqual(['a\\|b \\| `c\\|d`<br>next', '04:12'])
-  const [wide, narrow] = [20, 1].map((width) => writeTable(withWidth(read(source), 1, width)).split('\n')[0])
-  expect([wide, narrow]).toEqual(['| Place | High                 |', '| Place | High  |'])
+test('a table stays one whatever is typed into a cell', () => {
+  const typed = withCell(source, { row: 1, column: 0 }, 'a|b \\| `c|d`\nnext')
+  expect(typed.split('\n')[2]).toBe('| a\\|b \\| `c\\|d`<br>next | 04:12 |')
+  expect(read(typed).rows[0]).toEqual(['a\\|b \\| `c\\|d`<br>next', '04:12'])
+  const [wide, narrow] = [20, 1].map((width) => withWidth(source, 1, width).split('\n').slice(0, 2))
+  expect(wide).toEqual(['| Place | High                 |', '| :---- | -------------------: |'])
+  expect(narrow).toEqual(source.split('\n').slice(0, 2))
   for (const none of ['| a |\n| - |', '| a | b |', '| a | b |\n| c | d |']) expect(parseTableModel(none)).toBeNull()
+})
+
+test.each([
+  ['columns that are not in line', '| a | b |\n|---|:-:|\n|cc|  d|\n| long text | e |', '|x |  d|'],
+  [
+    'a row with more cells than the header',
+    '  | a | b |\n  | - | - |\n  | `a|b` | either one |',
+    '  | x |b` | either one |',
+  ],
+  ['a row with fewer cells', '\t| a | b |\n\t| - | - |\n\t||', '\t| x |'],
+])('%s: only the cell that is typed into changes', (_, text, expected) => {
+  const place = { row: 1, column: 0 }
+  const written = writtenCell(text, place)
+  const longer = withCell(text, place, 'longer than before', written)
+  const typed = withCell(longer, place, 'x', written)
+  expect(typed.split('\n')).toEqual(text.split('\n').with(2, expected))
+  if (written) expect(withCell(typed, place, written, written)).toBe(text)
 })
 
 test.each<[TableAction, number, number, string[]]>([
@@ -43,6 +65,5 @@ test.each<[TableAction, number, number, string[]]>([
   ['add-column-right', 1, 1, ['Place High ', 'Brest 04:12 ', 'Kiel  ']],
   ['delete-column', 1, 0, ['High', '04:12', '']],
 ])('%s at row %i, column %i', (action, row, column, expected) => {
-  const { header, rows } = applyTableAction(read(source), action, { row, column }).model
-  expect([header, ...rows].map((cells) => cells.join(' '))).toEqual(expected)
+  expect(cells(applyTableAction(source, action, { row, column }).source).toSpliced(1, 1)).toEqual(expected)
 })

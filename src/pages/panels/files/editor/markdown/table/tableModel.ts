@@ -1,6 +1,6 @@
 export type Alignment = 'left' | 'center' | 'right' | null
 
-/** A pipe table. Its cells hold Markdown as it stands in the file; every row has a cell for each column. */
+/** What a pipe table says. Its cells hold Markdown as it stands in the file; every row has a cell for each column. */
 export interface TableModel {
   readonly header: readonly string[]
   readonly aligns: readonly Alignment[]
@@ -11,20 +11,36 @@ export interface TableModel {
 
 const MIN_WIDTH = 3
 
-/** The cells of one row, with the width between their pipes. A pipe behind a backslash belongs to its cell. */
-export function splitTableRow(row: string): readonly { readonly text: string; readonly rawWidth: number }[] {
-  const line = row.trim().replace(/^\|/, '')
+/** A line of the table. The parts make the same line again, whatever stands around its cells. */
+interface WrittenRow {
+  /** The indentation and the first pipe. */
+  readonly start: string
+  /** All that stands between the pipes. */
+  readonly cells: readonly string[]
+  readonly end: string
+}
+
+/** A pipe behind a backslash belongs to its cell. */
+function readRow(line: string): WrittenRow {
+  const start = /^\s*\|?/.exec(line)?.[0] ?? ''
   const cells: string[] = []
-  let cell = ''
-  for (let at = 0; at < line.length; at++) {
-    if (line[at] === '\\') cell += line.slice(at, ++at + 1)
+  let from = start.length
+  for (let at = from; at < line.length; at++) {
+    if (line[at] === '\\') at++
     else if (line[at] === '|') {
-      cells.push(cell)
-      cell = ''
-    } else cell += line[at]
+      cells.push(line.slice(from, at))
+      from = at + 1
+    }
   }
-  if (cell.trim() || !line.endsWith('|')) cells.push(cell)
-  return cells.map((text) => ({ text: text.trim(), rawWidth: text.length }))
+  const rest = line.slice(from)
+  return rest.trim() || !cells.length ? { start, cells: [...cells, rest], end: '' } : { start, cells, end: `|${rest}` }
+}
+
+const writeRow = ({ start, cells, end }: WrittenRow) => start + cells.join('|') + end
+
+/** The cells of one row, with the width between their pipes. */
+export function splitTableRow(row: string): readonly { readonly text: string; readonly rawWidth: number }[] {
+  return readRow(row).cells.map((cell) => ({ text: cell.trim(), rawWidth: cell.length }))
 }
 
 /** Null for what is no table: it needs a row that separates the header, and two columns. */
@@ -43,7 +59,7 @@ export function parseTableModel(source: string): TableModel | null {
       Math.max(
         MIN_WIDTH,
         (second[column]?.rawWidth ?? 0) - 2,
-        ...[first, ...others].map((cells) => [...(cells[column]?.text ?? '')].length),
+        ...[first, ...others].map((cells) => widthOf(cells[column]?.text ?? '')),
       ),
     ),
   }
@@ -54,26 +70,50 @@ function alignmentOf(cell: string): Alignment {
   return cell.startsWith(':') ? 'left' : null
 }
 
-/** The table as the file holds it, with its columns in line. */
-export function writeTable({ header, aligns, rows, widths }: TableModel): string {
-  const all = [header, ...rows].map((row) => row.map(safeCell))
-  const widest = header.map((_, column) =>
-    Math.max(widths[column] ?? MIN_WIDTH, ...all.map((row) => [...(row[column] ?? '')].length)),
+const widthOf = (text: string) => [...text].length
+const blank = (width: number) => ' '.repeat(Math.max(0, width))
+
+export interface CellPlace {
+  /** 0 is the header. */
+  readonly row: number
+  readonly column: number
+}
+
+const DIVIDER = 1
+const lineOf = (row: number) => (row === 0 ? 0 : row + DIVIDER)
+
+// Changes are made in the text of the table, so that a line that has none stays as somebody has written it.
+
+type Edit = (cells: readonly string[], line: number) => readonly string[]
+
+function editRows(source: string, edit: Edit): string {
+  const lines = source.split('\n').map((text, line) => {
+    const row = readRow(text)
+    return writeRow({ ...row, cells: edit(row.cells, line) })
+  })
+  return lines.join('\n')
+}
+
+/** A row may end before its last columns. */
+const filledUpTo = (cells: readonly string[], count: number) => [
+  ...cells,
+  ...Array.from({ length: Math.max(0, count - cells.length) }, () => blank(MIN_WIDTH)),
+]
+
+/** What stands between the pipes of a cell, with the blanks around it. */
+export const writtenCell = (source: string, { row, column }: CellPlace): string =>
+  readRow(source.split('\n')[lineOf(row)] ?? '').cells[column] ?? ''
+
+/** Puts a text into a cell. It fills the place that it had when it was `written` so, and more when it needs more. */
+export function withCell(source: string, place: CellPlace, text: string, written = writtenCell(source, place)): string {
+  const { column } = place
+  const before = written.trim() ? (/^\s*/.exec(written)?.[0] ?? '') : ' '
+  const after = written.trim() && !/\s$/.test(written) ? 0 : 1
+  const content = before + safeCell(text)
+  const cell = content + blank(Math.max(after, widthOf(written) - widthOf(content)))
+  return editRows(source, (cells, line) =>
+    line === lineOf(place.row) ? filledUpTo(cells, column + 1).with(column, cell) : cells,
   )
-  const line = (cells: readonly string[]) => `| ${cells.join(' | ')} |`
-  const written = all.map((row) =>
-    line(row.map((cell, column) => cell + ' '.repeat(Math.max(0, (widest[column] ?? 0) - [...cell].length)))),
-  )
-  const divider = line(
-    aligns.map((align, column) => {
-      const [start, end] = [
-        align === 'left' || align === 'center' ? ':' : '',
-        align === 'right' || align === 'center' ? ':' : '',
-      ]
-      return start + '-'.repeat((widest[column] ?? MIN_WIDTH) - start.length - end.length) + end
-    }),
-  )
-  return [written[0], divider, ...written.slice(1)].join('\n')
 }
 
 /** A pipe or a line break of its own would cut the row. */
@@ -84,61 +124,67 @@ function safeCell(text: string): string {
     .replace(/\r?\n/g, '<br>')
 }
 
-export interface CellPlace {
-  /** 0 is the header. */
-  readonly row: number
-  readonly column: number
+/** Writes a column with another width, in characters, and its cells in line. */
+export function withWidth(source: string, column: number, width: number): string {
+  const texts = source
+    .split('\n')
+    .flatMap((text, line) => (line === DIVIDER ? [] : (splitTableRow(text)[column]?.text ?? '')))
+  const wanted = Math.max(MIN_WIDTH, Math.round(width), ...texts.map(widthOf))
+  return editRows(source, (cells, line) => {
+    const text = cells[column]?.trim()
+    if (text === undefined) return cells
+    const [start, end] = [text.startsWith(':') ? ':' : '', text.endsWith(':') ? ':' : '']
+    const written =
+      line === DIVIDER
+        ? start + '-'.repeat(wanted - start.length - end.length) + end
+        : text + blank(wanted - widthOf(text))
+    return cells.with(column, ` ${written} `)
+  })
 }
-
-export function withCell(model: TableModel, { row, column }: CellPlace, text: string): TableModel {
-  const edit = (cells: readonly string[]) => cells.map((cell, at) => (at === column ? text : cell))
-  if (row === 0) return { ...model, header: edit(model.header) }
-  return { ...model, rows: model.rows.map((cells, at) => (at === row - 1 ? edit(cells) : cells)) }
-}
-
-/** Another width for a column, in characters. */
-export const withWidth = (model: TableModel, column: number, width: number): TableModel => ({
-  ...model,
-  widths: model.widths.map((present, at) => (at === column ? Math.max(MIN_WIDTH, Math.round(width)) : present)),
-})
 
 export type TableAction =
   'add-row-above' | 'add-row-below' | 'delete-row' | 'add-column-left' | 'add-column-right' | 'delete-column'
 
 /** What the action makes of the table, and the cell that comes next. */
 export function applyTableAction(
-  model: TableModel,
+  source: string,
   action: TableAction,
   { row, column }: CellPlace,
-): { readonly model: TableModel; readonly cell: CellPlace } {
-  const emptyRow = model.header.map(() => '')
-  const withRow = (at: number) => ({
+): { readonly source: string; readonly cell: CellPlace } {
+  const lines = source.split('\n')
+  const withRow = (wanted: number) => {
     // Nothing stands above the header.
-    model: { ...model, rows: model.rows.toSpliced(Math.max(at - 1, 0), 0, emptyRow) },
-    cell: { row: Math.max(at, 1), column },
+    const at = Math.max(wanted, 1)
+    const divider = readRow(lines[DIVIDER] ?? '')
+    const emptyRow = writeRow({ ...divider, cells: divider.cells.map((cell) => blank(cell.length)), end: '|' })
+    return { source: lines.toSpliced(lineOf(at), 0, emptyRow).join('\n'), cell: { row: at, column } }
+  }
+  const insertAt = (at: number) => ({
+    source: editRows(source, (cells, line) => {
+      if (line > DIVIDER && cells.length < at) return cells
+      return filledUpTo(cells, at).toSpliced(
+        at,
+        0,
+        line === DIVIDER ? ` ${'-'.repeat(MIN_WIDTH)} ` : blank(MIN_WIDTH + 2),
+      )
+    }),
+    cell: { row, column: at },
   })
-  const withColumns = (change: <T>(cells: readonly T[], empty: T) => T[], next: number) => ({
-    model: {
-      header: change(model.header, ''),
-      aligns: change<Alignment>(model.aligns, null),
-      rows: model.rows.map((cells) => change(cells, '')),
-      widths: change(model.widths, MIN_WIDTH),
-    },
-    cell: { row, column: next },
-  })
-  const insertAt = (at: number) => withColumns((cells, empty) => cells.toSpliced(at, 0, empty), at)
   switch (action) {
     case 'add-row-above':
       return withRow(row)
     case 'add-row-below':
       return withRow(row + 1)
     case 'delete-row':
-      return { model: { ...model, rows: model.rows.toSpliced(row - 1, 1) }, cell: { row: row - 1, column } }
+      return { source: lines.toSpliced(lineOf(row), 1).join('\n'), cell: { row: row - 1, column } }
     case 'add-column-left':
       return insertAt(column)
     case 'add-column-right':
       return insertAt(column + 1)
     case 'delete-column':
-      return withColumns((cells) => cells.toSpliced(column, 1), Math.max(column - 1, 0))
+      return {
+        source: editRows(source, (cells) => cells.toSpliced(column, 1)),
+        cell: { row, column: Math.max(column - 1, 0) },
+      }
   }
 }
