@@ -13,7 +13,11 @@ const PREFERENCES = {
   browser: { has_seen_welcome_page: true },
 }
 
+/** What the browser notes of its windows, whose titles are those of sessions. Nothing here ever looks at it. */
+const OWN_RECORDS = ['History', 'History-journal', 'Top Sites', 'Top Sites-journal', 'Shortcuts', 'Sessions']
+
 export function prepareProfile(profileDir: string) {
+  for (const name of OWN_RECORDS) fs.rmSync(path.join(profileDir, 'Default', name), { recursive: true, force: true })
   const file = path.join(profileDir, 'Default/Preferences')
   if (fs.existsSync(file)) return // the browser keeps them from now on
   fs.mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 })

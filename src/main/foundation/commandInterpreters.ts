@@ -1,10 +1,10 @@
 /** What they do lies in what they are given, and that can be another thing each time. */
 const INTERPRETER =
-  /^(?:(?:ba|da|z|k|a|fi|c|tc)?sh|pwsh|powershell|cmd|eval|source|\.|node(?:js)?|deno|bun|tsx|ts-node|python[\d.]*|pypy\d*|ruby|perl|php|lua(?:jit)?|[gmn]?awk|rscript|osascript|ssh)$/
+  /^(?:(?:ba|da|z|k|a|fi|c|tc)?sh|pwsh|powershell|cmd|eval|source|\.|node(?:js)?|deno|bun|tsx|ts-node|python[\d.]*|pypy\d*|ruby|perl|php|lua(?:jit)?|[gmn]?awk|rscript|osascript|ssh|g?make|just|rake)$/
 
 /** Programs that run the rest of their words as a command. */
 const WRAPPER =
-  /^(?:env|sudo|doas|nice|ionice|nohup|setsid|stdbuf|time|timeout|command|builtin|exec|xargs|busybox|watch|parallel)$/
+  /^(?:env|sudo|doas|nice|ionice|nohup|setsid|stdbuf|time|timeout|command|builtin|exec|xargs|busybox|watch|parallel|uvx?|npx|bunx|pnpx|npm|pnpm|yarn|poetry|pipenv|rye|pdm|hatch|conda|mamba|nix|nix-shell|docker|podman|kubectl|bundle|dotenvx?|direnv|mise|asdf)$/
 
 /** So much of a command is looked at; of a longer one nobody knows what else it runs. */
 const MAX_COMMAND = 20_000

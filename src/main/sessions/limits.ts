@@ -38,8 +38,11 @@ export const MAX_AUTO_TITLE_CHARS = 60
 export const MAX_PREVIEW_CHARS = 200
 export const MAX_PATH_CHARS = 4096
 
-/** An agent that has not taken a change of its settings by then is ended: its next one begins with them. */
-export const SETTINGS_CHANGE_LIMIT_MS = 3500
+/**
+ * An agent that has not taken a change of its settings by then is ended: its next one begins with them. The adapters know
+ * when theirs has started, and give it 3 s from then on; this holds for whatever keeps them from that.
+ */
+export const SETTINGS_CHANGE_LIMIT_MS = 33_500
 /** How long the change then waits for that end. */
 export const ENDING_AGENT_LIMIT_MS = 1000
 
