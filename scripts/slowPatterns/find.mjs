@@ -26,8 +26,12 @@ export function findSlowPatterns(files) {
         if (ALLOWED.test(lines[line - 1]) || ALLOWED.test(lines[line - 2] ?? '')) return
         const flags = node.flags.replace('v', 'u').replace('d', '')
         const { status, complexity } = checkSync(node.pattern, flags, { timeout: LIMIT_MS })
-        if (status !== 'vulnerable') return
-        const growth = complexity.type === 'exponential' ? 'exponentially' : `with length^${complexity.degree}`
+        if (status === 'safe') return
+        const growth = !complexity
+          ? 'in a way that nobody could find out in time'
+          : complexity.type === 'exponential'
+            ? 'exponentially'
+            : `with length^${complexity.degree}`
         found.push(`${file}:${line} grows ${growth}: /${node.pattern}/`)
       },
     })

@@ -78,7 +78,12 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     // One that fails keeps no other from it.
     for (const end of await Promise.allSettled(ends)) if (end.status === 'rejected') throw end.reason
   })
-  readySteps.add('deleted sessions', records.finishDeletions)
+  // It can take minutes, and nothing else waits for it.
+  accounts.onStableOwnerPostCommit(() => {
+    readySteps.add('deleted sessions', () => {
+      records.finishDeletions().catch((error) => core.log.warn('deletions are finished at the next start', { error }))
+    })
+  })
 
   const anySession = (test: (session: LiveSession) => boolean) => () => sessionHost.listActiveSessions().some(test)
   quit.addActivity(

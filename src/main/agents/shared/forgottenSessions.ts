@@ -18,14 +18,21 @@ export function createForgottenSessions(removeKept: (gone: readonly ForgottenSes
     forgotten = []
     return gone
   }
+  let shared: Promise<void> | undefined
+  /** Whoever comes before the look begins shares it, and its failure. */
+  const look = () => {
+    shared ??= inOrder(async () => {
+      shared = undefined
+      await removeKept(take())
+    })
+    return shared
+  }
   return {
-    async forget(session: ForgottenSession): Promise<void> {
+    forget(session: ForgottenSession): Promise<void> {
       forgotten.push(session)
-      await inOrder(async () => {
-        if (forgotten.length) await removeKept(take())
-      })
+      return look()
     },
     /** Also looks for what earlier ones have left. */
-    cleanUp: (): Promise<void> => inOrder(() => removeKept(take())),
+    cleanUp: look,
   }
 }

@@ -17,7 +17,7 @@ const LONGEST_CIRCLE = 4
 /** Who waits in between is no loop: what he looks at may change. */
 const WAITING_CALL_MS = 5000
 /** When something ran and how long it took is no news: "3 failed in 0.41s". A long number is tried once, not from each digit. */
-const TIMES = /(?<!\d)\d+(?::\d\d)+(?:[.,]\d+)?|\d+(?:[.,]\d+)?\s*(?:[mµn]?s|sec(?:ond)?s?|min(?:ute)?s?)\b/g
+const TIMES = /(?<!\d)\d+(?:(?::\d\d)+(?:[.,]\d+)?|(?:[.,]\d+)?\s{0,3}(?:[mµn]?s|sec(?:ond)?s?|min(?:ute)?s?)\b)/g
 
 /** Watches the calls of one agent for those that lead nowhere. */
 export class ToolLoopGuard {

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { readBoundedFileFollowLinks } from '@marnu/host-files/boundedReads'
+import { isNetworkPath, isWithin } from '@marnu/host-files/places'
 import { pathOfFileAddress } from '@marnu/maker-shared/fileAddress'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { askThread } from '../../foundation/threads'
@@ -86,7 +87,8 @@ async function keepNamed(
   files: Pick<MediaFiles, 'keep'>,
 ): Promise<string | undefined> {
   const file = fileNamed(url, workingDir)
-  if (!file) return undefined
+  // To open one on a stranger's server would send the user's login there.
+  if (!file || (isNetworkPath(file) && !isWithin(workingDir, file))) return undefined
   for (const containWithin of roots) {
     try {
       const bytes = await readBoundedFileFollowLinks(file, MAX_SHOWN_PICTURE_BYTES, { containWithin })

@@ -3,14 +3,22 @@ import path from 'node:path'
 import { readBoundedFileFollowLinks } from '@marnu/host-files/boundedReads'
 import { isReachable } from '@marnu/host-files/isReachable'
 import { isWithin } from '@marnu/host-files/places'
+import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import type { ScheduleStore } from '../scheduleStore'
 
 const MAX_SCRIPT_BYTES = 4 * 1024 * 1024
 const MAX_WORDS = 100
+const MAX_SCRIPTS = 100
 /** What follows them is a program, too. */
 const RUNNERS =
-  /^(?:node|tovra-node|bun|deno|tsx|python[\d.]*|ruby|perl|php|(?:ba|da|z|k|fi)?sh|pwsh|powershell|source|\.)(?:\.exe)?$/i
+  /^(?:node|tovra-node|bun|deno|tsx|uv|uvx|npx|poetry|run|python[\d.]*|ruby|perl|php|(?:ba|da|z|k|fi)?sh|pwsh|powershell|source|\.)(?:\.exe)?$/i
+/** These run what a file of the project says. */
+const LOOKED_UP: Readonly<Record<string, readonly string[]>> = {
+  ...Object.fromEntries(['npm', 'pnpm', 'yarn', 'bun'].map((name) => [name, ['package.json']])),
+  ...Object.fromEntries(['make', 'gmake'].map((name) => [name, ['GNUmakefile', 'makefile', 'Makefile']])),
+  just: ['justfile', 'Justfile'],
+}
 const SCRIPT = /\.(?:[cm]?[jt]s|py|rb|pl|php|(?:ba|z)?sh|ps1|cmd|bat)$/i
 
 type Store = Pick<ScheduleStore, 'noteSeenScripts' | 'readSeenScripts'>
@@ -33,29 +41,54 @@ export async function hasOtherScripts(store: Store, schedule: ScheduleRecord): P
 /** What such a script only reads is data, and changes. */
 async function markScripts(command: string, workingDir: string): Promise<string> {
   const hash = createHash('sha256')
-  for (const script of scriptsIn(command)) {
-    const file = path.resolve(workingDir, script)
-    if (!isWithin(workingDir, file) || !(await isReachable(file))) continue
+  const read = async (file: string) => {
+    if (!isWithin(workingDir, file) || !(await isReachable(file))) return undefined
     const bytes = await readBoundedFileFollowLinks(file, MAX_SCRIPT_BYTES).catch(() => null)
-    hash.update(`${script}\0${bytes?.length}\0`)
+    hash.update(`${path.relative(workingDir, file)}\0${bytes?.length}\0`)
     if (bytes) hash.update(bytes)
+    return bytes
+  }
+  const seen = new Set<string>()
+  const waiting = [{ command, folder: workingDir }]
+  for (let next = waiting.pop(); next && seen.size < MAX_SCRIPTS; next = waiting.pop()) {
+    for (const file of filesBehind(next.command, next.folder)) {
+      if (seen.has(file)) continue
+      seen.add(file)
+      const bytes = await read(file)
+      // Which of its scripts run, they tell each other.
+      const scripts = path.basename(file) === 'package.json' && bytes ? scriptsOfPackage(bytes) : []
+      waiting.push(...scripts.map((script) => ({ command: script, folder: path.dirname(file) })))
+    }
   }
   return hash.digest('hex')
 }
 
-function scriptsIn(command: string): ReadonlySet<string> {
-  const scripts = new Set<string>()
+function scriptsOfPackage(bytes: Buffer): readonly string[] {
+  const { scripts } = parseJsonRecord(bytes.toString()) ?? {}
+  return isRecord(scripts) ? Object.values(scripts).filter((script) => typeof script === 'string') : []
+}
+
+/** The scripts that a command names, and the files in which its runners look up what to do. */
+function filesBehind(command: string, start: string): ReadonlySet<string> {
+  const files = new Set<string>()
+  let folder = start
+  const add = (...names: readonly string[]) => {
+    for (const name of names) files.add(path.resolve(folder, name))
+  }
   for (const part of command.split(/[;&|()\n]/)) {
     const words = (part.match(/"[^"]*"|'[^']*'|[^\s"'<>]+/g) ?? [])
       .slice(0, MAX_WORDS)
       .map((word) => word.replace(/^["']|["']$/g, ''))
     // Variables can stand before it.
     const program = words.find((word) => !/^\w+=/.test(word))
-    if (program && /[\\/.]/.test(program)) scripts.add(program)
+    if (!program) continue
+    if (program === 'cd') folder = path.resolve(folder, words[words.indexOf(program) + 1] ?? '')
+    if (/[\\/.]/.test(program)) add(program)
+    for (const word of words) add(...(LOOKED_UP[path.basename(word)] ?? []))
     const runner = words.findIndex((word) => RUNNERS.test(path.basename(word)))
     const given = runner < 0 ? [] : words.slice(runner + 1)
     const first = given.find((word) => !word.startsWith('-'))
-    for (const word of given) if (word === first || SCRIPT.test(word)) scripts.add(word)
+    for (const word of given) if (word === first || SCRIPT.test(word)) add(word)
   }
-  return scripts
+  return files
 }

@@ -19,34 +19,40 @@ export type ForgetRecords = (sessionId: string, records: readonly AgentRecord[])
 /** Each deletion tells several subsystems, some of which start a program. */
 const PAUSE_MS = 10
 
-/** Takes out of the database, and has the agents forget, what was said in sessions that are deleted; one after the other. */
+/** Takes out of the database, and has the agents forget, what was said in sessions that are deleted. */
 export function createEmptying(forgetRecords: ForgetRecords, logger: Logger) {
   const inOrder = createWorkQueue()
-  return ({ db }: OwnerWork, session: SessionRow): Promise<void> =>
-    inOrder(() =>
-      runAsBackgroundDbWork(async () => {
-        const { id: sessionId, agentKind, sdkSessionId } = session
-        const lines = await db.query<{ content: string }>(
-          "SELECT content FROM messages WHERE session_id = ? AND role = 'agent_switch'",
-          [sessionId],
-        )
-        const records = lines.flatMap(({ content }): AgentRecord[] => {
-          const { fromAgentKind, fromSdkSessionId } = parseAgentSwitchBoundary(content) ?? {}
-          return fromAgentKind && fromSdkSessionId ? [{ agentKind: fromAgentKind, sdkSessionId: fromSdkSessionId }] : []
-        })
-        if (sdkSessionId) records.push({ agentKind: fromStoredAgentKind(agentKind), sdkSessionId })
-        const isForgotten = await forgetRecords(sessionId, records).then(
-          () => true,
-          (error) => {
-            logger.warn('an agent keeps parts of a deleted session', { sessionId, error })
-            return false
-          },
-        )
-        const empty = () =>
-          db.tx<{ isEmpty: boolean }>('session.emptyDeleted', { sessionId, clearedAt: Date.now(), isForgotten })
-        while (!(await repeatAfterLoss(empty)).isEmpty);
-      }),
+
+  async function findRecords({ db }: OwnerWork, { id, agentKind, sdkSessionId }: SessionRow) {
+    const lines = await db.query<{ content: string }>(
+      "SELECT content FROM messages WHERE session_id = ? AND role = 'agent_switch'",
+      [id],
     )
+    const records = lines.flatMap(({ content }): AgentRecord[] => {
+      const { fromAgentKind, fromSdkSessionId } = parseAgentSwitchBoundary(content) ?? {}
+      return fromAgentKind && fromSdkSessionId ? [{ agentKind: fromAgentKind, sdkSessionId: fromSdkSessionId }] : []
+    })
+    if (sdkSessionId) records.push({ agentKind: fromStoredAgentKind(agentKind), sdkSessionId })
+    return records
+  }
+
+  return (owner: OwnerWork, session: SessionRow): Promise<void> =>
+    runAsBackgroundDbWork(async () => {
+      const { id: sessionId } = session
+      // Side by side: the agents look once for all that are deleted together.
+      const isForgotten = await forgetRecords(sessionId, await findRecords(owner, session)).then(
+        () => true,
+        (error) => {
+          logger.warn('an agent keeps parts of a deleted session', { sessionId, error })
+          return false
+        },
+      )
+      const empty = () =>
+        owner.db.tx<{ isEmpty: boolean }>('session.emptyDeleted', { sessionId, clearedAt: Date.now(), isForgotten })
+      await inOrder(async () => {
+        while (!(await repeatAfterLoss(empty)).isEmpty);
+      })
+    })
 }
 
 /** Deletes once more what an earlier run of the app has not finished with. */

@@ -96,6 +96,8 @@ export class TurnCapture {
   readonly #times = new WritingTimes()
   /** Tools may have changed files that nobody has looked at before. */
   #isUnwatched = false
+  /** A server, say, that goes on while the user works, too: nobody can tell whose changes those are. */
+  #hasLeftRunning = false
 
   constructor(
     start: CaptureStart,
@@ -129,8 +131,9 @@ export class TurnCapture {
     const heardAt = Date.now()
     const begin = () => {
       const since = Math.max(this.createdAt, heardAt - (tellsLate ? TELL_LIMIT_MS : 0)) - CLOCK_SLACK_MS
-      // What is left running in the background can write until the end of the turn.
-      if (mayWrite(tool)) this.#times.begin(input.run_in_background === true ? undefined : toolUseId, since)
+      if (!mayWrite(tool)) return
+      this.#times.begin(toolUseId, since)
+      if (input.run_in_background === true) this.#hasLeftRunning = true
     }
     // What such a command has written already is its work, too.
     if (tellsLate && tool.kind === 'command') begin()
@@ -258,7 +261,7 @@ export class TurnCapture {
   /** What the repository knows of the turn: also what no tool has named, such as the work of a formatter. */
   async #addTurnFiles(): Promise<void> {
     const kept = this.hasWritten ? await this.#findTurnFiles() : undefined
-    if (!kept && this.#isUnwatched) this.reasons.add('no-savepoint')
+    if (this.#hasLeftRunning || (!kept && this.#isUnwatched)) this.reasons.add('no-savepoint')
     const captured = new Map([...this.#files.values()].map((file) => [realTargetOf(file.absolutePath) ?? '', file]))
     const late = [...captured].filter(([, { isLate }]) => isLate)
     // Of what git can't tell now, the user hears below.

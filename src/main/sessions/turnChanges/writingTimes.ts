@@ -38,7 +38,6 @@ export class WritingTimes {
     return this.#spans.length > 0
   }
 
-  /** Without an id the tool is at work until the turn ends. */
   begin(toolUseId: string | undefined, from: number): void {
     if (!this.#spans.some((span) => span.toolUseId === toolUseId && span.from <= from)) {
       this.#spans.push({ toolUseId, from, to: Number.POSITIVE_INFINITY })

@@ -2,6 +2,8 @@ import { SseError } from '@modelcontextprotocol/sdk/client/sse.js'
 import { StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage, JSONRPCRequest, RequestId } from '@modelcontextprotocol/sdk/types.js'
+import { timeLimit } from '../../foundation/timeLimit'
+import { untilAborted } from '../../foundation/untilAborted'
 import type { ReachableServer } from './ownToolRecords'
 import { CONNECT_LIMIT_MS, closeUpstream, createUpstream, noAnswer, withinConnectLimit } from './ownToolUpstream'
 
@@ -95,7 +97,8 @@ export class PassedServer {
 
   async #ask(request: JSONRPCRequest): Promise<void> {
     if (request.method === 'initialize') this.#greeting = request
-    await this.#told
+    // A server that hangs takes no notice either, and must not keep the calls back.
+    await untilAborted(this.#told, timeLimit(CONNECT_LIMIT_MS)).catch(() => undefined)
     const link = await this.#current()
     try {
       await this.#send(link, request)

@@ -4,6 +4,10 @@ import { hostBridge } from '../../host'
 /** What a file holds before an agent may replace it. The text is missing where it can't be shown. */
 export type FileBefore = { readonly exists: false } | { readonly exists: true; readonly text?: string }
 
+/** Of more nobody would read each line that goes; that the file is replaced is said in any case. */
+const MAX_CHARS = 100_000
+const isReadable = (text: string) => text.length <= MAX_CHARS && !text.slice(0, 8000).includes('\0')
+
 const NONE: FileBefore = { exists: false }
 
 /** Undefined as long as nobody knows. Without a path there is no file. */
@@ -17,7 +21,8 @@ export function useFileBefore(path: string | undefined): FileBefore | undefined 
     }
     hostBridge.readTextPreview({ filePath: path }).then(
       ({ success, data, reason }) => {
-        if (success && data !== undefined) tell({ exists: true, text: data })
+        if (success && data !== undefined && isReadable(data)) tell({ exists: true, text: data })
+        else if (success) tell({ exists: true })
         else tell(reason === 'not_found' ? NONE : { exists: true })
       },
       () => tell({ exists: true }),
