@@ -21,6 +21,7 @@ import { connectGithub } from './github'
 import { serveInUse } from './inUse'
 import { serveLocalModels } from './localModels'
 import { serveMedia } from './media'
+import { connectMediaGeneration } from './mediaGeneration'
 import type { Models } from './models'
 import { createOnDemand } from './onDemand'
 import { serveSavepointReturn } from './savepoints'
@@ -86,6 +87,7 @@ export function serveOnDemand(
   serveLocalThemes(core, data)
   connectStorage(core, data, sessions)
   serveMedia(core, data, sessions)
+  connectMediaGeneration(core, data, models, sessions)
   serveLocalModels(core, sessions, models)
   connectSystemIntegration(core)
 }

@@ -1,7 +1,7 @@
 import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CustomProviderModel, ProviderModelsResult } from '@marnu/maker-shared/channels/providers'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
+import type { CatalogModel, CatalogProvider } from '@marnu/maker-shared/modelCatalog'
 import { mergeDiscoveredRuntimeModels } from '@marnu/model-providers/modelMetadata'
 import type { ModelCatalogStore } from './catalog/types'
 import type { CustomProviders } from './customProviders'
@@ -10,7 +10,7 @@ import type { ProbeRequest } from './probe'
 import type { LoginProgram, ProviderLogin } from './types'
 
 export interface ModelRefreshOptions {
-  readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog' | 'setDiscoveredModels'>
+  readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog' | 'setDiscoveredModels' | 'setDiscoveredMediaModels'>
   readonly customProviders: Pick<CustomProviders, 'get' | 'replaceIfUnchanged'>
   readonly login: (provider: CatalogProvider) => ProviderLogin | null
   readonly loginProgram: (providerId: string) => LoginProgram | null
@@ -33,12 +33,18 @@ type ListsByAgent = ReadonlyMap<AgentKind, readonly CustomProviderModel[]>
 
 /** Afterwards only what ships is known. */
 export function forgetLoginModels(
-  { getActiveCatalog, setDiscoveredModels }: ModelRefreshOptions['catalog'],
+  { getActiveCatalog, setDiscoveredModels, setDiscoveredMediaModels }: ModelRefreshOptions['catalog'],
   id: string,
 ) {
   const provider = getActiveCatalog().providers.find((one) => one.id === id)
   for (const agent of provider?.agents ?? []) setDiscoveredModels(id, agent, [])
+  for (const { kind } of MEDIA_MODES) setDiscoveredMediaModels(id, kind, null)
 }
+
+const MEDIA_MODES = [
+  { kind: 'imageModels', mode: 'image_generation' },
+  { kind: 'videoModels', mode: 'video_generation' },
+] as const
 
 /** Asks a provider anew which models it has. */
 export function createModelRefresh(options: ModelRefreshOptions): (providerId: string) => Promise<void> {
@@ -78,6 +84,14 @@ export function createModelRefresh(options: ModelRefreshOptions): (providerId: s
         ...(known.has(id) ? {} : { defaultEnabled: false }),
       }))
       catalog.setDiscoveredModels(provider.id, agent, discovered, { source: 'list' })
+    }
+    for (const { kind, mode } of MEDIA_MODES) {
+      const found = [...lists.values()].flat().filter(({ discoveredMetadata }) => discoveredMetadata?.mode === mode)
+      const media = found.map(({ id, name, discoveredMetadata: { modalities } = {} }): CatalogModel => {
+        return { id, name, efforts: [], ...(modalities && { modalities }) }
+      })
+      // Some lists name only the models that talk.
+      if (media.length) catalog.setDiscoveredMediaModels(provider.id, kind, media)
     }
   }
 

@@ -144,8 +144,9 @@ export class CodexItems {
     const emit = this.#emitFor(scope, open?.isLeftRunning)
     const meta = metaOf(scope)
     const { images = [], fullText, isError, summary } = result
-    // The user has asked for it, and wants to see it without opening the call.
-    for (const image of images) emit('image', { ...image, toolUseId: item.id }, meta)
+    // What the user has had made stands in the conversation itself. What a tool looks at belongs to its call.
+    const place = item.type === 'imageGeneration' ? {} : { toolUseId: item.id }
+    for (const image of images) emit('image', { ...image, ...place }, meta)
     emit('tool_result_full', { toolUseId: item.id, fullText, isError }, meta)
     emit('tool_result', { summary, toolUseIds: [item.id] }, meta)
   }

@@ -183,7 +183,7 @@ const MODES: readonly (readonly [RegExp, string])[] = [
   [/moderation/i, 'moderation'],
   [/whisper|transcribe|(?:^|[-_/])tts(?:[-_]|$)|[-_]audio|realtime/i, 'audio'],
   [/dall-e|gpt-image|imagen-|[-_]image(?:[-_]|$)/i, 'image_generation'],
-  [/(?:^|[-/])(?:sora|veo)-/i, 'video_generation'],
+  [/(?:^|[-/])(?:sora|veo)-|[-_]video(?:[-_]|$)/i, 'video_generation'],
 ]
 
 /** Plain lists name everything that a provider serves; what no agent can talk to is told apart by its name. */

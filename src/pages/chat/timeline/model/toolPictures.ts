@@ -18,9 +18,11 @@ export function collectTimelineGalleryImages(
   return [...new Map(pictures.map((picture) => [picture.src, picture])).values()]
 }
 
-/** What a tool or the agent itself has shown. */
-export const agentPicture = ({ content }: SessionMessage): ShownPicture | undefined =>
-  keptPicture(parseJsonRecord(content) ?? {})
+/** What a tool or the agent itself has shown. A film is none. */
+export function agentPicture({ content }: SessionMessage): ShownPicture | undefined {
+  const kept = parseJsonRecord(content) ?? {}
+  return mediaKindOf(String(kept.url)) ? undefined : keptPicture(kept)
+}
 
 /** Messages keep their pictures on this computer; a web address among them would be one from outside. */
 function keptPicture({ url, name }: Readonly<Record<string, unknown>>): ShownPicture | undefined {

@@ -7,7 +7,7 @@ import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { memo, useContext, useMemo } from 'react'
 import { AGENT_NAMES } from '../../../common/agentNames'
-import { Markdown, Picture } from '../../../markdown'
+import { Markdown } from '../../../markdown'
 import { sessionStore, shownPart } from '../../../stores/sessions'
 import { TASK_PROMPT_ROLE } from '../../../stores/sessions/subagents'
 import { useText } from '../../../texts'
@@ -20,10 +20,10 @@ import { ReviewFollowUp, ReviewRunCard } from '../../reviewRuns'
 import { RecordContext } from '../../taskFocus/recordContext'
 import { TaskPrompt } from '../../taskFocus/TaskPrompt'
 import type { MessageItem } from '../model/timelineItems'
-import { agentPicture } from '../model/toolPictures'
 import { readFailure } from '../model/turnFailures'
 import { userTurnUsage } from '../model/userTurnUsage'
 import { PastFailure } from './ErrorNotice'
+import { ShownMedia } from './GeneratedMedia'
 import { MessageActions } from './MessageActions'
 import styles from './message.module.css'
 import { SpeakerHeading } from './SpeakerHeading'
@@ -68,7 +68,7 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
     case 'compact_boundary':
       return <Divider textKey={BOUNDARIES[String(parseJsonRecord(message.content)?.trigger)] ?? 'chat.compacted'} />
     case 'image':
-      return <AgentImage message={message} />
+      return <ShownMedia message={message} />
     // The work of a turn has rows of its own, and the others are for the host.
     case 'tool_use':
     case 'tool_result':
@@ -181,9 +181,4 @@ type DividerText =
 function Divider({ textKey, target = '' }: { readonly textKey: DividerText; readonly target?: string }) {
   const t = useText()
   return <p className={styles.divider}>{t(textKey, { target })}</p>
-}
-
-function AgentImage({ message }: { readonly message: SessionMessage }) {
-  const picture = agentPicture(message)
-  return picture ? <Picture picture={picture} /> : null
 }

@@ -1,0 +1,102 @@
+import { isRecord, type JsonRecord, parseJson, textOf } from '@marnu/maker-shared/records'
+import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
+import { MAX_TOLD_CHARS } from './limits'
+
+/** Nothing comes of the order. The message is for the agent. */
+export class MediaFailure extends Error {
+  override readonly name: string = 'MediaFailure'
+  readonly code: string
+  /** Why, in the words of the service, for the user. */
+  readonly told: string
+
+  /** "LOGIN_REFUSED": the service takes the key or login no more. */
+  constructor(message: string, { code = 'REFUSED', told = message } = {}) {
+    super(message)
+    this.code = code
+    this.told = told
+  }
+}
+
+/** A service that speaks OpenAI's protocol for pictures, or one much like it, has sent no picture. */
+export class GatewayImageError extends MediaFailure {
+  override readonly name = 'GatewayImageError'
+  readonly status: number
+  readonly body: string
+
+  constructor(about: ImageService & { readonly status: number; readonly told: string; readonly body: string }) {
+    const { status, model, brand, told, body } = about
+    super(`${brand} (${model}, HTTP ${status}): ${told}`, { told, code: codeOf(status) })
+    this.status = status
+    this.body = body
+  }
+}
+
+export const codeOf = (status: number): string => (status === 401 ? 'LOGIN_REFUSED' : 'REFUSED')
+
+export interface ImageService {
+  readonly model: string
+  /** What the user calls the service. */
+  readonly brand: string
+}
+
+/** One of the pictures, as its bytes or as an address. */
+export interface ImageEntry extends JsonRecord {
+  readonly b64_json?: unknown
+  readonly url?: unknown
+}
+
+/** The words of a service about what went wrong; undefined where it says nothing. */
+export function toldReason(body: unknown): string | undefined {
+  const record = isRecord(body) ? body : {}
+  const { error, message, detail } = record
+  const said = textOf(isRecord(error) ? error.message : error) ?? textOf(message) ?? textOf(detail)
+  return said && shortWords(said)
+}
+
+/** Some services repeat the key that they refuse. */
+export const shortWords = (text: string): string => redactSensitiveText(text.trim()).slice(0, MAX_TOLD_CHARS)
+
+/** The answer with its pictures. All else is a `GatewayImageError`, also where the service calls it a success. */
+export async function parseResponse(
+  response: Response,
+  service: ImageService,
+  limit?: number,
+): Promise<{ readonly data: readonly [ImageEntry, ...ImageEntry[]]; readonly output_format?: string }> {
+  const { status, ok } = response
+  const body = await readResponseText(response, service, limit)
+  const fail = (told: string): never => {
+    throw new GatewayImageError({ ...service, status, told, body })
+  }
+  const answer = parseJson(body)
+  if (answer === undefined) return fail(`non-JSON response: ${shortWords(body.slice(0, 200))}`)
+  const { data, output_format: format } = isRecord(answer) ? answer : {}
+  if (!ok) return fail(toldReason(answer) ?? `${service.brand} HTTP ${status}`)
+  const [first, ...others] = Array.isArray(data) ? data.filter(isRecord) : []
+  if (!first) return fail(toldReason(answer) ?? 'response missing data[]')
+  return { data: [first, ...others], ...(typeof format === 'string' && { output_format: format }) }
+}
+
+export async function readResponseText(response: Response, service: ImageService, limit?: number): Promise<string> {
+  if (limit === undefined) return response.text()
+  const told = `response exceeds ${limit} byte limit`
+  const tooLong = () => new GatewayImageError({ ...service, status: response.status, told, body: '' })
+  return (await readBounded(response, limit, tooLong)).toString('utf8')
+}
+
+/** The bytes of an answer. One that is longer ends the connection, as soon as that is known. */
+export async function readBounded(response: Response, limit: number, tooLong: () => Error): Promise<Buffer> {
+  const { body, headers } = response
+  if (Number(headers.get('content-length')) > limit) {
+    await body?.cancel()
+    throw tooLong()
+  }
+  const pieces: Uint8Array[] = []
+  let length = 0
+  // Leaving the loop, by any way, cancels the source.
+  for await (const piece of (body ?? []) as AsyncIterable<Uint8Array>) {
+    length += piece.byteLength
+    if (length > limit) throw tooLong()
+    pieces.push(piece)
+  }
+  return Buffer.concat(pieces, length)
+}

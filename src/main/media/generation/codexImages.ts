@@ -1,0 +1,33 @@
+import { parseJson } from '@marnu/maker-shared/records'
+import { MediaFailure, parseResponse, readBounded, shortWords, toldReason } from './answers'
+import { ask, type Connection } from './connection'
+import { IMAGE_LIMIT_MS, MAX_IMAGE_ANSWER_BYTES, MAX_STATUS_BYTES } from './limits'
+import { bytesOf, dataUrlOf, imageFields } from './openaiImages'
+import type { MediaWish } from './types'
+
+/** A picture that the user's ChatGPT subscription pays for. */
+export async function makeCodexImage(connection: Connection, model: string, wish: MediaWish): Promise<Buffer> {
+  const fields = imageFields(model, wish)
+  const images = wish.pictures.map((picture) => ({ image_url: dataUrlOf(picture) }))
+  const path = images.length ? '/images/edits' : '/images/generations'
+  const body = { ...fields, ...(images.length && { images }) }
+  const response = await ask(connection, path, { body, limitMs: IMAGE_LIMIT_MS })
+  if (!response.ok) throw await httpError(response)
+  const { data } = await parseResponse(response, { model, brand: connection.brand }, MAX_IMAGE_ANSWER_BYTES)
+  return bytesOf(data[0], connection)
+}
+
+async function httpError(response: Response): Promise<MediaFailure> {
+  const { status } = response
+  const body = (await readBounded(response, MAX_STATUS_BYTES, () => new Error('too long')).catch(() => '')).toString()
+  const told = toldReason(parseJson(body)) ?? (shortWords(body) || '未知错误')
+  const message = `Codex 图像请求失败(HTTP ${status}):${told}`
+  return new MediaFailure(message, { told, code: endsLogin(status, body) ? 'LOGIN_REFUSED' : 'REFUSED' })
+}
+
+/** A refusal may also be about the model, or about how often it is asked. */
+const ENDED_LOGIN =
+  /app_session_terminated|your session has ended|token_(?:invalidated|revoked)|authentication token has been (?:invalidated|revoked)|refresh token was already used|refresh_token[\s\S]{0,200}already used/i
+
+const endsLogin = (status: number, body: string): boolean =>
+  (status === 401 || status === 403) && ENDED_LOGIN.test(body)

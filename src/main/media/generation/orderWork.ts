@@ -1,0 +1,191 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { MEDIA_TYPES, parseBlobUrl } from '@marnu/maker-shared/mediaAddress'
+import type { MediaResult, OrderedMedia } from '@marnu/maker-shared/mediaResults'
+import { errorCode, errorText } from '../../foundation/errorCode'
+import { OwnerScopeSupersededError, type OwnerWork } from '../../foundation/ownerWork'
+import type { Logger } from '../../foundation/types'
+import type { Providers } from '../../providers/types'
+import type { MediaFiles } from '../mediaStore'
+import { MediaFailure } from './answers'
+import { makeCodexImage } from './codexImages'
+import type { Connection } from './connection'
+import { makeGeminiImage } from './geminiImages'
+import type { Invocations, StoredOrder } from './invocations'
+import { FILM_LIMIT_MS, type POLLING } from './limits'
+import { makeOpenAiImage } from './openaiImages'
+import type { MediaProtocol, MediaWish, OrderOutcome } from './types'
+import { makeXaiImage } from './xaiImages'
+import { fetchXaiVideo, submitXaiVideo } from './xaiVideos'
+
+export interface ShownOrder {
+  readonly sessionId: string
+  readonly clientId: string
+  readonly createdAt: number
+  readonly media: OrderedMedia
+}
+
+export interface OrderWorkOptions {
+  readonly providers: Pick<Providers, 'reportLoginRefused' | 'reportLoginAccepted'>
+  readonly connect: (model: StoredOrder['model']) => Promise<Connection>
+  readonly files: Pick<MediaFiles, 'keep' | 'pathOf'>
+  /** Writes a row of the conversation, or what it has become. */
+  readonly show: (owner: OwnerWork, row: ShownOrder) => Promise<unknown>
+  readonly polling: typeof POLLING
+  readonly signal: AbortSignal
+  readonly log: Logger
+}
+
+/** Whose order it is, and where it is stored. */
+export interface OrderPlace {
+  readonly owner: OwnerWork
+  readonly invocations: Invocations
+}
+
+type MakeImage = (connection: Connection, model: string, wish: MediaWish) => Promise<Buffer>
+const IMAGE_MAKERS: Readonly<Record<Exclude<MediaProtocol, 'xai-videos'>, MakeImage>> = {
+  'openai-images': makeOpenAiImage,
+  'codex-images': makeCodexImage,
+  'xai-images': makeXaiImage,
+  'gemini-images': makeGeminiImage,
+}
+
+/** Codes of an order that goes on later: with the next start of the app, or once its provider is connected again. */
+const LASTING_FAULTS = ['LOGIN_REFUSED', 'NOT_CONNECTED', 'CONNECTION_CHANGED', 'UNREACHABLE']
+
+/** Nobody has got the order. After every other fault of the network somebody may have. */
+const NEVER_SENT = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'ENETUNREACH', 'EHOSTUNREACH', 'UND_ERR_CONNECT_TIMEOUT']
+
+const CUT_OFF =
+  'The answer of the service was lost, since the connection broke off or Marnu ended. It may have been made, and charged. Ask the user before you order it again.'
+
+/** What becomes of an order, step by step. After each step is stored how far it is. */
+export function createOrderWork({ providers, connect, files, show, polling, signal, log }: OrderWorkOptions) {
+  const tell = ({ owner }: OrderPlace, order: StoredOrder, media: OrderedMedia) =>
+    show(owner, { sessionId: order.sessionId, clientId: order.id, createdAt: order.createdAt, media })
+
+  const aboutOf = ({ name, model: { kind } }: StoredOrder) => ({ kind, name })
+
+  function outcomeOf({ id, result, reason, state }: StoredOrder): OrderOutcome {
+    const blob = result && parseBlobUrl(result.url)
+    if (result && blob) return { ok: true, id, result, file: files.pathOf(blob) }
+    if (state === 'unknown') return { ok: false, id, code: 'OUTCOME_UNKNOWN', message: CUT_OFF }
+    return { ok: false, id, code: 'REFUSED', message: reason ?? 'It was not made.' }
+  }
+
+  /** Asks the service, and notes whether it takes the key. */
+  async function asking<T>({ model }: StoredOrder, work: (connection: Connection) => Promise<T>): Promise<T> {
+    const connection = await connect(model)
+    try {
+      const answer = await work(connection)
+      providers.reportLoginAccepted(model.providerId)
+      return answer
+    } catch (error) {
+      if (error instanceof MediaFailure && error.code === 'LOGIN_REFUSED') {
+        const { headers } = connection
+        providers.reportLoginRefused(model.providerId, model.agent, { status: 401, headers })
+      }
+      throw error
+    }
+  }
+
+  async function deliver(place: OrderPlace, order: StoredOrder, result: MediaResult): Promise<OrderOutcome> {
+    await tell(place, order, { state: 'done', ...result })
+    await place.invocations.complete(order.id)
+    return outcomeOf({ ...order, result })
+  }
+
+  async function keep(place: OrderPlace, order: StoredOrder, bytes: Buffer): Promise<OrderOutcome> {
+    const { kind, providerId, modelId } = order.model
+    const { url } = await files.keep(bytes, '').catch((error) => {
+      // Everything else, such as a full disk, says nothing of the bytes.
+      if (!/unsupported media type/.test(errorText(error))) throw error
+      throw new MediaFailure('图片通道返回的数据不是有效图片,本次生成已取消')
+    })
+    const mimeType = MEDIA_TYPES[parseBlobUrl(url)?.ext ?? ''] ?? ''
+    if (!mimeType.startsWith(kind)) throw new MediaFailure(`the service has sent ${mimeType}`)
+    const result = { kind, url, mimeType, name: order.name, providerId, model: modelId }
+    await place.invocations.noteResult(order.id, result)
+    return deliver(place, order, result)
+  }
+
+  async function awaitFilm(place: OrderPlace, order: StoredOrder, taskId: string): Promise<OrderOutcome> {
+    const began = Date.now()
+    for (;;) {
+      let fault: string | undefined
+      try {
+        // Nobody asks with the key of another owner.
+        if (!place.owner.isCurrent()) throw new OwnerScopeSupersededError()
+        const film = await asking(order, (connection) => fetchXaiVideo(connection, taskId))
+        if (film) return await keep(place, order, film)
+      } catch (error) {
+        const isFinal = error instanceof MediaFailure || error instanceof OwnerScopeSupersededError
+        if (isFinal || signal.aborted) throw error
+        fault = errorText(error)
+        log.info('a film is asked for again', { id: order.id, error: fault })
+      }
+      if (Date.now() - order.createdAt > FILM_LIMIT_MS) {
+        if (fault) throw new MediaFailure(fault, { code: 'UNREACHABLE' })
+        throw new MediaFailure(`the film was not ready after ${FILM_LIMIT_MS / 60_000} minutes`)
+      }
+      const isFirst = Date.now() - began < polling.firstForMs
+      await sleep(isFirst ? polling.firstPauseMs : polling.laterPauseMs, undefined, { signal })
+    }
+  }
+
+  async function begin(place: OrderPlace, order: StoredOrder, wish: MediaWish): Promise<OrderOutcome> {
+    const { protocol, modelId } = order.model
+    if (protocol !== 'xai-videos') {
+      const make = IMAGE_MAKERS[protocol]
+      return keep(place, order, await asking(order, (connection) => make(connection, modelId, wish)))
+    }
+    const taskId = await asking(order, (connection) => submitXaiVideo(connection, modelId, wish))
+    await place.invocations.noteTask(order.id, taskId)
+    await tell(place, order, { state: 'running', ...aboutOf(order) })
+    return awaitFilm(place, { ...order, taskId }, taskId)
+  }
+
+  async function goOn(place: OrderPlace, order: StoredOrder): Promise<OrderOutcome> {
+    if (order.result) return deliver(place, order, order.result)
+    if (order.taskId) return awaitFilm(place, order, order.taskId)
+    await tell(place, order, { state: 'failed', ...aboutOf(order) })
+    await place.invocations.fail(order.id, 'unknown')
+    return outcomeOf({ ...order, state: 'unknown' })
+  }
+
+  async function settle(place: OrderPlace, order: StoredOrder, error: unknown): Promise<OrderOutcome> {
+    const { id, model } = order
+    const { taskId, result } = (await place.invocations.find(id)) ?? order
+    const failure = error instanceof MediaFailure ? error : new MediaFailure(errorText(error), { code: 'UNREACHABLE' })
+    const { code, message, told } = failure
+    log.warn('a medium was not made', { id, providerId: model.providerId, model: model.modelId, code, reason: told })
+    if (result || (taskId && LASTING_FAULTS.includes(code))) return { ok: false, id, code, message, isPostponed: true }
+    if (failure !== error && !taskId && !NEVER_SENT.includes(errorCode(causeOf(error)) ?? '')) {
+      await place.invocations.fail(id, 'unknown')
+      return { ok: false, id, code: 'OUTCOME_UNKNOWN', message: `${CUT_OFF} (${message})` }
+    }
+    // A picture has no place in the conversation before it is there: its agent tells what went wrong.
+    if (taskId) await tell(place, order, { state: 'failed', ...aboutOf(order), reason: told })
+    await place.invocations.fail(id, 'failed', told)
+    return { ok: false, id, code, message }
+  }
+
+  const carryOut = async (place: OrderPlace, order: StoredOrder, work: () => Promise<OrderOutcome>) => {
+    try {
+      return await work()
+    } catch (error) {
+      if (signal.aborted || !place.owner.isCurrent()) {
+        return { ok: false, id: order.id, code: 'INTERRUPTED', message: 'It goes on later.' } as const
+      }
+      return settle(place, order, error)
+    }
+  }
+
+  return {
+    outcomeOf,
+    begin: (place: OrderPlace, order: StoredOrder, wish: MediaWish) =>
+      carryOut(place, order, () => begin(place, order, wish)),
+    goOn: (place: OrderPlace, order: StoredOrder) => carryOut(place, order, () => goOn(place, order)),
+  }
+}
+
+const causeOf = (error: unknown): unknown => (error instanceof Error && error.cause) || error

@@ -1,0 +1,2 @@
+export type * from './generation/types'
+export type { MediaFiles } from './mediaStore'
