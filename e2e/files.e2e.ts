@@ -84,10 +84,9 @@ test('the pictures and files of an answer are seen and open', async () => {
 
   await page.getByRole('button', { name: 'src/' }).waitFor()
   await page.getByRole('button', { name: 'App.tsx:2' }).click()
-  await dialog.getByText('second line').waitFor()
-  expect(await dialog.innerText()).toContain(path.join(folder, 'src/deep/App.tsx'))
-  await page.keyboard.press('Escape')
-  await dialog.waitFor({ state: 'detached' })
+  // Beside the conversation, in a panel that opens for it.
+  await page.getByRole('complementary').getByText('second line').waitFor()
+  expect(await dialog.count()).toBe(0)
   expect(await page.getByText('This part of the window has stopped working').count()).toBe(0)
   await model.close()
 })

@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { until } from './support/app'
@@ -25,6 +26,9 @@ test('nothing that an answer holds takes the window down, and the rest of it is 
     `${'>'.repeat(2500)} quoted`,
     `${'- '.repeat(5000)}listed`,
     '![Endless](endless.svg) ![Inside](http://127.0.0.1:9/a.png)',
+    `e${'\u0301'.repeat(60_000)}`,
+    '[a]('.repeat(40_000),
+    Array.from({ length: 600 }, (_, length) => `${'`'.repeat(length + 1)} a`).join(' '),
     'The end of the answer.',
   ]
   const model = await modelServer([{ user: 'show me', answer: { text: parts.join('\n\n') } }])
@@ -165,7 +169,11 @@ test('a message far up opens at once, and the conversation reads on from there i
       60_000,
     )
   }
-  await log.press('End')
+  await log.press('Home')
+  await shown(0).waitFor()
+  await page.waitForTimeout(700)
+  expect(await log.evaluate((element) => element === document.activeElement && element.scrollTop)).toBeLessThan(30)
+  await page.keyboard.press('End')
   await log.getByText('the last message').waitFor()
   await model.close()
 })
@@ -192,6 +200,15 @@ test('a conversation is copied as a whole, goes on in a new session, and is foun
   expect(page.url()).not.toContain(firstId)
   model.script({ user: 'where was that', answer: { text: `Look [over there](MARNU://session/${firstId}).` } })
   await say(page, 'where was that')
+  await page.getByRole('link', { name: 'over there' }).waitFor()
+  await idle(page)
+  await page.evaluate(async (id) => {
+    const { sessions } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.localDb
+    await sessions.rename(id, 'Where it began')
+    await sessions.setStatus(id, 'archived')
+  }, firstId)
+  await page.reload()
+  await page.getByRole('link', { name: 'Where it began' }).waitFor()
   await page.getByRole('link', { name: 'over there' }).click()
   await until('the earlier session', async () => page.url().endsWith(firstId))
   await model.close()

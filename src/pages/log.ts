@@ -21,7 +21,10 @@ export function createPageLogger(scope: string) {
 /** What nobody caught belongs into the log, too. */
 export function logUncaughtErrors(): void {
   const log = createPageLogger('renderer/uncaught')
-  window.addEventListener('error', ({ error, message }) => log.error(error ?? message))
+  window.addEventListener('error', ({ error, message }) => {
+    // The browser only tells that it goes on with the next frame.
+    if (!message.startsWith('ResizeObserver loop')) log.error(error ?? message)
+  })
   window.addEventListener('unhandledrejection', ({ reason }) => log.error('unhandled rejection', reason))
 }
 

@@ -17,9 +17,6 @@ export const PERMISSION_INTERACTION_TIMEOUT_MS = 60 * 60 * 1000
 /** Streamed messages, tools and results whose rows may still change, per session. */
 export const MAX_KNOWN_ROWS = 512
 
-/** In UTF-16 code units. The middle of a longer tool result is left out. */
-export const MAX_TOOL_RESULT_CHARS = 400_000
-
 /** Messages that one statement looks through on behalf of something that nobody waits for. */
 export const SCANNED_MESSAGES = 10_000
 

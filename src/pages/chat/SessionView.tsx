@@ -83,7 +83,9 @@ function SessionTitle({ sessionId }: { readonly sessionId: string }) {
   const folder = row.workspaceKind === 'project' ? row.workingDir : ''
   return (
     <>
-      <h1 className={styles.title}>{row.title || t('sessionList.untitled')}</h1>
+      <h1 className={styles.title} dir="auto">
+        {row.title || t('sessionList.untitled')}
+      </h1>
       {folder && (
         <span className={styles.folder} title={folder}>
           {baseName(folder)}

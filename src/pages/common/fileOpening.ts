@@ -17,3 +17,6 @@ export const isOnlyShown = (path: string): boolean => DOCUMENT.test(path)
 
 /** The panel that shows files beside the chat. It answers false for what it doesn't have. */
 export const filePanel = createHook(async (_path: string, _line?: number): Promise<boolean> => false)
+
+/** Opens that panel for a file. It answers false for what the panel would not have. */
+export const newFilePanel = createHook(async (_path: string, _line?: number): Promise<boolean> => false)

@@ -35,7 +35,7 @@ function price(dollars: number): string {
 
 /** Reads what `shortCount` writes, and plain numbers. */
 export function readTokenCount(text: string): number | undefined {
-  const [, digits = '', unit = ''] = /^([\d.,\s]+)\s*([km]?)$/i.exec(text.trim()) ?? []
+  const [, digits = '', unit = ''] = /^([\d.,\s]+)([km]?)$/i.exec(text.trim()) ?? []
   // Without a unit, dots and commas only part the thousands.
   const number = Number(unit ? digits.trim().replace(',', '.') : digits.replace(/[.,\s]/g, ''))
   const factor = { k: 1000, m: 1_000_000 }[unit.toLowerCase()] ?? 1

@@ -8,6 +8,7 @@ import { RIGHT_PANELS } from '../rightPanels'
 import { useStore } from '../ui/useStore'
 import { isMainWindow } from './boot/isMainWindow'
 import { frameState } from './frameState'
+import { useNewFilePanel } from './useNewFilePanel'
 
 /** The right sidebar of the open session: in this window, or in a window of its own that belongs to the main one. */
 export function useRightSidebar(sessionId: string | null) {
@@ -16,6 +17,7 @@ export function useRightSidebar(sessionId: string | null) {
   const isDetached = isMainWindow && detached
   const isOpen = isDetached ? open : isOpenHere
   const exists = sessionId !== null && RIGHT_PANELS.length > 0
+  useNewFilePanel(sessionId, exists && !isDetached)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever goes to another session wants to see it.
   useEffect(() => frameState.widenRightSidebar(false), [sessionId])

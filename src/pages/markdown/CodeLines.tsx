@@ -1,4 +1,5 @@
 import { Fragment, memo, useEffect, useRef, useState } from 'react'
+import { withoutPiles } from '../common/visibleText'
 import styles from './code.module.css'
 import { type HighlightedLine, highlight, knownHighlight } from './highlight'
 
@@ -12,7 +13,8 @@ interface CodeLinesProps {
 }
 
 /** Code in colours; plain until they are there, and where a grown text has none yet. */
-export const CodeLines = memo(function CodeLines({ code, language, isGrowing = false, firstLine }: CodeLinesProps) {
+export const CodeLines = memo(function CodeLines({ code: given, language, isGrowing, firstLine }: CodeLinesProps) {
+  const code = withoutPiles(given)
   const lines = useHighlight(code, language, isGrowing)
   if (!lines && firstLine === undefined) return code
   const texts = code.split('\n')

@@ -9,7 +9,7 @@ export interface DiffLine {
 
 /** The lines of a diff that stands in a text; its headers count as context. */
 export function parseUnifiedDiffBlock(text: string): readonly DiffLine[] {
-  const lines = text.replace(/^[\r\n]+|[\r\n]+$/g, '').split(/\r?\n/)
+  const lines = text.replace(/^[\r\n]+|(?<![\r\n])[\r\n]+$/g, '').split(/\r?\n/)
   const isHeader = (line: string) => /^(\+\+\+|---|@@)/.test(line)
   // Some writers put a blank behind each sign. Without one behind every sign, blanks are indentation.
   const changes = lines.filter((line) => /^[+-]/.test(line) && !isHeader(line))

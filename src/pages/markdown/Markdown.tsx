@@ -103,7 +103,8 @@ const componentsFor = (isGrowing: boolean): Partial<Components> => ({
     return <InlineCode text={text} isGrowing={isGrowing} />
   },
   table: ({ children }) => (
-    <div className={styles.tableFrame}>
+    // Its words say at which side the first column stands.
+    <div className={styles.tableFrame} dir="auto">
       <table>{children}</table>
     </div>
   ),

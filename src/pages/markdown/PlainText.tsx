@@ -1,6 +1,7 @@
 import { splitSessionLinks } from '@marnu/maker-shared/references/sessionLinks'
 import { Fragment, type ReactNode } from 'react'
-import { nameSession } from '../common/nameSession'
+import { useSessionName } from '../common/nameSession'
+import { withoutPiles } from '../common/visibleText'
 import { autolinkText } from './autolink'
 import { NamedFile } from './FileReference'
 import { openLink } from './markdownLinks'
@@ -9,18 +10,20 @@ import { splitFileNames } from './splitFileNames'
 
 /** Text as it was typed, with the addresses, sessions and files that it names as links. */
 export function PlainText({ text }: { readonly text: string }): ReactNode {
-  return splitSessionLinks(text).map((part, index) =>
+  return splitSessionLinks(withoutPiles(text)).map((part, index) =>
     'text' in part ? (
       // biome-ignore lint/suspicious/noArrayIndexKey: parts have no identity but their place
       <TextWithAddresses key={index} text={part.text} />
     ) : (
       // biome-ignore lint/suspicious/noArrayIndexKey: see above
       <SessionLink key={index} href={part.href}>
-        {part.title || nameSession(part.href)}
+        {part.title || <SessionName href={part.href} />}
       </SessionLink>
     ),
   )
 }
+
+const SessionName = ({ href }: { readonly href: string }) => useSessionName(href)
 
 function TextWithAddresses({ text }: { readonly text: string }) {
   return autolinkText(text).map(({ kind, text: part }, index) =>

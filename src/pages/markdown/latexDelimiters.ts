@@ -2,7 +2,7 @@
 type Span = readonly [start: number, end: number]
 
 const FENCE = /^\s*(?:>\s*)*(`{3,}|~{3,})/
-const LINK_DEFINITION = /^ {0,3}\[[^\]\n]+\]:/gm
+const LINK_DEFINITION = /^ {0,3}\[[^[\]\n]+\]:/gm
 
 /**
  * Turns the LaTeX delimiters that models write, `\(…\)` and `\[…\]`, into the dollar signs that the parser knows. Code
@@ -35,17 +35,14 @@ export function normalizeLatexDelimiters(text: string, { preserveLineCount = fal
 }
 
 function convertLatexOutsideCodeSpans(text: string, preserveLineCount: boolean): string {
-  const unmatched = new Set<number>()
+  const ends = endsOfCodeSpans(text)
   let output = ''
   let from = 0
   while (true) {
     const open = text.indexOf('`', from)
     if (open < 0) return output + convertLatexDelimiters(text.slice(from), preserveLineCount)
     const bodyStart = endOfRun(text, open)
-    const length = bodyStart - open
-    const end = unmatched.has(length) ? -1 : endOfCodeSpan(text, bodyStart, length)
-    if (end < 0) unmatched.add(length)
-    const next = end < 0 ? bodyStart : end
+    const next = ends.get(open) ?? bodyStart
     output += convertLatexDelimiters(text.slice(from, open), preserveLineCount) + text.slice(open, next)
     from = next
   }
@@ -108,11 +105,14 @@ function endOfRun(text: string, start: number): number {
   return end
 }
 
-function endOfCodeSpan(text: string, start: number, length: number): number {
-  for (let i = text.indexOf('`', start); i >= 0; i = text.indexOf('`', i)) {
-    const end = endOfRun(text, i)
-    if (end - i === length) return end
-    i = end
+/** By where a run of backticks begins: the end of the next one of the same length. */
+function endsOfCodeSpans(text: string): ReadonlyMap<number, number> {
+  const ends = new Map<number, number>()
+  const lastOf = new Map<number, number>()
+  for (const { 0: run, index } of text.matchAll(/`+/g)) {
+    const last = lastOf.get(run.length)
+    if (last !== undefined) ends.set(last, index + run.length)
+    lastOf.set(run.length, index)
   }
-  return -1
+  return ends
 }

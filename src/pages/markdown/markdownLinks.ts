@@ -53,7 +53,7 @@ export function classifyLinkTarget(address: string): LinkTargetClass {
   const path = address.replace(/^file:\/\//i, '')
   if (!/[\\/]/.test(path) && !isFileName(path)) return 'external'
   if (/[\\/]$/.test(path)) return 'directory'
-  if (!/\.[^\\/]+$/.test(path)) return isFileName(baseName(path)) ? 'text-local' : 'directory'
+  if (!/\../.test(baseName(path))) return isFileName(baseName(path)) ? 'text-local' : 'directory'
   if (IMAGE.test(path)) return 'image-local'
   return MODEL.test(path) ? 'model-local' : 'text-local'
 }
@@ -63,7 +63,8 @@ export function classifyInlineCodeReference(code: string): PathLocation | undefi
   if (!code || code !== code.trim() || code.length > 300 || /[\n\t*?<>|"'`$={}()]/.test(code)) return undefined
   const location = parsePathLocation(code)
   if (SCHEME.test(location.href)) return undefined
-  return isFileName(baseName(location.href)) || /^[^\s]*[\\/][^\s]*$/.test(location.href) ? location : undefined
+  const isWay = /[\\/]/.test(location.href) && !/\s/.test(location.href)
+  return isWay || isFileName(baseName(location.href)) ? location : undefined
 }
 
 /** The path on this computer that a link names. */
@@ -73,7 +74,7 @@ export function resolveLocalPath(href: string, workingDir: string): string {
 
 /** The path as seen from the working directory, with its "." and ".." worked out. */
 export function absolutePath(path: string, workingDir: string): string {
-  const full = /^[\\/]/.test(path) || DRIVE.test(path) ? path : `${workingDir.replace(/[\\/]+$/, '')}/${path}`
+  const full = /^[\\/]/.test(path) || DRIVE.test(path) ? path : `${workingDir.replace(/(?<![\\/])[\\/]+$/, '')}/${path}`
   const parts: string[] = []
   for (const part of full.split(/[\\/]/)) {
     if (part === '..') parts.pop()

@@ -33,10 +33,22 @@ test.each([
   ['deep lists', Array.from({ length: 300 }, (_, depth) => `${'  '.repeat(depth)}- a`).join('\n')],
   ['emphasis', '*a '.repeat(5000) + 'b*'.repeat(5000)],
   ['pictures', '![a'.repeat(5000) + '](b)'.repeat(5000)],
+  ['links that never close', '[a]('.repeat(40_000)],
+  ['ends of brackets', 'a ] '.repeat(40_000)],
+  ['ever longer backticks', Array.from({ length: 1000 }, (_, length) => `${'`'.repeat(length + 1)} \\(a`).join(' ')],
+  ['words', 'and so on '.repeat(40_000)],
 ])('%s without end are shown as they were written, at once', (_name, source) => {
   const start = performance.now()
   expect(outline(parseMarkdown(source))).toBe(`(pre (code ${source}))`)
   expect(performance.now() - start).toBeLessThan(1000)
+})
+
+test('marks without end on one letter are counted, and what is long for a reason is read', () => {
+  expect(outline(parseMarkdown(`e${'\u0301'.repeat(60_000)}`))).toBe(`(p e${'\u0301'.repeat(30)}⟦U+0301 × 59970⟧)`)
+  const links = Array.from({ length: 2000 }, (_, index) => `[${index}]: https://a.b/${index}`).join('\n')
+  expect(outline(parseMarkdown(links))).toBe('')
+  const picture = `![](data:image/png;base64,${'iVBORw0K'.repeat(20_000)})`
+  expect(outline(parseMarkdown(picture))).toBe('(p (img ))')
 })
 
 test('footnotes are numbered over the whole text, and four times as many take no more than that time', () => {

@@ -7,6 +7,7 @@ import remarkMath from 'remark-math'
 import remarkParse from 'remark-parse'
 import remarkRehype from 'remark-rehype'
 import { unified } from 'unified'
+import { withoutPiles } from '../common/visibleText'
 import { addressLength, autolinkText } from './autolink'
 import { isDeeperThan } from './depth'
 import { normalizeLatexDelimiters } from './latexDelimiters'
@@ -39,10 +40,11 @@ const MAX_DEPTH = 120
 
 /** The same for a text that is about to change: its tree is not kept. */
 export function parseGrowingMarkdown(source: string): HtmlRoot {
-  const text = normalizeLatexDelimiters(source)
-  if (isTangled(text)) return asWritten(source)
+  const written = withoutPiles(source)
+  const text = normalizeLatexDelimiters(written)
+  if (isTangled(text)) return asWritten(written)
   const tree = hasNotes(text) ? parseNotes(text, read) : read(text)
-  return tree ? (parser.runSync(tree) as HtmlRoot) : asWritten(source)
+  return tree ? (parser.runSync(tree) as HtmlRoot) : asWritten(written)
 }
 
 /** The parts of a text with footnotes that can be read ahead one by one, before the whole of it is. */

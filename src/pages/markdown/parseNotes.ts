@@ -37,7 +37,7 @@ export function notePieces(text: string): readonly string[] {
   const links = linkDefinitions(text)
   return cutNotes(text).map((piece) => {
     const own = new Set(/`{3}|~{3}/.test(piece) ? [] : signsOf(piece, /^ {0,3}(\[\^[^\]\s]+\]):/gm))
-    const foreign = new Set(signsOf(piece, /(\[\^[^\]\s]+\])/g).filter((sign) => notes.has(sign) && !own.has(sign)))
+    const foreign = new Set(signsOf(piece, /(\[\^[^[\]\s]+\])/g).filter((sign) => notes.has(sign) && !own.has(sign)))
     const known = [...foreign].map((sign) => `${sign}: .`)
     return withDefinitions([...known, '', BORDER, '', piece].join('\n'), links)
   })

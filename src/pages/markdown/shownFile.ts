@@ -1,10 +1,10 @@
-import { fileOpening, filePanel, isOnlyShown } from '../common/fileOpening'
+import { fileOpening, filePanel, isOnlyShown, newFilePanel } from '../common/fileOpening'
 import { showInFolder } from '../common/showInFolder'
 import { hostBridge } from '../host'
 import { translate } from '../texts'
 import { notices } from '../ui/notices'
 import { Store } from '../ui/Store'
-import type { PathLocation } from './markdownLinks'
+import { classifyLinkTarget, type PathLocation } from './markdownLinks'
 import { pictureFile, type ShownPicture } from './markdownPictures'
 
 export interface ShownText {
@@ -37,11 +37,14 @@ export function openPicture(picture: ShownPicture, others: readonly ShownPicture
 export async function showFile(path: string, { line, heading }: PathLocation): Promise<void> {
   if (!heading && (await filePanel.call(path, line))) return
   const picture = pictureFile(path)
-  if (line || heading) await openAsText(path, line, heading)
-  else if (picture) openPicture(picture)
-  else if (isPage(path)) await openInBrowser(path)
-  else await openAsText(path)
+  if (!line && !heading && picture) openPicture(picture)
+  else if (!line && !heading && isPage(path)) await openInBrowser(path)
+  else if (heading || !(await isShownBeside(path, line))) await openAsText(path, line, heading)
 }
+
+/** What may be a folder opens no panel. */
+const isShownBeside = async (path: string, line?: number) =>
+  classifyLinkTarget(path) === 'text-local' && newFilePanel.call(path, line)
 
 /** Opens a file where the user wants files to open. */
 export async function openFile(path: string, location: PathLocation): Promise<void> {

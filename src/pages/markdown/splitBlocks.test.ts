@@ -60,6 +60,25 @@ test('blocks read one by one say the same as the whole text, however it grew', (
   expect(withoutPlaces({ type: 'root', children: parts })).toEqual(withoutPlaces(parseMarkdown(text)))
 })
 
+test.each([
+  ['a list right below a line of text', 'Steps:\n1. first\n\n1. second\n\n1. third'],
+  ['a comment with an empty line', '<!-- one\n\ntwo -->\n\nthree'],
+  [
+    'a numbered source, which is no address',
+    'As said in [1], it grows.\n\nAnd [1] says more.\n\n[1]: Smith et al., Nature 2020',
+  ],
+  ['an address in code', 'See [a].\n\n```\n[a]: https://b.c\n```\n\nAnd [a].'],
+  ['an address behind a heading', 'See [a].\n\n# Links\n[a]: https://b.c "A title"'],
+  ['addresses behind a rule and a comment', '[a] [b]\n\n---\n[a]: https://a.b\n\n<!-- more -->\n[b]: https://b.c'],
+  ['an address with the line ends of Windows', 'See [a].\r\n\r\n[a]: https://b.c\r\n'],
+])('so do those of %s', (_name, source) => {
+  const definitions = linkDefinitions(source)
+  const parts = splitBlocks(source).flatMap(
+    (block) => parseMarkdown(withDefinitions(block.source, definitions)).children,
+  )
+  expect(withoutPlaces({ type: 'root', children: parts })).toEqual(withoutPlaces(parseMarkdown(source)))
+})
+
 test('a text that was replaced is read anew', () => {
   const before = splitBlocks('a\n\nb\n\nc\n\nd')
   expect(splitBlocks('x\n\nb\n\nc\n\nd\n\ne', before).map(({ source }) => source.trim())).toEqual([

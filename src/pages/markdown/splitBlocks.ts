@@ -4,10 +4,24 @@ export interface MarkdownBlock {
   readonly source: string
 }
 
-const FENCE = /^ {0,3}(`{3,}|~{3,})/
+/** In a line that holds more backticks it is no fence but code. */
+const FENCE = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})/
 const LIST_ITEM = /^ {0,3}([-*+]|\d{1,9}[.)])(\s|$)/
 const INDENTED = /^(\t| {2,})/
-const NOTE = /^ {0,3}\[\^[^\]\s]+\]:/
+const NOTE = /^ {0,3}\[\^[^[\]\s]+\]:/
+/** HTML that goes on over empty lines, up to its end. */
+const LONG_HTML: readonly (readonly [start: RegExp, end: RegExp])[] = [
+  [/^ {0,3}<!--/, /-->/],
+  [/^ {0,3}<(?:script|pre|style|textarea)(?:[\s>]|$)/i, /<\/(?:script|pre|style|textarea)>/i],
+  [/^ {0,3}<\?/, /\?>/],
+  [/^ {0,3}<!\[CDATA\[/, /\]\]>/],
+  [/^ {0,3}<![a-z]/i, />/],
+]
+/** Headings, rules and comments: what follows them begins anew. */
+const ENDS_AT_ONCE = /^ {0,3}(?:#{1,6}(?:\s|$)|(?:[-=*_][ \t]*){3,}$|<!--.*-->[ \t]*$)/
+/** Nothing but an address and a title may follow the name. */
+const DEFINITION =
+  /^ {0,3}\[(?!\^)([^[\]]+)\]:[ \t]*(?:<[^<>]*>|[^\s<]\S*)(?:[ \t]+(?:"[^"]*"|'[^']*'|\([^()]*\)))?[ \t]*$/
 
 /**
  * Cuts Markdown where one top-level block ends for good, so that a growing text is parsed only at its end. Blocks that
@@ -44,6 +58,7 @@ function cut(text: string, previous: readonly MarkdownBlock[]): readonly Markdow
   let position = start
   let fence = ''
   let isMath = false
+  let htmlEnd: RegExp | undefined
   let isList = false
   let afterBlank = false
   let hasText = false
@@ -52,7 +67,8 @@ function cut(text: string, previous: readonly MarkdownBlock[]): readonly Markdow
     const end = lineEnd < 0 ? text.length : lineEnd + 1
     const line = text.slice(position, lineEnd < 0 ? text.length : lineEnd)
     const isBlank = line.trim() === ''
-    if (!fence && !isMath && !isBlank && hasText && (afterBlank || NOTE.test(line))) {
+    const isOpen = fence !== '' || isMath || htmlEnd !== undefined
+    if (!isOpen && !isBlank && hasText && (afterBlank || NOTE.test(line))) {
       const continues = INDENTED.test(line) || (isList && LIST_ITEM.test(line))
       if (!continues) {
         blocks.push({ start, source: text.slice(start, position) })
@@ -61,20 +77,20 @@ function cut(text: string, previous: readonly MarkdownBlock[]): readonly Markdow
         isList = false
       }
     }
-    const run = FENCE.exec(line)?.[1]
-    if (fence) {
-      if (run?.startsWith(fence) && line.trim() === run) fence = ''
-    } else if (isMath) {
-      if (line.trimEnd().endsWith('$$')) isMath = false
-    } else if (run) {
-      fence = run
-    } else if (/^ {0,3}\$\$/.test(line)) {
-      isMath = !/^\s*\$\$.*\S.*\$\$\s*$/.test(line)
+    if (isMath) isMath = !line.trimEnd().endsWith('$$')
+    else if (htmlEnd) htmlEnd = htmlEnd.test(line) ? undefined : htmlEnd
+    else {
+      const wasCode = fence !== ''
+      fence = fenceAfter(line, fence)
+      if (!wasCode && !fence) {
+        isMath = /^ {0,3}\$\$/.test(line) && !/^\$\$\s*[^\s$].*\$\$$/.test(line.trim())
+        const end = LONG_HTML.find(([start]) => start.test(line))?.[1]
+        htmlEnd = end?.test(line) ? undefined : end
+      }
     }
-    if (!isBlank) {
-      if (!hasText) isList = LIST_ITEM.test(line)
-      hasText = true
-    }
+    // A list can begin right below a line of text.
+    if (!isOpen && LIST_ITEM.test(line)) isList = true
+    if (!isBlank) hasText = true
     afterBlank = isBlank
     position = end
   }
@@ -86,10 +102,23 @@ function cut(text: string, previous: readonly MarkdownBlock[]): readonly Markdow
 export function linkDefinitions(text: string): ReadonlyMap<string, string> {
   const definitions = new Map<string, string>()
   if (!text.includes(']:')) return definitions
-  for (const [line, name = ''] of text.matchAll(/^ {0,3}\[([^\]^\n]+)\]:[ \t]*\S.*$/gm)) {
-    if (!definitions.has(nameOf(name))) definitions.set(nameOf(name), line)
+  let fence = ''
+  let isParagraph = false
+  for (const line of text.split(/\r?\n/)) {
+    const name: string | undefined = fence || isParagraph ? undefined : DEFINITION.exec(line)?.[1]
+    if (name !== undefined && !definitions.has(nameOf(name))) definitions.set(nameOf(name), line)
+    const next = fenceAfter(line, fence)
+    isParagraph = !fence && !next && name === undefined && line.trim() !== '' && !ENDS_AT_ONCE.test(line)
+    fence = next
   }
   return definitions
+}
+
+/** The fence of the code that is open behind this line; empty without one. */
+function fenceAfter(line: string, open: string): string {
+  const run = FENCE.exec(line)?.[1] ?? ''
+  if (!open) return run
+  return run.startsWith(open) && line.trim() === run ? '' : open
 }
 
 /** A block that can be read alone: the definitions that it names stand before it, where no open code can take them in. */

@@ -71,6 +71,8 @@ export interface MessagePageRequest {
   readonly before?: string
   readonly after?: string
   readonly around?: string
+  /** In place of one of these: the first messages of the conversation. */
+  readonly fromStart?: boolean
   /** Long results of tools come shortened; `fullLength` marks them, and `getMany` has them whole. */
   readonly cutsResults?: boolean
   /** The call whose subagent has said them; without it those of the agent itself. */

@@ -18,6 +18,19 @@ export function parseCompactedToolResult(value: unknown): CompactedToolResult | 
   return { type, version, originalBytes, compactedAt }
 }
 
+/** So much of a result is stored, and shown. */
+const MAX_RESULT_CHARS = 400_000
+/** What was cut before is a little longer, by the line that says so. */
+const NOTE_CHARS = 100
+
+/** A result of any size without the middle of what is too long: its end mostly says how it went. */
+export function boundToolResult(text: string): string {
+  if (text.length <= MAX_RESULT_CHARS + NOTE_CHARS) return text
+  const half = MAX_RESULT_CHARS / 2
+  const left = text.length - MAX_RESULT_CHARS
+  return `${text.slice(0, half)}\n\n[… ${left} characters left out …]\n\n${text.slice(-half)}`
+}
+
 /** Whether a result is a record that reports a failure. */
 function isErrorRecord(text: string): boolean {
   const record = parseJsonRecord(text)

@@ -1,7 +1,7 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { saysStopped } from '@marnu/maker-shared/toolCalls/stoppedCall'
+import { boundToolResult } from '@marnu/maker-shared/toolCalls/toolResults'
 import type { LiveSession } from '../../engine'
-import { MAX_TOOL_RESULT_CHARS } from '../limits'
 import { redactTurnError } from '../persister/turnErrorContent'
 
 /** The event as it may be stored and shown: without secrets, of a bounded size, and about one tool call at a time. */
@@ -14,19 +14,12 @@ export function prepareSessionEvent(event: SessionEvent): readonly SessionEvent[
     // Who reads the history gets only the beginning of what a tool has answered.
     const isStopped = isError !== false && saysStopped(fullText)
     const marked = isStopped ? { ...event, agentMeta: { ...event.agentMeta, callOutcome: 'stopped' } } : event
-    if (fullText.length <= MAX_TOOL_RESULT_CHARS) return [marked]
-    return [{ ...marked, data: { ...event.data, fullText: withoutMiddle(fullText, MAX_TOOL_RESULT_CHARS) } }]
+    return [{ ...marked, data: { ...event.data, fullText: boundToolResult(fullText) } }]
   }
   if (event.type === 'tool_result' && event.data.toolUseIds.length > 1) {
     return event.data.toolUseIds.map((id) => ({ ...event, data: { ...event.data, toolUseIds: [id] } }))
   }
   return [event]
-}
-
-function withoutMiddle(text: string, length: number): string {
-  const half = Math.floor(length / 2)
-  const left = text.length - 2 * half
-  return `${text.slice(0, half)}\n\n[… ${left} characters left out …]\n\n${text.slice(-half)}`
 }
 
 /** The event ends a turn that is over already: a newer one must not end with it. */

@@ -41,6 +41,7 @@ test('from a message in the middle the whole conversation can be read in both di
   expect(await read({ around: 'm0' })).toMatchObject({ hasMore: false })
   expect(await read({ around: 'm39' })).toMatchObject({ hasNewer: false })
   expect(await read({})).toMatchObject({ hasMore: true, hasNewer: false })
+  expect(await read({ fromStart: true })).toEqual({ ids: all.slice(0, 7), hasMore: false, hasNewer: true })
 })
 
 test('what a subagent says is a conversation of its own', async () => {

@@ -75,7 +75,9 @@ function parsePageRequest(value: unknown): MessagePageRequest {
   const limit = requireInteger(given.limit, 'limit', { min: 1, max: MAX_MESSAGE_PAGE })
   const cutsResults = given.cutsResults !== undefined && requireBoolean(given.cutsResults, 'cutsResults')
   const sides = (['before', 'after', 'around'] as const).filter((side) => given[side] !== undefined)
-  if (sides.length > 1) throwIpcError('INVALID_PARAMS', 'a page lies before, after or around one message')
+  const fromStart = given.fromStart !== undefined && requireBoolean(given.fromStart, 'fromStart')
+  if (sides.length + Number(fromStart) > 1)
+    throwIpcError('INVALID_PARAMS', 'a page lies before, after or around one message')
   const [side] = sides
   const parentToolUseId =
     given.parentToolUseId === undefined ? undefined : requireString(given.parentToolUseId, 'parentToolUseId')
@@ -83,6 +85,7 @@ function parsePageRequest(value: unknown): MessagePageRequest {
     limit,
     cutsResults,
     parentToolUseId,
+    fromStart,
     ...(side && { at: { side, clientId: requireString(given[side], side) } }),
   }
 }

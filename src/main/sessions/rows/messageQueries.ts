@@ -2,10 +2,11 @@ import type { DbClient } from '../../localDb'
 import { MAX_CUT_RESULT_CHARS } from '../limits'
 import type { StoredMessageRow } from './storedMessage'
 
-/** Which stretch of a conversation: its newest messages, or those on one side of a message, or on both. */
+/** Which stretch of a conversation: its newest messages, its first, or those on one side of a message, or on both. */
 export interface MessagePageRequest {
   readonly limit: number
   readonly at?: { readonly side: 'before' | 'after' | 'around'; readonly clientId: string }
+  readonly fromStart?: boolean
   /** Long results of tools come with their beginning only. */
   readonly cutsResults?: boolean
   /** The call whose subagent has said them; without it those of the agent itself. */
@@ -27,7 +28,7 @@ export interface StoredMessagePage {
 export async function selectMessagePage(
   db: DbClient,
   sessionId: string,
-  { limit, at, cutsResults = false, parentToolUseId }: MessagePageRequest,
+  { limit, at, fromStart = false, cutsResults = false, parentToolUseId }: MessagePageRequest,
 ): Promise<StoredMessagePage | null> {
   const session = await db.queryOne<{ clearedAt: number | null }>(
     "SELECT cleared_at AS clearedAt FROM sessions WHERE id = ? AND status <> 'deleted'",
@@ -50,7 +51,7 @@ export async function selectMessagePage(
         count + 1,
       ],
     )
-  const side = at?.side ?? 'before'
+  const side = at?.side ?? (fromStart ? 'after' : 'before')
   const newerLimit = side === 'after' ? limit : Math.floor(limit / 2)
   const olderLimit = side === 'around' ? limit - newerLimit : limit
   // The message itself comes with the older ones.
@@ -58,7 +59,7 @@ export async function selectMessagePage(
   const newer = side === 'before' ? [] : await read('>', 'ASC', newerLimit)
   return {
     rows: [...older.slice(0, olderLimit).reverse(), ...newer.slice(0, newerLimit)],
-    hasMore: side === 'after' || older.length > olderLimit,
+    hasMore: side === 'after' ? at !== undefined : older.length > olderLimit,
     hasNewer: side === 'before' ? at !== undefined : newer.length > newerLimit,
   }
 }

@@ -75,7 +75,9 @@ function Runs({ sessionId, toolUseId }: OtherRunsProps) {
           disabled={!parentToolUseId}
           onSelect={() => parentToolUseId && taskFocus.open(sessionId, parentToolUseId)}
         >
-          <span className={styles.runTitle}>{title || t('subagents.untitled')}</span>
+          <span className={styles.runTitle} dir="auto">
+            {title || t('subagents.untitled')}
+          </span>
           <span className={styles.runStatus}>{t(`subagents.status.${status}`)}</span>
         </DropdownMenu.CheckboxItem>
       ))}

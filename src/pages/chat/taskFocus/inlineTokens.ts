@@ -41,7 +41,7 @@ function codeAt(text: string, at: number): Found | undefined {
   for (const match of text.slice(start).matchAll(/`+/g)) {
     if (match[0].length !== run.length) continue
     const value = text.slice(start, start + match.index).replace(/\n/g, ' ')
-    const isPadded = /^ .*[^ ].* $|^ [^ ] $/.test(value)
+    const isPadded = value.startsWith(' ') && value.endsWith(' ') && /[^ ]/.test(value)
     return {
       part: { kind: 'code', value: isPadded ? value.slice(1, -1) : value },
       end: start + match.index + run.length,

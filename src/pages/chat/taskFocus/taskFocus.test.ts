@@ -19,7 +19,7 @@ test.each([
 })
 
 test('what a terminal would show', () => {
-  const shown = withoutTerminalCodes('\u001b[32mok\u001b[0m\r\n10%\r50%\rdone\n\u001b]0;title\u0007next')
+  const shown = withoutTerminalCodes('\u001b[32mok\u001b[0m\r\n10%\r50%\rdone\n\u001b]0;title\u0007next\r')
   expect(shown).toBe('ok\ndone\nnext')
 })
 

@@ -1,9 +1,10 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { ContentBoundary, Pane, UndrawnMessage } from '../../common/ContentBoundary'
+import { showFailure } from '../../common/tellFailure'
 import { FileViewer, MarkdownPlaceProvider } from '../../markdown'
 import { HISTORY_NOT_LOADED, sessionStore, shownPart, useSession } from '../../stores/sessions'
-import { awaitedPlaces, conversationVisits } from '../../stores/sessions/messagePlaces'
+import { awaitedPlaces, conversationVisits, showBeginning } from '../../stores/sessions/messagePlaces'
 import { useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
 import { useStore } from '../../ui/useStore'
@@ -60,6 +61,7 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
   const isExcerpt = useSession(sessionId, (state) => state.excerpt !== null)
   const isRunning = useSession(sessionId, (state) => state.status.isRunning) && !isExcerpt
   const historyLoaded = useSession(sessionId, (state) => state.historyLoaded)
+  const hasOlder = useSession(sessionId, (state) => shownPart(state).hasMoreMessages)
   const hasError = useSession(sessionId, (state) => state.error !== null) && !isExcerpt
   const workingDir = useSession(sessionId, (state) => state.row?.workingDir ?? null)
   const [project] = useState(createTimelineMemo)
@@ -126,8 +128,13 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
             // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
             tabIndex={0}
             className={styles.viewport}
-            onKeyDown={({ key, target, currentTarget }) => {
-              if (key === 'End' && target === currentTarget && isExcerpt) goToEnd()
+            onKeyDown={(event) => {
+              const { key, target, currentTarget } = event
+              if (target !== currentTarget) return
+              if (key === 'End' && isExcerpt) goToEnd()
+              if (key !== 'Home' || !hasOlder) return
+              event.preventDefault()
+              goToBeginning(sessionId, currentTarget)
             }}
             onClickCapture={({ target }) => {
               if (!(target instanceof Element) || !target.closest('[aria-expanded]')) return
@@ -187,6 +194,15 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
         </Pane>
       </OpenStateContext>
     </MarkdownPlaceProvider>
+  )
+}
+
+/** The conversation is drawn anew there, and keeps the focus. */
+function goToBeginning(recordId: string, viewport: Element): void {
+  const view = viewport.closest('main')
+  showBeginning(recordId).then(
+    () => requestAnimationFrame(() => view?.querySelector<HTMLElement>('[role="log"]')?.focus({ preventScroll: true })),
+    showFailure,
   )
 }
 

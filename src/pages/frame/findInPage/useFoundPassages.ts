@@ -4,8 +4,8 @@ import type { FindState } from './FindStore'
 import { clearMarks, paintMarks } from './marks'
 import { rangesOf, saidIn, showPassage } from './passages'
 
-/** The conversation doesn't jump with every letter. */
-const TYPING_MS = 200
+/** The conversation doesn't jump with every letter, nor with every step of who is in a hurry. */
+const PAUSE_MS = 200
 const REPAINT_MS = 80
 
 /** Leads the reader to the place that they are at, and marks all places that the page shows now. */
@@ -13,6 +13,7 @@ export function useFoundPassages(bar: RefObject<HTMLElement | null>, recordId: s
   const { query, places, index } = state
   const current = places[index]
   const shownQuery = useRef('')
+  const steppedAt = useRef(Number.NEGATIVE_INFINITY)
 
   const [clientId, place] = [current?.clientId, current?.place]
   useEffect(() => {
@@ -21,7 +22,10 @@ export function useFoundPassages(bar: RefObject<HTMLElement | null>, recordId: s
       shownQuery.current = query
       void showPassage(addressOf(recordId).sessionId, clientId, rangesOf(query), place)
     }
-    const timer = setTimeout(show, shownQuery.current === query ? 0 : TYPING_MS)
+    const now = performance.now()
+    const isHasty = shownQuery.current !== query || now - steppedAt.current < PAUSE_MS
+    steppedAt.current = now
+    const timer = setTimeout(show, isHasty ? PAUSE_MS : 0)
     return () => clearTimeout(timer)
   }, [recordId, query, clientId, place])
 

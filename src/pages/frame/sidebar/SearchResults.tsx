@@ -86,7 +86,7 @@ export function SearchResults({ ref, found, onOpen, onShowNext, onLeave, onWiden
         if (!match) return <span className={styles.rest}>{restLabel}</span>
         return hit ? (
           <span className={styles.hit}>
-            <span className={styles.passage}>
+            <span className={styles.passage} dir="auto">
               <MarkedText
                 text={hit.snippet}
                 ranges={match.matchKind === 'meaning' ? [] : keywordRanges(hit.snippet, query)}
@@ -128,7 +128,7 @@ function SessionTitle({ match, query, isAgentShown }: SessionTitleProps) {
   return (
     <span className={styles.session}>
       {isAgentShown && <AgentStatusIcon vendor={agentKind} />}
-      <span className={styles.title}>
+      <span className={styles.title} dir="auto">
         {title ? <MarkedText text={title} ranges={words.length ? words : letters} /> : t('sessionList.untitled')}
       </span>
       {status === 'archived' && (

@@ -54,7 +54,9 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
       >
         {isAgentShown && <AgentStatusIcon vendor={row.agentKind} />}
         {managedWorktreePlace(row.workingDir) && <GitBranch size={12} className={styles.branch} />}
-        <span className={styles.title}>{row.title || t('sessionList.untitled')}</span>
+        <span className={styles.title} dir="auto">
+          {row.title || t('sessionList.untitled')}
+        </span>
         {folder && <span className={styles.folder}>{folder}</span>}
         {showsUse(fields) && <SessionUse sessionId={row.id} fields={fields} />}
         <TagDots tags={tags} />

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
-import { narrowUnit } from '../../common/narrowUnit'
+import { createAgeFormat } from '../../common/timeAgo'
 import { currentLocale } from '../../texts'
 import { Store } from '../../ui/Store'
 import { useStore } from '../../ui/useStore'
@@ -40,29 +40,4 @@ export function useSessionAge(least = 0): (time: string) => string {
   const format = useMemo(() => createAgeFormat(currentLocale()), [language])
   // What came within this minute lies ahead of it.
   return (time) => (Math.max(0, now - Date.parse(time)) < least ? '' : format(Date.parse(time), now))
-}
-
-const units = [
-  ['minute', minute],
-  ['hour', HOUR],
-  ['day', 24 * 60 * minute],
-] as const
-const week = 7 * 24 * 60 * minute
-
-function createAgeFormat(locale: string): (time: number, now: number) => string {
-  const formats = units.map(([unit]) => narrowUnit(locale, unit))
-  const justNow = new Intl.RelativeTimeFormat(locale, { numeric: 'auto', style: 'narrow' }).format(0, 'second')
-  const date = new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric' })
-  const dateWithYear = new Intl.DateTimeFormat(locale, { month: 'short', year: 'numeric' })
-  return (time, now) => {
-    if (!Number.isFinite(time)) return ''
-    const age = now - time
-    if (age < minute) return justNow
-    if (age >= week) {
-      const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear()
-      return (isThisYear ? date : dateWithYear).format(time)
-    }
-    const index = units.findLastIndex(([, length]) => age >= length)
-    return formats[index]?.format(Math.floor(age / (units[index]?.[1] ?? minute))) ?? ''
-  }
 }

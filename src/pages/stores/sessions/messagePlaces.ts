@@ -2,7 +2,7 @@ import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { hostBridge } from '../../host'
 import { Store } from '../../ui/Store'
 import { sessionStore } from '.'
-import { recordIdOfMessage } from './subagents'
+import { addressOf, recordIdOfMessage } from './subagents'
 import { taskFocus } from './taskFocus'
 import type { ReadingAnchor } from './types'
 
@@ -61,6 +61,18 @@ export async function showMessage(sessionId: string, clientId: string): Promise<
 async function readMessage(sessionId: string, clientId: string): Promise<SessionMessage | undefined> {
   const [message] = await hostBridge.localDb.messages.getMany(sessionId, [clientId]).catch(() => [])
   return message
+}
+
+const FIRST_ROWS = 20
+
+/** Takes the reader to the first message of a conversation, however much lies before it. */
+export async function showBeginning(recordId: string): Promise<void> {
+  const { sessionId, parentToolUseId } = addressOf(recordId)
+  const request = { limit: FIRST_ROWS, fromStart: true, cutsResults: true, ...(parentToolUseId && { parentToolUseId }) }
+  const { messages } = await hostBridge.localDb.messages.list(sessionId, request)
+  // Not everything that is stored has a row of its own.
+  const first = messages.find(({ role }) => role === 'user') ?? messages[0]
+  if (first) await returnTo(recordId, { clientId: first.clientId, offset: 0 })
 }
 
 /** Takes the reader back to where they left a conversation of which no more than the end was kept. */

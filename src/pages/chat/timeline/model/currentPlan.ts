@@ -41,7 +41,7 @@ export function missingOfPlan(messages: Messages): { readonly resultId: string }
   const { resultId } = calls[lists] ?? {}
   if (resultId) return { resultId }
   if (lists >= 0 || messages.some(hasForgotten)) return undefined
-  const known = calls.map(({ result }) => /#(\S+) created/.exec(result)?.[1])
+  const known = calls.map(({ result }) => /#([^\s#]+) created/.exec(result)?.[1])
   const isKnown = ({ toolName, input }: TaskCall) => toolName !== 'TaskUpdate' || known.includes(String(input.taskId))
   return calls.every(isKnown) ? undefined : 'tasks'
 }

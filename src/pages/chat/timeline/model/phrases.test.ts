@@ -6,7 +6,7 @@ import { toolCallOf } from './toolCalls'
 
 vi.stubGlobal('window', Object.assign(new EventTarget(), { hostBridge: {} }))
 vi.stubGlobal('BroadcastChannel', class extends EventTarget {})
-const { isShownAsWritten, summarizeWork } = await import('./phrases')
+const { isToldWhole, summarizeWork } = await import('./phrases')
 
 type Meta = SessionMessage['agentMeta']
 const t: Parameters<typeof summarizeWork>[1] = (key, values) =>
@@ -56,6 +56,11 @@ test.each([
     ['make (stopped)', 'make (stopped)'],
   ],
   [
+    'one whose last words are not here',
+    activity('Bash', { command: 'make' }, {}, { isError: true, callOutcome: 'stopped' }, 'one\ntwo'),
+    ['make (stopped)'],
+  ],
+  [
     'signs that turn the writing direction',
     bash('echo \u202Eslif eht tsil\u202C; rm a', {}, {}),
     ['ran echo ⟦U+202E⟧slif eht tsil⟦U+202C⟧; rm a'],
@@ -76,7 +81,9 @@ test.each([
   ['npm test', true],
   ['rg -uu foo', false],
   ['ls -la', false],
-])('whether the line on "%s" shows all of it: %s', (command, isShown) => {
+  ['cd packages/app && npm test', false],
+  ['npm test\nrm a', false],
+])('the details of a step repeat a command unless its line shows all of it: %s', (command, expected) => {
   const descriptor = classifyToolDescriptor('Bash', { command })
-  expect(descriptor.kind === 'command' && isShownAsWritten(descriptor)).toBe(isShown)
+  expect(descriptor.kind === 'command' && isToldWhole(descriptor)).toBe(expected)
 })

@@ -205,9 +205,11 @@ function listPhrase(path: string | undefined, running: boolean, t: Translate): P
   return { text: t(running ? 'chat.work.listing' : 'chat.work.listed', { target }) }
 }
 
-/** Whether the line on a command shows all of it. Of a search it names only what was looked for. */
-export const isShownAsWritten = ({ command, actions, intent }: Extract<ToolDescriptor, { kind: 'command' }>): boolean =>
-  isShortCommand(command) && !actions.length && !intent?.path && !/^(?:read|search|list)$/.test(intent?.action ?? '')
+/** Whether the line on a command shows all of it: not what it looked for, and not without the folder that it went to. */
+export function isToldWhole({ command, intent, actions }: ToolDescriptor & { readonly kind: 'command' }): boolean {
+  const isRetold = actions.length > 0 || /^(read|search|list)$/.test(intent?.action ?? '')
+  return !isRetold && isShortCommand(command) && shownCommand(command) === command.trim()
+}
 
 /** A command that is its own best description. */
 function isShortCommand(command: string): boolean {

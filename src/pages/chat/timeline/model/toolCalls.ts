@@ -1,6 +1,7 @@
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { normalizeAgentTaskTerminalStatus, subagentSpawnResultIndicatesRunning } from '@marnu/maker-shared/subagents'
+import { saysStopped } from '@marnu/maker-shared/toolCalls/stoppedCall'
 import { classifyToolDescriptor, type ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { isContentToolFailureLike, parseCompactedToolResult } from '@marnu/maker-shared/toolCalls/toolResults'
 
@@ -55,14 +56,14 @@ export function toolCallOf(
   return call
 }
 
-/** What Claude Code answers in place of a tool that the user has stopped, and what those of the others say last. */
-const STOPPED = /^The user doesn't want to proceed with this tool use\.|(?:^|\n)(?:Command|Operation) aborted$/
-
 /** How the user has kept a call from its end. The agent hears of it as an error. */
 export function endedByUser({ message, result }: ToolCall): 'refused' | 'stopped' | undefined {
   const { permissionDecision } = message.agentMeta ?? {}
   if (isRecord(permissionDecision) && permissionDecision.behavior === 'deny') return 'refused'
-  return result && result.agentMeta?.isError !== false && STOPPED.test(result.content) ? 'stopped' : undefined
+  if (!result) return undefined
+  // Of a long result only the beginning may be here, which can't tell: its row does.
+  const { callOutcome, isError } = result.agentMeta ?? {}
+  return callOutcome === 'stopped' || (isError !== false && saysStopped(result.content)) ? 'stopped' : undefined
 }
 
 export function isFailedCall(call: ToolCall): boolean {

@@ -1,5 +1,5 @@
 import { sessionHref } from '@marnu/maker-shared/references/hrefs'
-import { nameSession } from '../../../common/nameSession'
+import { useSessionName } from '../../../common/nameSession'
 import { SessionLink } from '../../../markdown'
 import { useSession } from '../../../stores/sessions'
 import { useText } from '../../../texts'
@@ -7,14 +7,17 @@ import styles from './message.module.css'
 
 /** Where this session has left another one, and the way back to it. */
 export function ForkOrigin({ sessionId }: { readonly sessionId: string }) {
-  const t = useText()
   const parentId = useSession(sessionId, ({ row }) => row?.parentSessionId)
-  if (!parentId) return null
-  const href = sessionHref({ sessionId: parentId })
+  return parentId ? <Origin href={sessionHref({ sessionId: parentId })} /> : null
+}
+
+function Origin({ href }: { readonly href: string }) {
+  const t = useText()
+  const name = useSessionName(href)
   return (
     <p className={styles.divider}>
       <span>
-        {t('chat.fork.origin')} <SessionLink href={href}>{nameSession(href)}</SessionLink>
+        {t('chat.fork.origin')} <SessionLink href={href}>{name}</SessionLink>
       </span>
     </p>
   )

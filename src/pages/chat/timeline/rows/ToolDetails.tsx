@@ -14,11 +14,11 @@ import {
 } from '../../../markdown'
 import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
-import { withoutTerminalCodes } from '../../taskFocus/terminalText'
 import { documentPath, documentToolFailureHint } from '../model/documentTools'
 import { toolCallDiffs } from '../model/fileDiffs'
-import { isShownAsWritten } from '../model/phrases'
+import { isToldWhole } from '../model/phrases'
 import { faultOf, readNumberedLines, readToolCall, resultText, type ToolCall } from '../model/toolCalls'
+import { readableOutput } from '../model/toolOutput'
 import { agentPicture } from '../model/toolPictures'
 import { DiffView } from './DiffView'
 import styles from './details.module.css'
@@ -63,7 +63,8 @@ export function ToolDetails({ call }: { readonly call: ToolCall }): ReactNode {
       {seen && !call.images.length ? (
         <Picture picture={seen} maxHeight={420} />
       ) : (
-        <Output call={call} language={filePath.split('.').at(-1)} />
+        // A complaint about a file is no part of it.
+        <Output call={call} language={faultOf(call) ? '' : filePath.split('.').at(-1)} />
       )}
       {call.images.map((image) => {
         const picture = agentPicture(image)
@@ -83,7 +84,7 @@ function Input({
 }) {
   if (descriptor.kind === 'command') {
     // The line above says it already.
-    if (isShownAsWritten(descriptor)) return null
+    if (isToldWhole(descriptor)) return null
     return (
       <div className={styles.block}>
         <pre data-selectable>
@@ -120,7 +121,6 @@ function FilePath({ path, target }: { readonly path: string; readonly target: st
 }
 
 const FIRST_LINES = 40
-const MAX_SHOWN = 200_000
 
 function Output({ call, language = '' }: { readonly call: ToolCall; readonly language?: string }) {
   const t = useText()
@@ -147,7 +147,7 @@ function Output({ call, language = '' }: { readonly call: ToolCall; readonly lan
   if (documentPath(toolName, result).length) return null
   const hint = documentToolFailureHint(toolName, result)
   if (hint) return <p className={styles.note}>{hint}</p>
-  const text = withoutTerminalCodes(withoutFrame(result.slice(0, MAX_SHOWN))).replace(/\s+$/, '')
+  const text = readableOutput(result)
   if (!text) return call.result ? <p className={styles.note}>{t('chat.work.noOutput')}</p> : null
   const numbered = language ? readNumberedLines(text) : undefined
   const lines = numbered?.lines ?? text.split('\n')
@@ -166,11 +166,4 @@ function Output({ call, language = '' }: { readonly call: ToolCall; readonly lan
       )}
     </div>
   )
-}
-
-/** Claude Code's own marks around a result are meant for the agent. */
-function withoutFrame(text: string): string {
-  return text
-    .replace(/^\s*<(tool_use_error|persisted-output)>\s*/, '')
-    .replace(/\s*<\/(tool_use_error|persisted-output)>\s*$/, '')
 }

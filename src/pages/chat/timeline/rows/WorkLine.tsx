@@ -26,9 +26,11 @@ export function Disclosure({ isOpen, onToggle, icon, trailing, children }: Discl
 export function Phrases({ phrases }: { readonly phrases: readonly Phrase[] }) {
   const t = useText()
   return phrases.map((phrase, index) => {
-    const { text, added = 0, removed = 0, state } = phrase
+    const { added = 0, removed = 0, state } = phrase
     return (
-      <span key={text}>
+      // Two commands that failed alike have the same words.
+      // biome-ignore lint/suspicious/noArrayIndexKey: phrases have no identity but their place
+      <span key={index}>
         {index > 0 && <span className={styles.dot}>·</span>}
         <PhraseText {...phrase} />
         {added > 0 && <span className={styles.added}> +{added}</span>}

@@ -42,7 +42,7 @@ export function WorkingIndicator({ status, activity, isWaitingForUser, isSpeakin
 /** What an agent says about itself, in the user's language where it is known. */
 function localizeAgentStatusText(status: string, t: Translate): string {
   const text = status.trim()
-  const normalized = text.toLowerCase().replace(/[.…]+$/, '')
+  const normalized = text.toLowerCase().replace(/(?<![.…])[.…]+$/, '')
   if (!normalized || /^(processing|working|running|running turn|generating|done)$/.test(normalized)) {
     return t('ccAgent.agentStatus.processing')
   }
