@@ -52,7 +52,7 @@ export async function initTexts(): Promise<void> {
     ns: ['common'],
     initAsync: false,
     returnNull: false,
-    interpolation: { escapeValue: false, defaultVariables: { appName: BRAND_NAME, pronoun: '这位伙伴' } },
+    interpolation: { escapeValue: false, defaultVariables: { appName: BRAND_NAME } },
     parseMissingKeyHandler: textForMissingKey,
   })
   // They come with the page; a window that waits for them would show an empty frame first.

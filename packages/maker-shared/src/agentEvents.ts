@@ -104,7 +104,7 @@ export interface TurnTokenUsage {
 }
 
 export interface AgentTaskUpdate {
-  readonly provider: AgentKind
+  readonly agentKind: AgentKind
   readonly taskId: string
   readonly toolUseId?: string
   readonly parentToolUseId?: string

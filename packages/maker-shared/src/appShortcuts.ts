@@ -1,4 +1,7 @@
-// The one table of keyboard shortcuts and the rules by which host and pages read the user's own bindings.
+// The commands of the app, with their names and keys, and the rules by which host and pages read the user's own bindings.
+// What a command does stands in the view that answers to it, by `useCommand` or `useAppShortcut`.
+
+import type { TextKey } from './texts'
 
 export type ShortcutPlatform = 'darwin' | 'win32' | 'linux'
 
@@ -19,6 +22,8 @@ export type ShortcutScope = 'app' | 'chat' | 'right-sidebar'
 
 export interface AppShortcutDefinition {
   readonly id: string
+  /** What menus and settings call it. */
+  readonly title: TextKey
   readonly scope: ShortcutScope
   readonly rebindable: boolean
   /** Its defaults give way to a combo that the user bound in an overlapping scope. */
@@ -30,16 +35,28 @@ export interface AppShortcutDefinition {
 const everywhere: readonly ShortcutPlatform[] = ['darwin', 'win32', 'linux']
 
 export const APP_SHORTCUT_DEFINITIONS = [
-  define('new-maker', 'app', 'KeyN'),
-  define('open-settings', 'app', 'Comma', { rebindable: false }),
-  define('search-conversations', 'app', 'KeyK', { yieldsToUserBindings: true }),
-  define('toggle-sidebar', 'app', 'Backslash', { yieldsToUserBindings: true }),
-  define('toggle-right-sidebar', 'app', 'Backslash', { shift: true, yieldsToUserBindings: true }),
-  define('find-in-page', 'chat', 'KeyF', { yieldsToUserBindings: true }),
-  define('close-right-tab', 'right-sidebar', 'KeyW', { shift: true, yieldsToUserBindings: true }),
+  define('new-maker', 'settings.shortcuts.names.newSession', 'app', 'KeyN'),
+  define('open-settings', 'settings.shortcuts.names.openSettings', 'app', 'Comma', { rebindable: false }),
+  define('search-conversations', 'sessionList.search', 'app', 'KeyK', { yieldsToUserBindings: true }),
+  define('toggle-sidebar', 'settings.shortcuts.names.toggleSidebar', 'app', 'Backslash', {
+    yieldsToUserBindings: true,
+  }),
+  define('toggle-right-sidebar', 'settings.shortcuts.names.toggleRightSidebar', 'app', 'Backslash', {
+    shift: true,
+    yieldsToUserBindings: true,
+  }),
+  define('find-in-page', 'find.label', 'chat', 'KeyF', { yieldsToUserBindings: true }),
+  define('close-right-tab', 'rightSidebar.tabs.closeCommand', 'right-sidebar', 'KeyW', {
+    shift: true,
+    yieldsToUserBindings: true,
+  }),
 ] as const satisfies readonly AppShortcutDefinition[]
 
 export type AppShortcutId = (typeof APP_SHORTCUT_DEFINITIONS)[number]['id']
+
+export const isAppShortcutId = (value: unknown): value is AppShortcutId =>
+  APP_SHORTCUT_DEFINITIONS.some(({ id }) => id === value)
+
 export type EffectiveAppShortcuts = { readonly [Id in AppShortcutId]?: readonly ShortcutCombo[] }
 
 interface DefinitionOptions {
@@ -49,10 +66,17 @@ interface DefinitionOptions {
 }
 
 /** A shortcut on Command for macOS and on Control elsewhere. */
-function define<const Id extends string>(id: Id, scope: ShortcutScope, code: string, options: DefinitionOptions = {}) {
+function define<const Id extends string>(
+  id: Id,
+  title: TextKey,
+  scope: ShortcutScope,
+  code: string,
+  options: DefinitionOptions = {},
+) {
   const { shift = false, rebindable = true, yieldsToUserBindings = false } = options
   return {
     id,
+    title,
     scope,
     rebindable,
     yieldsToUserBindings,

@@ -19,7 +19,7 @@ import { registerDebugLog } from '../foundation/requests/debugLog'
 import { registerInstallationFacts } from '../foundation/requests/installationFacts'
 import { registerPageLog } from '../foundation/requests/pageLog'
 import { createRouter } from '../foundation/router'
-import { createSmallSettings, registerAgentResourceRequests, registerAppLanguageRequests } from '../foundation/settings'
+import { createSmallSettings, registerAppLanguageRequests, serveSettings } from '../foundation/settings'
 import { askProgram, askProgramsInThreads } from '../foundation/shortPrograms'
 import { registerAppShortcutRequests } from '../foundation/window/appShortcutRequests'
 import { registerLayoutRequests } from '../foundation/window/layoutRequests'
@@ -70,7 +70,7 @@ export async function createCore(shell: Shell) {
   registerPageLog(router)
   registerDebugLog(router)
   registerAppLanguageRequests(router, settings.appLanguage, texts, (chosen) => texts.setLocale(chosen ?? facts.locale))
-  registerAgentResourceRequests(router, settings.agentResources)
+  serveSettings(router, settings)
   registerInstallationFacts({ shell, router })
   registerMenuRequests({ router, texts, systemLocale: facts.locale, quit: () => void quit.quitFromTray() })
   registerLayoutRequests({ router, userDataDir })

@@ -4,7 +4,6 @@ import { createSessionHost } from '../engine'
 import type { LiveSession } from '../engine/contracts'
 import { createInputCoordinator } from '../engine/input'
 import { createSendTransaction, registerSendRequests } from '../engine/send'
-import { registerTurnResumptionSettings } from '../foundation/settings'
 import { createSessionRecords } from '../sessions'
 import { readSaid } from '../sessions/rows/said'
 import { reviewReadAccess } from '../workspace/reviewRuns/readAccess'
@@ -51,7 +50,6 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     records: records.inputRecords,
     isResumptionOn: () => settings.turnResumption.read().enabled,
   })
-  registerTurnResumptionSettings(router, settings)
   records.attach(sessionHost, coordinator)
   records.registerRequests()
   registerSendRequests({

@@ -611,7 +611,7 @@ test('a session whose plan is approved no longer plans', async () => {
 
 test('a subagent works until its agent says otherwise, and its end stands on its call', async () => {
   const app = await startAsking()
-  const task = { provider: 'claude-code', taskId: 'a1', parentToolUseId: 't1', title: 'Look' } as const
+  const task = { agentKind: 'claude-code', taskId: 'a1', parentToolUseId: 't1', title: 'Look' } as const
   const runningTasks = async () => (await app.ask(maker.listActive))[0]?.runningTasks.map(({ taskId }) => taskId)
   app.agent.handle.emit(startTool('t1', 'Agent'), { type: 'agent_task_update', data: { ...task, status: 'running' } })
   app.agent.handle.emit(endTool('t1'), done())
@@ -703,7 +703,7 @@ test('settings reach the live agent and the next one', async () => {
   await app.ask(maker.setSessionSettings, 's1', { fastMode: true })
   expect(first.calls).not.toContain('close runtime-refresh')
   first.backgroundTask = false
-  const task = { provider: 'claude-code', taskId: 'a1', status: 'completed' } as const
+  const task = { agentKind: 'claude-code', taskId: 'a1', status: 'completed' } as const
   first.emit({ type: 'agent_task_update', data: task })
   await vi.waitFor(() => expect(first.calls).toContain('close runtime-refresh'))
   await app.send('b')

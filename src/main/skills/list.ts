@@ -31,7 +31,7 @@ export function listSkills({ found, own, keyOf, isEnabled }: FoundSkills): reado
           folder,
           origin: scope === 'project' || scope === 'repo' ? 'project' : 'user',
           // pi gets those of the other agents, too.
-          agents: AGENT_KINDS.filter((kind) => kind === 'pi' || items.some(({ engine }) => engine === kind)),
+          agents: AGENT_KINDS.filter((kind) => kind === 'pi' || items.some(({ agentKind }) => agentKind === kind)),
           isEnabled: isEnabled(folder),
           ...(description && { description }),
           ...(problem && { problem }),

@@ -1,7 +1,7 @@
 import { parseSessionHref } from '@marnu/maker-shared/references/hrefs'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { useEffect, useState } from 'react'
-import { hostBridge } from '../host'
+import { bridgeOf } from '../host'
 import { sessionList } from '../stores/sessions/sessionList'
 import { translate, useText } from '../texts'
 import { useStore } from '../ui/useStore'
@@ -21,10 +21,12 @@ export function useSessionName(href: string): string {
   useEffect(() => {
     if (!isAsked) return
     let isCurrent = true
-    hostBridge.localDb.sessions.get(sessionId).then(
-      (row) => isCurrent && setStored(row?.title ?? null),
-      () => isCurrent && setStored(null),
-    )
+    bridgeOf(sessionId)
+      .localDb.sessions.get(sessionId)
+      .then(
+        (row) => isCurrent && setStored(row?.title ?? null),
+        () => isCurrent && setStored(null),
+      )
     return () => {
       isCurrent = false
     }

@@ -54,6 +54,17 @@ export interface AppShortcutOptions {
   readonly stopImmediate?: boolean
 }
 
+/** Does what a command is for while the view is shown, whether its key or the tray asks for it. */
+export function useCommand(id: AppShortcutId, run: () => void): void {
+  const latest = useRef(run)
+  latest.current = run
+  useAppShortcut(id, () => {
+    latest.current()
+    return true
+  })
+  useEffect(() => hostBridge.appMenu.onCommand((wanted) => wanted === id && latest.current()), [id])
+}
+
 /** Binds a handler while the view is shown. It answers true when it has dealt with the key. */
 export function useAppShortcut(
   id: AppShortcutId,

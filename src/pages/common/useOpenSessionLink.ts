@@ -1,6 +1,6 @@
 import { parseSessionHref } from '@marnu/maker-shared/references/hrefs'
 import { useCallback } from 'react'
-import { hostBridge } from '../host'
+import { bridgeOf } from '../host'
 import { translate } from '../texts'
 import { notices } from '../ui/notices'
 import { showFailure } from './tellFailure'
@@ -14,10 +14,12 @@ export function useOpenSessionLink(): (href: string) => void {
       const target = parseSessionHref(href)
       if (!target) return
       const { sessionId, messageClientId } = target
-      hostBridge.localDb.sessions.get(sessionId).then((row) => {
-        if (!row || row.status === 'deleted') notices.info(translate('composer.mention.deleted'))
-        else openMessage(sessionId, messageClientId ?? undefined)
-      }, showFailure)
+      bridgeOf(sessionId)
+        .localDb.sessions.get(sessionId)
+        .then((row) => {
+          if (!row || row.status === 'deleted') notices.info(translate('composer.mention.deleted'))
+          else openMessage(sessionId, messageClientId ?? undefined)
+        }, showFailure)
     },
     [openMessage],
   )

@@ -1,23 +1,24 @@
 import { Menu as MenuIcon } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import { settingsPath } from '../common/settingsPath'
 import { hostBridge } from '../host'
 import { openUsageWindow } from '../panels/sidebar'
 import { useText } from '../texts'
 import { IconButton } from '../ui/IconButton'
 import { Menu } from '../ui/Menu'
 import { isMainWindow } from './boot/isMainWindow'
-import { useCommands } from './frameCommands'
 
 /** What has no place of its own in the window. */
 export function AppMenu() {
   const t = useText()
-  const commands = useCommands()
+  const navigate = useNavigate()
   return (
     <Menu
       side="top"
       align="end"
       entries={[
         ...(isMainWindow ? [{ label: t('rightSidebar.resourceUsage.title'), onSelect: openUsageWindow }] : []),
-        { label: t('appMenu.about'), onSelect: commands['open-about'] },
+        { label: t('appMenu.about'), onSelect: () => void navigate(settingsPath('about')) },
         { kind: 'separator' },
         { label: t('settings.windowBehavior.closeBehavior.quit'), onSelect: () => hostBridge.appMenu.quit() },
       ]}

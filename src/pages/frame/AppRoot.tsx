@@ -1,15 +1,15 @@
 import { useCallback, useEffect } from 'react'
 import { Outlet, useNavigate } from 'react-router'
 import { swallowsActivationClick } from '../common/activationClick'
-import { SCREENS, sessionPath } from '../common/places'
-import { useAppShortcut } from '../common/shortcuts'
+import { NEW_SESSION_PATH, SCREENS, sessionPath } from '../common/places'
+import { settingsPath } from '../common/settingsPath'
+import { useCommand } from '../common/shortcuts'
 import { hostBridge } from '../host'
 import { debugLog } from '../stores/debugLog'
 import { OwnerSessionSync } from '../stores/sessions/OwnerSessionSync'
 import { useStore } from '../ui/useStore'
 import { installActivationClickSwallowing } from './activationClick'
 import { CloseQuestion } from './CloseQuestion'
-import { type Commands, useCommands } from './frameCommands'
 import { MaintenanceRun } from './MaintenanceRun'
 import { useAttentionCount } from './useAttentionCount'
 import { useDeepLinks } from './useDeepLinks'
@@ -19,9 +19,9 @@ import { useSelectAll } from './useSelectAll'
 import { useSuppressNativeContextMenu } from './useSuppressNativeContextMenu'
 import { useWindowTitle } from './useWindowTitle'
 
-/** What holds in every screen of the main window: menu commands, shortcuts and the rules of the page. */
+/** What holds in every screen of the main window: commands and the rules of the page. */
 export function AppRoot() {
-  const commands = useCommands()
+  const navigate = useNavigate()
 
   useSuppressNativeContextMenu()
   useSelectAll()
@@ -37,22 +37,16 @@ export function AppRoot() {
       }),
     [],
   )
-  useAppShortcut('open-settings', () => {
-    commands['open-settings']()
-    return true
-  })
-  useAppShortcut('new-maker', () => {
-    commands['new-maker']()
-    return true
-  })
-  useEffect(() => hostBridge.appMenu.onCommand((command) => (commands as Commands)[command]?.()), [commands])
-  const navigate = useNavigate()
+  useCommand('open-settings', () => void navigate(settingsPath()))
+  // The next letter is already meant for the new session.
+  useCommand('new-maker', () => void navigate(NEW_SESSION_PATH, { flushSync: true }))
   useEffect(
     () => hostBridge.turnNotifications.onClicked(({ sessionId }) => void navigate(sessionPath(sessionId))),
     [navigate],
   )
+  const openAbout = useCallback(() => void navigate(settingsPath('about')), [navigate])
   const openSchedules = useCallback(() => void navigate(SCREENS.schedules.path), [navigate])
-  useHostNotices(commands['open-about'], openSchedules)
+  useHostNotices(openAbout, openSchedules)
   useDeepLinks()
   const isDebugLogOn = useStore(debugLog)
   useEffect(() => {

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { Outlet, useLocation } from 'react-router'
 import { screenAt } from '../common/places'
 import { chatSection, useRememberedSection } from '../common/RouteHistory'
-import { useAppShortcut } from '../common/shortcuts'
+import { useCommand } from '../common/shortcuts'
 import { RightSidebar } from '../panels/sidebar'
 import { followInUse } from '../stores/inUse'
 import { useStore } from '../ui/useStore'
@@ -35,10 +35,7 @@ export function Frame() {
   useSearchShortcut()
   useEffect(() => arrangement.start(), [])
   useEffect(followInUse, [])
-  useAppShortcut('toggle-sidebar', () => {
-    frameState.toggleSidebar()
-    return true
-  })
+  useCommand('toggle-sidebar', frameState.toggleSidebar)
   const { key, pathname } = useLocation()
   const isScreen = screenAt(pathname) !== undefined
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever leaves this place has found what they came for.

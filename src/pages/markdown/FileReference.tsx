@@ -82,11 +82,12 @@ const ASK_AGAIN_MS = 4000
 /** What the host finds. Agents also name what they are about to write, so a missing file is looked for once more. */
 function useResolution(href: string, workingDir: string): PathResolution | undefined {
   const [found, setFound] = useState<PathResolution>()
+  const { sessionId } = useMarkdownPlace()
   useEffect(() => {
     let isCurrent = true
     let timer = 0
     const ask = async (again?: () => void) => {
-      const answer = await resolveLinkPath(href, workingDir)
+      const answer = await resolveLinkPath(href, workingDir, sessionId)
       if (!isCurrent) return
       setFound(answer)
       if (answer.status === 'none' && again) timer = window.setTimeout(again, ASK_AGAIN_MS)
@@ -96,7 +97,7 @@ function useResolution(href: string, workingDir: string): PathResolution | undef
       isCurrent = false
       clearTimeout(timer)
     }
-  }, [href, workingDir])
+  }, [href, workingDir, sessionId])
   return found
 }
 
@@ -109,11 +110,12 @@ interface FileLinkProps {
 
 export function FileLink({ path, location, className = styles.fileLink, children }: FileLinkProps) {
   const t = useText()
+  const { sessionId } = useMarkdownPlace()
   return (
-    <ContextMenu entries={fileActions(path, location, t)}>
+    <ContextMenu entries={fileActions(path, location, sessionId, t)}>
       <span>
         <Tooltip text={path} side="top">
-          <button type="button" className={className} onClick={() => void openFile(path, location)}>
+          <button type="button" className={className} onClick={() => void openFile(path, location, sessionId)}>
             {children}
           </button>
         </Tooltip>
@@ -122,8 +124,14 @@ export function FileLink({ path, location, className = styles.fileLink, children
   )
 }
 
-function fileActions(path: string, location: PathLocation, t: Translate): readonly MenuEntry[] {
-  const openHere = () => void (isPage(path) ? openAsText(path, location.line) : showFile(path, location))
+function fileActions(
+  path: string,
+  location: PathLocation,
+  sessionId: string | undefined,
+  t: Translate,
+): readonly MenuEntry[] {
+  const openHere = () =>
+    void (isPage(path) ? openAsText(path, sessionId, location.line) : showFile(path, location, sessionId))
   const copy = () => copyText(path).catch(() => notices.error(t('chat.copyFailed')))
   return [
     ...(/\.pdf$/i.test(path) ? [] : [{ label: t('chat.file.open'), icon: <FileText size={14} />, onSelect: openHere }]),

@@ -2,6 +2,8 @@ import { createContext, useContext } from 'react'
 import type { ShownPicture } from './markdownPictures'
 
 export interface MarkdownPlace {
+  /** The session whose files the text names; missing where they are this computer's. */
+  readonly sessionId?: string
   /** Relative paths start here; null where nothing local may be opened. */
   readonly workingDir: string | null
   /** All pictures of the conversation, for whoever looks at one of them. */

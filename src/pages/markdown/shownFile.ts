@@ -1,6 +1,6 @@
 import { fileOpening, filePanel, isOnlyShown, newFilePanel } from '../common/fileOpening'
 import { showInFolder } from '../common/showInFolder'
-import { hostBridge } from '../host'
+import { bridgeOf, hostBridge } from '../host'
 import { translate } from '../texts'
 import { notices } from '../ui/notices'
 import { Store } from '../ui/Store'
@@ -34,12 +34,16 @@ export function openPicture(picture: ShownPicture, others: readonly ShownPicture
   fileViewer.show({ kind: 'pictures', pictures: index < 0 ? [picture] : others, index: Math.max(index, 0) })
 }
 
-export async function showFile(path: string, { line, heading }: PathLocation): Promise<void> {
+export async function showFile(
+  path: string,
+  { line, heading }: PathLocation,
+  sessionId: string | undefined,
+): Promise<void> {
   if (!heading && (await filePanel.call(path, line))) return
   const picture = pictureFile(path)
   if (!line && !heading && picture) openPicture(picture)
   else if (!line && !heading && isPage(path)) await openInBrowser(path)
-  else if (heading || !(await isShownBeside(path, line))) await openAsText(path, line, heading)
+  else if (heading || !(await isShownBeside(path, line))) await openAsText(path, sessionId, line, heading)
 }
 
 /** What may be a folder opens no panel. */
@@ -47,20 +51,27 @@ const isShownBeside = async (path: string, line?: number) =>
   classifyLinkTarget(path) === 'text-local' && newFilePanel.call(path, line)
 
 /** Opens a file where the user wants files to open. */
-export async function openFile(path: string, location: PathLocation): Promise<void> {
+export async function openFile(path: string, location: PathLocation, sessionId: string | undefined): Promise<void> {
   if (fileOpening.getSnapshot() === 'system' && isOnlyShown(path)) {
     const { success } = await hostBridge.openPath(path).catch(() => ({ success: false }))
     if (success) return
   }
-  await showFile(path, location)
+  await showFile(path, location, sessionId)
 }
 
 /** Made to be read in a browser. */
 export const isPage = (path: string): boolean => /\.(?:html?|xhtml|pdf)$/i.test(path)
 
 /** What is no text is shown where it lies: nothing that an agent names is ever started. */
-export async function openAsText(path: string, line?: number, heading?: string): Promise<void> {
-  const preview = await hostBridge.readTextPreview({ filePath: path }).catch(() => null)
+export async function openAsText(
+  path: string,
+  sessionId: string | undefined,
+  line?: number,
+  heading?: string,
+): Promise<void> {
+  const preview = await bridgeOf(sessionId)
+    .readTextPreview({ filePath: path })
+    .catch(() => null)
   if (preview?.reason === 'not_found') return void notices.error(translate('chat.file.notFound'))
   if (preview?.reason === 'forbidden') return void notices.error(translate('chat.file.forbidden'))
   if (preview?.data === undefined || preview.data.slice(0, 8000).includes('\0')) return showInFolder(path)

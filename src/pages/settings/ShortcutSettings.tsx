@@ -7,7 +7,6 @@ import {
 } from '@marnu/maker-shared/appShortcuts'
 import { RotateCcw, X } from 'lucide-react'
 import { useId, useState } from 'react'
-import { COMMAND_NAMES } from '../common/commandNames'
 import { comboKeys, comboLabel } from '../common/shortcutLabels'
 import { appShortcuts } from '../common/shortcuts'
 import { tellFailure } from '../common/tellFailure'
@@ -44,10 +43,9 @@ export function ShortcutSettings() {
         )
       }
     >
-      {APP_SHORTCUT_DEFINITIONS.map(({ id, rebindable }) => {
-        const name = COMMAND_NAMES[id]
-        return name && <ShortcutRow key={id} id={id} name={t(name)} rebindable={rebindable} />
-      })}
+      {APP_SHORTCUT_DEFINITIONS.map(({ id, title, rebindable }) => (
+        <ShortcutRow key={id} id={id} name={t(title)} rebindable={rebindable} />
+      ))}
     </SettingGroup>
   )
 }
@@ -140,7 +138,7 @@ function refusalText(t: Translate, id: AppShortcutId, combo: ShortcutCombo): str
   const keys = comboLabel(combo, platform)
   if (verdict.rejection === 'conflict') {
     const other = findAppShortcutConflict(id, combo, overrides, platform)
-    const name = other && COMMAND_NAMES[other]
+    const name = APP_SHORTCUT_DEFINITIONS.find(({ id }) => id === other)?.title
     return name ? t('settings.shortcuts.conflict', { keys, name: t(name) }) : t('settings.shortcuts.inUse', { keys })
   }
   if (verdict.rejection === 'system-reserved') return t('settings.shortcuts.systemReserved', { keys })

@@ -1,4 +1,4 @@
-import { hostBridge } from '../host'
+import { bridgeOf, hostBridge } from '../host'
 import { createPageLogger } from '../log'
 import { appSession } from './appSession'
 import { ComposerDraftStore } from './ComposerDraftStore'
@@ -42,15 +42,15 @@ storage.onSavedElsewhere(composerDrafts.readAgain)
 composerDrafts.removeOldest()
 
 async function listMessages(sessionId: string, clientId: string): Promise<readonly string[]> {
-  const { activeClientId, pendingQueue } = await hostBridge.maker.input.getProjection(sessionId)
-  const { messages } = await hostBridge.localDb.messages.list(sessionId, { limit: 100, cutsResults: true })
-  const own = await hostBridge.localDb.messages.getMany(sessionId, [clientId])
+  const { activeClientId, pendingQueue } = await bridgeOf(sessionId).maker.input.getProjection(sessionId)
+  const { messages } = await bridgeOf(sessionId).localDb.messages.list(sessionId, { limit: 100, cutsResults: true })
+  const own = await bridgeOf(sessionId).localDb.messages.getMany(sessionId, [clientId])
   const ids = [...pendingQueue, ...messages, ...own].map((message) => message.clientId)
   return activeClientId ? [activeClientId, ...ids] : ids
 }
 
 function removeSession(sessionId: string): void {
-  hostBridge.localDb.sessions
-    .setStatus(sessionId, 'deleted')
+  bridgeOf(sessionId)
+    .localDb.sessions.setStatus(sessionId, 'deleted')
     .catch((failure: unknown) => log.info('there was no session to remove', failure))
 }

@@ -8,7 +8,7 @@ import {
 } from '@marnu/maker-shared/agentKinds'
 import { ownerPreference } from './ownerPreference'
 
-export interface VendorSelection {
+export interface AgentSelection {
   readonly model: string
   readonly providerId: string | null
   readonly permissionMode: string
@@ -20,7 +20,7 @@ export interface ExtraFolder {
   readonly isWritable: boolean
 }
 
-/** What the next session begins with: the user's last choices. */
+/** What the next session begins with: the user's last choices. An agent is a "vendor" in it, as it has been stored. */
 export interface NewMakerDraft {
   readonly vendor: StoredAgentKind
   /** Null: not chosen yet. Empty: a session without a folder of the user's. */
@@ -28,7 +28,7 @@ export interface NewMakerDraft {
   readonly extraFolders: readonly ExtraFolder[]
   /** The id that the next session gets. The host notes under it which folders the user has opened for writing. */
   readonly sessionId: string | null
-  readonly lastByVendor: Readonly<Partial<Record<StoredAgentKind, VendorSelection>>>
+  readonly lastByVendor: Readonly<Partial<Record<StoredAgentKind, AgentSelection>>>
   /** Only a model that the user picked counts more than the catalog's proposal. */
   readonly modelChosenByVendor: Readonly<Partial<Record<StoredAgentKind, boolean>>>
 }
@@ -38,7 +38,7 @@ const DEFAULT_PERMISSION_MODE = 'ask'
 /** What was allowed for one task: the next one can be in a folder that others have filled. */
 const ALLOWED_ONCE = 'bypassPermissions'
 
-const nothingChosen: VendorSelection = {
+const nothingChosen: AgentSelection = {
   model: '',
   providerId: null,
   permissionMode: DEFAULT_PERMISSION_MODE,
@@ -46,7 +46,7 @@ const nothingChosen: VendorSelection = {
 
 export function normalizeNewMakerDraft(stored: unknown): NewMakerDraft {
   const { vendor, workingDir, extraFolders, sessionId, lastByVendor, modelChosenByVendor } = record(stored)
-  const byVendor = <T>(read: (vendor: StoredAgentKind) => T | undefined) =>
+  const byAgent = <T>(read: (kind: StoredAgentKind) => T | undefined) =>
     Object.fromEntries(
       AGENT_KINDS.map(toStoredAgentKind).flatMap((kind) => {
         const value = read(kind)
@@ -58,8 +58,8 @@ export function normalizeNewMakerDraft(stored: unknown): NewMakerDraft {
     workingDir: typeof workingDir === 'string' ? workingDir : null,
     extraFolders: (Array.isArray(extraFolders) ? extraFolders : []).flatMap(readExtraFolder),
     sessionId: typeof sessionId === 'string' ? sessionId : null,
-    lastByVendor: byVendor((kind) => readSelection(record(lastByVendor)[kind])),
-    modelChosenByVendor: byVendor((kind) => record(modelChosenByVendor)[kind] === true || undefined),
+    lastByVendor: byAgent((kind) => readSelection(record(lastByVendor)[kind])),
+    modelChosenByVendor: byAgent((kind) => record(modelChosenByVendor)[kind] === true || undefined),
   }
 }
 
@@ -71,7 +71,7 @@ function readExtraFolder(stored: unknown): ExtraFolder[] {
   return typeof path === 'string' ? [{ path, isWritable: isWritable === true }] : []
 }
 
-function readSelection(stored: unknown): VendorSelection | undefined {
+function readSelection(stored: unknown): AgentSelection | undefined {
   const { model, providerId, permissionMode } = record(stored)
   if (typeof model !== 'string') return undefined
   return {
@@ -84,7 +84,7 @@ function readSelection(stored: unknown): VendorSelection | undefined {
 
 export const newSessionDraft = ownerPreference('newSessionDraft', normalizeNewMakerDraft)
 
-export const selectionOf = ({ lastByVendor }: NewMakerDraft, agent: AgentKind): VendorSelection =>
+export const selectionOf = ({ lastByVendor }: NewMakerDraft, agent: AgentKind): AgentSelection =>
   lastByVendor[toStoredAgentKind(agent)] ?? nothingChosen
 
 export const agentOf = ({ vendor }: NewMakerDraft): AgentKind => fromStoredAgentKind(vendor)
@@ -95,15 +95,15 @@ export function changeNewSessionDraft(patch: Partial<NewMakerDraft>): void {
 }
 
 /** Takes over a choice of the user; a picked model makes its agent that of the next session. */
-export function updateVendorSelection(agent: AgentKind, patch: Partial<VendorSelection>): void {
+export function updateAgentSelection(agent: AgentKind, patch: Partial<AgentSelection>): void {
   const preference = newSessionDraft()
-  preference.set(withVendorSelection(preference.getSnapshot(), agent, patch))
+  preference.set(withAgentSelection(preference.getSnapshot(), agent, patch))
 }
 
-export function withVendorSelection(
+export function withAgentSelection(
   draft: NewMakerDraft,
   agent: AgentKind,
-  patch: Partial<VendorSelection>,
+  patch: Partial<AgentSelection>,
 ): NewMakerDraft {
   const vendor = toStoredAgentKind(agent)
   const last = selectionOf(draft, agent)

@@ -1,4 +1,4 @@
-import type { HostBridge, PullRequestStatus, SessionPullRequest } from '@marnu/maker-shared/channels'
+import type { PullRequestStatus, SessionPullRequest } from '@marnu/maker-shared/channels'
 import { groupBy } from '@marnu/maker-shared/groupBy'
 import { hostBridge } from '../host'
 import { createPageLogger } from '../log'
@@ -19,11 +19,11 @@ const MOST_AT_ONCE = 50
 
 /** The pull requests of the sessions, and the state of those that are in sight. */
 class PullRequestStore extends Store<PullRequestState> {
-  readonly #bridge: Pick<HostBridge, 'pullRequests'>
+  readonly #bridge: Pick<typeof hostBridge, 'pullRequests'>
   readonly #inSight = new Map<string, number>()
   #isPlanned = false
 
-  constructor(bridge: Pick<HostBridge, 'pullRequests'>) {
+  constructor(bridge: Pick<typeof hostBridge, 'pullRequests'>) {
     super({ bySession: {}, statuses: {} })
     this.#bridge = bridge
     bridge.pullRequests.onChanged(() => void this.#readList())

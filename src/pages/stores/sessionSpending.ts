@@ -1,8 +1,7 @@
-import type { HostBridge } from '@marnu/maker-shared/channels'
 import { groupBy } from '@marnu/maker-shared/groupBy'
 import { useEffect } from 'react'
 import { type SpendingTotal, totalOf } from '../common/money'
-import { hostBridge } from '../host'
+import { bridgeOf, listenToSessions, type SessionBridge } from '../host'
 import { createPageLogger } from '../log'
 import { Store } from '../ui/Store'
 import { useStore } from '../ui/useStore'
@@ -12,17 +11,15 @@ const NOTHING = totalOf([])
 const MOST_AT_ONCE = 500
 
 /** What sessions have used until now. Many rows come into sight at once, and ask together. */
-export class SessionSpendingStore extends Store<Readonly<Record<string, SpendingTotal>>> {
-  readonly #spending: () => Pick<HostBridge['spending'], 'readSessions' | 'onChanged'>
+class SessionSpendingStore extends Store<Readonly<Record<string, SpendingTotal>>> {
   readonly #inSight = new Map<string, number>()
   /** Those whose total is not known, or not any more. */
   readonly #wanted = new Set<string>()
   #isListening = false
   #isPlanned = false
 
-  constructor(spending: () => Pick<HostBridge['spending'], 'readSessions' | 'onChanged'>) {
+  constructor() {
     super({})
-    this.#spending = spending
   }
 
   /** Follows the total of a session until the answer is called. */
@@ -41,9 +38,11 @@ export class SessionSpendingStore extends Store<Readonly<Record<string, Spending
   #listen(): void {
     if (this.#isListening) return
     this.#isListening = true
-    this.#spending().onChanged(({ sessionId }) => {
-      if (sessionId && this.#inSight.has(sessionId)) this.#want(sessionId)
-    })
+    listenToSessions(({ spending }) =>
+      spending.onChanged(({ sessionId }) => {
+        if (sessionId && this.#inSight.has(sessionId)) this.#want(sessionId)
+      }),
+    )
   }
 
   #want(sessionId: string): void {
@@ -52,15 +51,19 @@ export class SessionSpendingStore extends Store<Readonly<Record<string, Spending
     this.#isPlanned = true
     setTimeout(() => {
       this.#isPlanned = false
-      const ids = [...this.#wanted].filter((id) => this.#inSight.has(id))
+      const wanted = [...this.#wanted].filter((id) => this.#inSight.has(id))
       this.#wanted.clear()
-      for (let from = 0; from < ids.length; from += MOST_AT_ONCE) void this.#read(ids.slice(from, from + MOST_AT_ONCE))
+      for (const [bridge, ids] of groupBy(wanted, bridgeOf)) {
+        for (let from = 0; from < ids.length; from += MOST_AT_ONCE) {
+          void this.#read(bridge, ids.slice(from, from + MOST_AT_ONCE))
+        }
+      }
     })
   }
 
-  async #read(ids: readonly string[]): Promise<void> {
+  async #read({ spending }: SessionBridge, ids: readonly string[]): Promise<void> {
     try {
-      const sums = groupBy(await this.#spending().readSessions(ids), ({ sessionId }) => sessionId)
+      const sums = groupBy(await spending.readSessions(ids), ({ sessionId }) => sessionId)
       const totals = ids.map((id) => [id, totalOf(sums.get(id) ?? [])] as const)
       this.replace({ ...this.getSnapshot(), ...Object.fromEntries(totals) })
     } catch (failure) {
@@ -69,7 +72,7 @@ export class SessionSpendingStore extends Store<Readonly<Record<string, Spending
   }
 }
 
-const sessionSpending = new SessionSpendingStore(() => hostBridge.spending)
+const sessionSpending = new SessionSpendingStore()
 
 /** Nothing for a session that has used nothing, or that nobody has read yet. */
 export function useSessionSpending(sessionId: string): SpendingTotal {

@@ -17,7 +17,7 @@ export type CustomizationKind = (typeof CUSTOMIZATION_KINDS)[number]
 
 /** Something that an agent finds for a folder, and where it comes from. */
 export interface Customization {
-  readonly engine: AgentKind
+  readonly agentKind: AgentKind
   readonly kind: CustomizationKind
   /** "global" and "user": the user's own, for all folders. "project" and "repo": it comes with the folder. */
   readonly scope: 'global' | 'project' | 'user' | 'repo'
@@ -35,7 +35,7 @@ export interface Customization {
 
 /** What the list leaves out. */
 export interface CustomizationProblem {
-  readonly engine: AgentKind
+  readonly agentKind: AgentKind
   /** "outside": a link leads out of the project. "too-many": only the first are listed. */
   readonly reason: 'outside' | 'too-many' | 'unreadable'
   readonly path: string

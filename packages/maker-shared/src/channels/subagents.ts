@@ -41,7 +41,7 @@ export interface SubagentCapabilities {
 /** A subagent of a session, as far as its agent has told of it. */
 export interface SubagentRun {
   readonly id: string
-  readonly provider: AgentKind
+  readonly agentKind: AgentKind
   /** The call that began it; its messages carry it as their `parentToolUseId`. */
   readonly parentToolUseId: string | null
   readonly title: string

@@ -1,5 +1,4 @@
-import type { AppShortcutOverrides, ShortcutCombo } from '../appShortcuts'
-import { isMenuAction, type MenuAction } from '../menuActions'
+import { type AppShortcutId, type AppShortcutOverrides, isAppShortcutId, type ShortcutCombo } from '../appShortcuts'
 import type { WorkspaceLayout } from '../workspaceLayout'
 import { type Parse, push, request, send, sync } from './define'
 
@@ -8,13 +7,13 @@ export type LinuxCloseBehavior = 'minimize' | 'quit'
 export type WindowsCloseBehavior = 'tray' | 'quit'
 
 const parseBoolean: Parse<boolean> = (value) => (typeof value === 'boolean' ? value : undefined)
-const parseMenuAction: Parse<MenuAction> = (value) => (isMenuAction(value) ? value : undefined)
+const parseCommand: Parse<AppShortcutId> = (value) => (isAppShortcutId(value) ? value : undefined)
 
 /** The window itself: its menu, shape, layout, shortcuts and how it closes. */
 export const windowChannels = {
   logToMain: send<(line: { level: LogLevel; scope: string; message: string }) => void>('renderer:log'),
   appMenu: {
-    onCommand: push<MenuAction>('app-menu:command', parseMenuAction),
+    onCommand: push<AppShortcutId>('app-menu:command', parseCommand),
     setLocale: request<(locale: string) => { ok: true }>('app-menu:set-locale'),
     /** Asks first while an agent is at work. */
     quit: send<() => void>('app-menu:quit'),

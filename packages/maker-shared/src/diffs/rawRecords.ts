@@ -12,12 +12,7 @@ export interface RawDiffMeta {
   readonly rawHeader: string
 }
 
-/** The records of `git diff --raw -z`. */
-export function parseRawMetas(text: string): readonly RawDiffMeta[] {
-  return splitRawPart(text).metas
-}
-
-/** The records, and what follows them: the patch, or the counts of lines. */
+/** The records of `git diff --raw -z`, and what follows them: the patch, or the counts of lines. */
 export function splitRawPart(text: string): { readonly metas: readonly RawDiffMeta[]; readonly rest: string } {
   const metas: RawDiffMeta[] = []
   let at = 0

@@ -104,7 +104,7 @@ export class BackgroundTasks {
     for (const taskId of new Set([...this.#known.keys(), ...this.#running])) {
       const { parentToolUseId, taskType } = this.#known.get(taskId) ?? {}
       const update: ObservedTask = {
-        provider: 'claude-code',
+        agentKind: 'claude-code',
         taskId,
         status: 'stopped',
         ...(parentToolUseId && { parentToolUseId }),

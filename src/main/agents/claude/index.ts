@@ -1,7 +1,6 @@
 import path from 'node:path'
 import type { AgentResourceSettings, SubscriptionAccount } from '@marnu/maker-shared/channels'
 import { createLogger } from '../../foundation/logger'
-import { registerClaudeCodeSettings } from '../../foundation/settings'
 import { serveFolderTrust } from '../shared/folderTrust'
 import type { Agent, AgentDeps } from '../types'
 import { createClaudeAdapter } from './adapter'
@@ -26,7 +25,6 @@ export function createClaudeAgent(deps: AgentDeps): Agent {
     catalog: catalog.getActiveCatalog,
     disabled: catalog.disableOverrides.read,
   })
-  const removeSettingsRequests = registerClaudeCodeSettings(router, settings)
   const removeTrustRequests = serveFolderTrust(router, deps.folderTrust)
   return {
     kind: 'claude-code',
@@ -73,7 +71,6 @@ export function createClaudeAgent(deps: AgentDeps): Agent {
     },
     dispose() {
       removeTrustRequests()
-      removeSettingsRequests()
     },
   }
 }

@@ -29,7 +29,7 @@ export function toTaskUpdate(message: ClaudeMessage, known: KnownTask): Observed
   const { parentToolUseId, taskType, scopeToolUseId } = known
   const workflowProgress = normalizeWorkflowProgressEntries(message.workflow_progress)
   return {
-    provider: 'claude-code',
+    agentKind: 'claude-code',
     taskId,
     status,
     ...(subtype === 'task_started' && { createdAt: new Date().toISOString() }),

@@ -80,7 +80,7 @@ export class BackgroundCommands {
   #tell(taskId: string, status: string): void {
     const title = this.#running.get(taskId)
     this.#emit('agent_task_update', {
-      provider: 'codex',
+      agentKind: 'codex',
       taskId,
       parentToolUseId: taskId,
       status,

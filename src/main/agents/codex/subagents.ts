@@ -253,7 +253,7 @@ export class CodexSubagents {
     if (agent) agent.usedBeside = []
     const phase = normalizeAgentTaskTerminalStatus(status) ? 'terminal' : 'progress'
     const update: ObservedTask = {
-      provider: 'codex',
+      agentKind: 'codex',
       taskId,
       parentToolUseId: taskId,
       status,

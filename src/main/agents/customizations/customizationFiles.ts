@@ -43,8 +43,8 @@ export function listFolder(folder: string, maxEntries = MAX_ENTRIES): readonly f
 }
 
 /** Nothing for what isn't there; the rest belongs on the list of problems. */
-export function problemOf(engine: AgentKind, place: string, error: unknown): CustomizationProblem | undefined {
+export function problemOf(agentKind: AgentKind, place: string, error: unknown): CustomizationProblem | undefined {
   if (['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '')) return undefined
   const reason = error instanceof OutsideError ? 'outside' : 'unreadable'
-  return { engine, reason, path: place, message: errorText(error) }
+  return { agentKind, reason, path: place, message: errorText(error) }
 }

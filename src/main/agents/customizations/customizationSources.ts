@@ -15,7 +15,7 @@ const AGENTS_SKILLS = '.agents/skills'
 export function buildClaudeSources(workingDirs: readonly string[], configDir: string): CustomizationSource[] {
   const global = CLAUDE_FOLDERS.map(
     ([kind, name]): CustomizationSource => ({
-      engine: 'claude-code',
+      agentKind: 'claude-code',
       kind,
       scope: 'global',
       dir: path.join(configDir, name),
@@ -26,7 +26,7 @@ export function buildClaudeSources(workingDirs: readonly string[], configDir: st
     return foldersUpToRoot(realPath(workingDir), containWithin).flatMap((at) =>
       CLAUDE_FOLDERS.map(
         ([kind, name]): CustomizationSource => ({
-          engine: 'claude-code',
+          agentKind: 'claude-code',
           kind,
           scope: 'project',
           dir: path.join(at, '.claude', name),
@@ -40,7 +40,7 @@ export function buildClaudeSources(workingDirs: readonly string[], configDir: st
 }
 
 export function buildCodexSources(workingDirs: readonly string[], homes: ScanHomes): CustomizationSource[] {
-  const common = { engine: 'codex', scope: 'user' } as const
+  const common = { agentKind: 'codex', scope: 'user' } as const
   const ofUser: readonly CustomizationSource[] = [
     { ...common, kind: 'skill', dir: path.join(homes.user, '.agents/skills') },
     { ...common, kind: 'skill', dir: path.join(homes.codex, 'skills') },
@@ -49,7 +49,7 @@ export function buildCodexSources(workingDirs: readonly string[], homes: ScanHom
   const ofProjects = wholePaths(workingDirs).flatMap((workingDir) => {
     const containWithin = projectRoot(workingDir)
     return foldersUpToRoot(realPath(workingDir), containWithin).flatMap((at): CustomizationSource[] => {
-      const place = { engine: 'codex', scope: 'repo', workingDir, containWithin } as const
+      const place = { agentKind: 'codex', scope: 'repo', workingDir, containWithin } as const
       return [
         { ...place, kind: 'skill', dir: path.join(at, AGENTS_SKILLS) },
         { ...place, kind: 'skill', dir: path.join(at, '.codex/skills') },
@@ -61,7 +61,7 @@ export function buildCodexSources(workingDirs: readonly string[], homes: ScanHom
 }
 
 export function buildPiSources(workingDirs: readonly string[], homes: ScanHomes): CustomizationSource[] {
-  const common = { engine: 'pi', kind: 'skill' } as const
+  const common = { agentKind: 'pi', kind: 'skill' } as const
   const ofProjects = wholePaths(workingDirs).flatMap((workingDir): CustomizationSource[] => {
     const folder = realPath(workingDir)
     const containWithin = projectRoot(workingDir)

@@ -8,7 +8,7 @@ import { listFolder, problemOf, realPathWithin } from './customizationFiles'
 import { projectRoot } from './customizationSources'
 import type { CustomizationItem, CustomizationItems, ScanHomes } from './types'
 
-interface Place extends Pick<CustomizationItem, 'engine' | 'scope'> {
+interface Place extends Pick<CustomizationItem, 'agentKind' | 'scope'> {
   readonly folder: string
   /** Of these names the agent reads the first that is there. */
   readonly names: readonly string[]
@@ -22,18 +22,18 @@ export function scanInstructions(workingDir: string, homes: ScanHomes): Customiz
   const root = projectRoot(folder)
   const above = foldersBelowHome(folder, realPath(homes.user)).toReversed()
   const places: readonly Place[] = [
-    { engine: 'claude-code', scope: 'global', folder: homes['claude-code'], names: ['CLAUDE.md'] },
+    { agentKind: 'claude-code', scope: 'global', folder: homes['claude-code'], names: ['CLAUDE.md'] },
     ...above.flatMap((at) => claudePlaces(at)),
-    { engine: 'codex', scope: 'user', folder: homes.codex, names: CODEX_NAMES },
+    { agentKind: 'codex', scope: 'user', folder: homes.codex, names: CODEX_NAMES },
     ...foldersUpToRoot(folder, root)
       .toReversed()
-      .map((at): Place => ({ engine: 'codex', scope: 'repo', folder: at, names: CODEX_NAMES })),
-    { engine: 'pi', scope: 'user', folder: homes.pi, names: PI_NAMES },
-    ...above.map((at): Place => ({ engine: 'pi', scope: 'repo', folder: at, names: PI_NAMES })),
+      .map((at): Place => ({ agentKind: 'codex', scope: 'repo', folder: at, names: CODEX_NAMES })),
+    { agentKind: 'pi', scope: 'user', folder: homes.pi, names: PI_NAMES },
+    ...above.map((at): Place => ({ agentKind: 'pi', scope: 'repo', folder: at, names: PI_NAMES })),
   ]
   const items: CustomizationItem[] = []
   const errors: CustomizationProblem[] = []
-  for (const { engine, scope, folder: at, names } of places) {
+  for (const { agentKind, scope, folder: at, names } of places) {
     const ofUser = scope === 'global' || scope === 'user'
     const limit = ofUser ? undefined : isWithin(root, at) ? root : at
     for (const name of names) {
@@ -41,7 +41,7 @@ export function scanInstructions(workingDir: string, homes: ScanHomes): Customiz
       try {
         if (!fs.statSync(realPathWithin(file, limit)).isFile()) continue
         items.push({
-          engine,
+          agentKind,
           kind: 'instructions',
           scope,
           name,
@@ -52,7 +52,7 @@ export function scanInstructions(workingDir: string, homes: ScanHomes): Customiz
         })
         break
       } catch (error) {
-        const problem = problemOf(engine, file, error)
+        const problem = problemOf(agentKind, file, error)
         if (problem) errors.push(problem)
       }
     }
@@ -62,7 +62,7 @@ export function scanInstructions(workingDir: string, homes: ScanHomes): Customiz
 
 function claudePlaces(at: string): Place[] {
   const place = (folder: string, name: string): Place => ({
-    engine: 'claude-code',
+    agentKind: 'claude-code',
     scope: 'project',
     folder,
     names: [name],

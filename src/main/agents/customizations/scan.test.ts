@@ -27,7 +27,7 @@ function project(files: Readonly<Record<string, string>>) {
   return { home, workingDir, scan }
 }
 
-const inShort = ({ engine, kind, scope, name }: CustomizationItem) => `${engine} ${kind} ${scope} ${name}`
+const inShort = ({ agentKind, kind, scope, name }: CustomizationItem) => `${agentKind} ${kind} ${scope} ${name}`
 
 it('finds what each agent finds, and says whose it is', () => {
   const head = '---\ndescription: Does it\n---\nText'

@@ -30,8 +30,8 @@ const KIND_ORDER: Readonly<Record<CustomizationKind, number>> = {
 export function scanCustomizations(request: CustomizationRequest, homes: ScanHomes): CustomizationItems {
   const { agentKind, workingDirs = [] } = request
   const kinds = new Set(request.kinds?.length ? request.kinds : DEFINITIONS)
-  const engines: readonly AgentKind[] = agentKind ? [agentKind] : AGENT_KINDS
-  const sources = engines.flatMap((engine) => sourcesOf(engine, workingDirs, homes))
+  const agentKinds: readonly AgentKind[] = agentKind ? [agentKind] : AGENT_KINDS
+  const sources = agentKinds.flatMap((kind) => sourcesOf(kind, workingDirs, homes))
   const folders = workingDirs.filter((folder) => path.isAbsolute(folder))
   const scans = [
     scanCustomizationSources(sources.filter(({ kind }) => kinds.has(kind))),
@@ -40,21 +40,24 @@ export function scanCustomizations(request: CustomizationRequest, homes: ScanHom
   ]
   const items = scans.flatMap((scan) => scan.items)
   const errors = scans.flatMap((scan) => scan.errors)
-  const asked = items.filter(({ engine, kind }) => engines.includes(engine) && kinds.has(kind))
-  return { items: withoutRepeats(asked).sort(compare), errors: errors.filter(({ engine }) => engines.includes(engine)) }
+  const asked = items.filter(({ agentKind, kind }) => agentKinds.includes(agentKind) && kinds.has(kind))
+  return {
+    items: withoutRepeats(asked).sort(compare),
+    errors: errors.filter(({ agentKind }) => agentKinds.includes(agentKind)),
+  }
 }
 
-function sourcesOf(engine: AgentKind, workingDirs: readonly string[], homes: ScanHomes): CustomizationSource[] {
-  if (engine === 'claude-code') return buildClaudeSources(workingDirs, homes['claude-code'])
-  return engine === 'codex' ? buildCodexSources(workingDirs, homes) : buildPiSources(workingDirs, homes)
+function sourcesOf(agentKind: AgentKind, workingDirs: readonly string[], homes: ScanHomes): CustomizationSource[] {
+  if (agentKind === 'claude-code') return buildClaudeSources(workingDirs, homes['claude-code'])
+  return agentKind === 'codex' ? buildCodexSources(workingDirs, homes) : buildPiSources(workingDirs, homes)
 }
 
 /** By way of links the same thing can lie in several places. The first is the one that counts in a folder. */
 function withoutRepeats(items: readonly CustomizationItem[]): CustomizationItem[] {
   const seen = new Set<string>()
-  return items.filter(({ engine, kind, name, description, mdPath, workingDir }) => {
+  return items.filter(({ agentKind, kind, name, description, mdPath, workingDir }) => {
     const words = DEFINITIONS.includes(kind) ? [] : [name, description]
-    const keyFor = (folder?: string) => JSON.stringify([engine, kind, realPath(mdPath), ...words, folder])
+    const keyFor = (folder?: string) => JSON.stringify([agentKind, kind, realPath(mdPath), ...words, folder])
     const isRepeat = seen.has(keyFor()) || seen.has(keyFor(workingDir))
     seen.add(keyFor(workingDir))
     return !isRepeat

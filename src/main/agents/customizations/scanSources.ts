@@ -32,10 +32,10 @@ class SourceScan {
   }
 
   run(): CustomizationItems {
-    const { dir, engine } = this.#source
+    const { dir, agentKind } = this.#source
     this.#look(dir, 0)
     if (this.#isFull) {
-      this.#errors.push({ engine, reason: 'too-many', path: dir, message: `only the first ${MAX_ITEMS} are listed` })
+      this.#errors.push({ agentKind, reason: 'too-many', path: dir, message: `only the first ${MAX_ITEMS} are listed` })
     }
     return { items: this.#items.slice(0, MAX_ITEMS), errors: this.#errors }
   }
@@ -59,14 +59,14 @@ class SourceScan {
 
   #take(place: string, entry: fs.Dirent, depth: number): void {
     this.#attempt(place, () => {
-      const { kind, engine, containWithin } = this.#source
+      const { kind, agentKind, containWithin } = this.#source
       const isLink = entry.isSymbolicLink()
       const stats = isLink ? fs.statSync(realPathWithin(place, containWithin)) : entry
       if (stats.isDirectory()) {
         const skill = kind === 'skill' && SKILL_FILES.map((name) => path.join(place, name)).find(isFile)
         if (skill) this.#items.push(readFolderSkill(this.#source, place, skill))
         // Claude Code takes skills from the first level only.
-        else if (depth < MAX_DEPTH && !(kind === 'skill' && engine === 'claude-code')) this.#look(place, depth + 1)
+        else if (depth < MAX_DEPTH && !(kind === 'skill' && agentKind === 'claude-code')) this.#look(place, depth + 1)
       } else if (kind !== 'skill' && stats.isFile() && isDefinition(this.#source, place)) {
         this.#items.push(readFileCustomization(this.#source, place))
       }
@@ -77,7 +77,7 @@ class SourceScan {
     try {
       step()
     } catch (error) {
-      const problem = problemOf(this.#source.engine, place, error)
+      const problem = problemOf(this.#source.agentKind, place, error)
       if (problem && this.#errors.length < MAX_ITEMS) this.#errors.push(problem)
     }
   }
@@ -85,8 +85,8 @@ class SourceScan {
 
 const isFile = (file: string) => fs.statSync(file, { throwIfNoEntry: false })?.isFile() === true
 
-const isDefinition = ({ engine }: CustomizationSource, file: string) =>
-  path.extname(file).toLowerCase() === (engine === 'codex' ? '.toml' : '.md')
+const isDefinition = ({ agentKind }: CustomizationSource, file: string) =>
+  path.extname(file).toLowerCase() === (agentKind === 'codex' ? '.toml' : '.md')
 
 function readFolderSkill(source: CustomizationSource, folder: string, mdPath: string): CustomizationItem {
   return {
@@ -109,20 +109,20 @@ function readFileCustomization(source: CustomizationSource, file: string): Custo
 }
 
 /** Claude Code calls a command by its way through the folders: "team:deploy". */
-function nameOf({ engine, kind, dir }: CustomizationSource, file: string): string {
+function nameOf({ agentKind, kind, dir }: CustomizationSource, file: string): string {
   const { dir: folder, name } = path.parse(path.relative(dir, file))
-  const isCommand = engine === 'claude-code' && kind === 'command'
+  const isCommand = agentKind === 'claude-code' && kind === 'command'
   return isCommand && folder ? [...folder.split(path.sep), name].join(':') : name
 }
 
 function describe(
-  { engine, kind, scope, workingDir, runtimeStatus, containWithin }: CustomizationSource,
+  { agentKind, kind, scope, workingDir, runtimeStatus, containWithin }: CustomizationSource,
   file: string,
 ) {
   const { frontmatter, parseError } = readFields(file, containWithin)
   const description = textOf(frontmatter?.description)?.trim()
   return {
-    engine,
+    agentKind,
     kind,
     scope,
     ...(description && { description }),

@@ -17,7 +17,7 @@ const CLAUDE_STATE = '.claude.json'
 const MAX_STATE_BYTES = 64 * 1024 * 1024
 const MAX_TEXT = 300
 
-interface SettingsFile extends Pick<CustomizationItem, 'engine' | 'scope'> {
+interface SettingsFile extends Pick<CustomizationItem, 'agentKind' | 'scope'> {
   readonly file: string
   readonly root?: string
 }
@@ -32,7 +32,7 @@ export function scanSettings(workingDir: string, homes: ScanHomes): Customizatio
       const content = readSettings(file, root)
       items.push(...itemsOf(settings, content, workingDir))
     } catch (error) {
-      const problem = problemOf(settings.engine, file, error)
+      const problem = problemOf(settings.agentKind, file, error)
       if (problem) errors.push(problem)
     }
   }
@@ -46,21 +46,21 @@ function settingsFiles(workingDir: string, homes: ScanHomes): readonly SettingsF
   const claudeState = claude === path.join(homes.user, '.claude') ? homes.user : claude
   const rootOf = (file: string, above: number) =>
     isWithin(root, file) ? root : path.resolve(file, ...Array<string>(above).fill('..'))
-  const ofProject = (engine: CustomizationItem['engine'], file: string, above: number): SettingsFile => ({
-    engine,
-    scope: engine === 'claude-code' ? 'project' : 'repo',
+  const ofProject = (agentKind: CustomizationItem['agentKind'], file: string, above: number): SettingsFile => ({
+    agentKind,
+    scope: agentKind === 'claude-code' ? 'project' : 'repo',
     file,
     root: rootOf(file, above),
   })
   const files: readonly SettingsFile[] = [
-    { engine: 'claude-code', scope: 'global', file: path.join(claude, 'settings.json') },
-    { engine: 'claude-code', scope: 'global', file: path.join(claudeState, CLAUDE_STATE) },
+    { agentKind: 'claude-code', scope: 'global', file: path.join(claude, 'settings.json') },
+    { agentKind: 'claude-code', scope: 'global', file: path.join(claudeState, CLAUDE_STATE) },
     ...workspaceSettingsFiles(folder).map((file) => ofProject('claude-code', file, 2)),
     ...foldersBelowHome(folder, realPath(homes.user)).map((at) =>
       ofProject('claude-code', path.join(at, '.mcp.json'), 1),
     ),
     ...['config.toml', 'hooks.json'].map(
-      (name): SettingsFile => ({ engine: 'codex', scope: 'user', file: path.join(homes.codex, name) }),
+      (name): SettingsFile => ({ agentKind: 'codex', scope: 'user', file: path.join(homes.codex, name) }),
     ),
     ...foldersUpToRoot(folder, root).flatMap((at) =>
       ['config.toml', 'hooks.json'].map((name) => ofProject('codex', path.join(at, '.codex', name), 2)),
@@ -69,7 +69,7 @@ function settingsFiles(workingDir: string, homes: ScanHomes): readonly SettingsF
   ]
   // In the home folder the user's own settings are those of the project as well.
   return [
-    ...new Map(files.toReversed().map((one) => [`${one.engine} ${realPath(one.file)}`, one])).values(),
+    ...new Map(files.toReversed().map((one) => [`${one.agentKind} ${realPath(one.file)}`, one])).values(),
   ].toReversed()
 }
 
@@ -85,9 +85,9 @@ function readSettings(file: string, root: string | undefined): JsonRecord {
 }
 
 function itemsOf(settings: SettingsFile, content: JsonRecord, workingDir: string): CustomizationItem[] {
-  const { engine, scope, file } = settings
+  const { agentKind, scope, file } = settings
   const item = (kind: CustomizationKind, name: string, what: unknown): CustomizationItem => ({
-    engine,
+    agentKind,
     kind,
     scope,
     name,

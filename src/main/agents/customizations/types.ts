@@ -30,7 +30,7 @@ export interface CustomizationRequest {
 
 /** A folder that is looked through for things of one kind. */
 export interface CustomizationSource
-  extends Pick<CustomizationItem, 'engine' | 'scope' | 'workingDir' | 'runtimeStatus'> {
+  extends Pick<CustomizationItem, 'agentKind' | 'scope' | 'workingDir' | 'runtimeStatus'> {
   readonly kind: 'skill' | 'command' | 'agent'
   readonly dir: string
   /** Who filled a project may not be the user: no link in there leads out of this folder. */

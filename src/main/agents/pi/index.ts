@@ -1,6 +1,5 @@
 import path from 'node:path'
 import { createLogger } from '../../foundation/logger'
-import { registerPiSettings } from '../../foundation/settings'
 import { launchOf } from '../binaries'
 import type { Agent, AgentDeps } from '../types'
 import { createPiAdapter } from './adapter'
@@ -19,7 +18,6 @@ export function createPiAgent(deps: AgentDeps): PiAgent {
   const log = createLogger('pi-packages')
   const environment = async () => ({ ...(await deps.environment()), ...(await deps.networkEnvironment()) })
   const packages = servePackagesLater({ ...deps, program, runtimeRoot, log, environment })
-  const removeSettingsRequests = registerPiSettings(deps.router, settings)
   return {
     kind: 'pi',
     adapter: createPiAdapter({
@@ -47,7 +45,6 @@ export function createPiAgent(deps: AgentDeps): PiAgent {
     loginPrograms: {},
     packages: packages.load,
     dispose() {
-      removeSettingsRequests()
       packages.dispose()
     },
   }

@@ -116,7 +116,7 @@ test('a send that fails leaves no trace but the news of other work, and the next
   // The agent reports on an input that it then gives back.
   handle.emit({ type: 'status', data: { status: 'Starting', isRunning: true } }, fail('given back'))
   // A command of an earlier turn ends with the process that was to take the input.
-  const task = { provider: 'claude-code', taskId: 'a1', status: 'stopped' } as const
+  const task = { agentKind: 'claude-code', taskId: 'a1', status: 'stopped' } as const
   handle.emit({ type: 'agent_task_update', data: task })
   cancelled.abort()
   await expect(waiting).rejects.toMatchObject({ name: 'AbortError' })

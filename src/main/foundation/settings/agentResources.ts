@@ -2,31 +2,29 @@ import type { AgentResourceSettings } from '@marnu/maker-shared/channels'
 import { settingsChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { requireObject } from '../arguments'
-import type { Router } from '../router'
-import { registerSettingsGroup, type SettingsStore } from './settingsGroup'
+import type { SettingsGroup } from './settingsGroup'
 import { clampedIntegerOr, membersOf, oneOfOr } from './values'
 
 const MAX_CONCURRENT_COMMANDS_CAP = 32
 const PROCESS_PRIORITY_TIERS = ['normal', 'low', 'lowest'] as const
 
-export const AGENT_RESOURCE_DEFAULTS: AgentResourceSettings = {
+const DEFAULTS: AgentResourceSettings = {
   /** No limit. */
   maxConcurrentCommands: 0,
   processPriority: 'normal',
   capToolchainThreads: false,
 }
 
-export function normalizeAgentResourceSettings(value: unknown): AgentResourceSettings {
+function parse(value: unknown): AgentResourceSettings {
   const { maxConcurrentCommands, processPriority, capToolchainThreads } = membersOf(value)
-  const defaults = AGENT_RESOURCE_DEFAULTS
   return {
     maxConcurrentCommands: clampedIntegerOr(
       maxConcurrentCommands,
       0,
       MAX_CONCURRENT_COMMANDS_CAP,
-      defaults.maxConcurrentCommands,
+      DEFAULTS.maxConcurrentCommands,
     ),
-    processPriority: oneOfOr(processPriority, PROCESS_PRIORITY_TIERS, defaults.processPriority),
+    processPriority: oneOfOr(processPriority, PROCESS_PRIORITY_TIERS, DEFAULTS.processPriority),
     capToolchainThreads: capToolchainThreads === true,
   }
 }
@@ -44,24 +42,22 @@ function validateAgentResourceSettingValue(key: keyof AgentResourceSettings, val
   } else if (typeof value !== 'boolean') refuse(`${key} must be a boolean`)
 }
 
-/** The answer takes the handlers away again. */
-export function registerAgentResourceRequests(
-  router: Pick<Router, 'handle'>,
-  store: SettingsStore<AgentResourceSettings>,
-): () => void {
-  return registerSettingsGroup(router, settingsChannels.agentResources, {
-    label: 'agent resource settings',
-    store,
-    parsePatch(change) {
-      const { key, value } = requireObject(change, 'change')
-      if (typeof key !== 'string' || !key) throwIpcError('INVALID_PARAMS', 'key required')
-      if (!isAgentResourceKey(key)) throwIpcError('INVALID_PARAMS', `unknown key: ${key}`)
-      validateAgentResourceSettingValue(key, value)
-      return { [key]: value }
-    },
-  })
+function parseChange(change: unknown): Partial<AgentResourceSettings> {
+  const { key, value } = requireObject(change, 'change')
+  if (typeof key !== 'string' || !key) throwIpcError('INVALID_PARAMS', 'key required')
+  if (!isAgentResourceKey(key)) throwIpcError('INVALID_PARAMS', `unknown key: ${key}`)
+  validateAgentResourceSettingValue(key, value)
+  return { [key]: value }
 }
 
 function isAgentResourceKey(key: string): key is keyof AgentResourceSettings {
-  return Object.hasOwn(AGENT_RESOURCE_DEFAULTS, key)
+  return Object.hasOwn(DEFAULTS, key)
+}
+
+export const agentResources: SettingsGroup<AgentResourceSettings> = {
+  name: 'agent-resource',
+  defaults: DEFAULTS,
+  parse,
+  whose: 'computer',
+  pages: { channels: settingsChannels.agentResources, parsePatch: parseChange },
 }

@@ -6,6 +6,7 @@ import type { HostTexts } from '../hostTexts'
 import { createLogger } from '../logger'
 import type { OverrideSettingsFile } from '../overrideSettings'
 import type { Router } from '../router'
+import type { SettingsGroup } from './settingsGroup'
 import { membersOf, oneOfOr } from './values'
 
 export interface AppLanguageSettings {
@@ -13,8 +14,11 @@ export interface AppLanguageSettings {
   readonly language: Locale | null
 }
 
-export function normalizeAppLanguage(value: unknown): AppLanguageSettings {
-  return { language: oneOfOr(membersOf(value).language, LOCALES, null) }
+export const appLanguage: SettingsGroup<AppLanguageSettings> = {
+  name: 'app-language',
+  defaults: { language: null },
+  parse: (stored) => ({ language: oneOfOr(membersOf(stored).language, LOCALES, null) }),
+  whose: 'computer',
 }
 
 /** `onChange` hears each choice that was stored. The answer takes all back. */

@@ -1,41 +1,42 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { atomicWriteFileSync, readAtomicFileSync } from '@marnu/host-files/atomicFiles'
-import type { ClaudeCodeCompactionSettings, PiCompactionSettings } from '@marnu/maker-shared/channels'
+import {
+  type ClaudeCodeCompactionSettings,
+  type PiCompactionSettings,
+  settingsChannels,
+} from '@marnu/maker-shared/channels'
 import { DEFAULT_AUTO_COMPACT_PCT, MAX_AUTO_COMPACT_PCT, MIN_AUTO_COMPACT_PCT } from '@marnu/maker-shared/contextUse'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { errorText } from '../errorCode'
 import { createLogger } from '../logger'
-import { createOverrideSettingsFile, type OverrideSettingsFile } from '../overrideSettings'
+import type { OverrideSettingsFile } from '../overrideSettings'
+import type { SettingsGroup } from './settingsGroup'
 import { clampedIntegerOr, membersOf } from './values'
 
 // At which part of the context window the agents compact their context on their own, in percent.
 
-export interface CompactionPlace {
-  /** The active owner's directory, or the one that everybody uses while there is no owner. */
-  readonly directory: () => string
-  readonly scopeKey?: (() => string) | undefined
+export const claudeCodeCompaction: SettingsGroup<ClaudeCodeCompactionSettings> = {
+  name: 'compaction',
+  defaults: { claudeCodeAutoCompactPct: DEFAULT_AUTO_COMPACT_PCT },
+  parse: (stored) => ({ claudeCodeAutoCompactPct: percentOf(membersOf(stored).claudeCodeAutoCompactPct) }),
+  whose: 'owner',
+  pages: {
+    channels: settingsChannels.claudeCodeCompaction,
+    parsePatch: (change) => ({ claudeCodeAutoCompactPct: requirePercent(change, 'claudeCodeAutoCompactPct') }),
+  },
 }
 
-export function createClaudeCodeCompaction(place: CompactionPlace): OverrideSettingsFile<ClaudeCodeCompactionSettings> {
-  return createOverrideSettingsFile<ClaudeCodeCompactionSettings>({
-    filePath: () => path.join(place.directory(), 'compaction-settings.json'),
-    defaults: { claudeCodeAutoCompactPct: DEFAULT_AUTO_COMPACT_PCT },
-    normalize: (value) => ({ claudeCodeAutoCompactPct: percentOf(membersOf(value).claudeCodeAutoCompactPct) }),
-    log: createLogger('settings'),
-    label: 'compaction',
-    ...(place.scopeKey ? { scopeKey: place.scopeKey } : {}),
-  })
+export const piCompaction: SettingsGroup<PiCompactionSettings> = {
+  name: 'pi-compaction',
+  defaults: { piAutoCompactPct: DEFAULT_AUTO_COMPACT_PCT },
+  parse: (stored) => ({ piAutoCompactPct: percentOf(membersOf(stored).piAutoCompactPct) }),
+  whose: 'owner',
+  pages: {
+    channels: settingsChannels.piCompaction,
+    parsePatch: (change) => ({ piAutoCompactPct: requirePercent(change, 'piAutoCompactPct') }),
+  },
 }
-
-/** What a page wants to change. */
-export const parseClaudeCodeCompactionPatch = (value: unknown): ClaudeCodeCompactionSettings => ({
-  claudeCodeAutoCompactPct: requirePercent(value, 'claudeCodeAutoCompactPct'),
-})
-
-export const parsePiCompactionPatch = (value: unknown): PiCompactionSettings => ({
-  piAutoCompactPct: requirePercent(value, 'piAutoCompactPct'),
-})
 
 function requirePercent(value: unknown, name: string): number {
   const pct = membersOf(value)[name]
@@ -45,27 +46,19 @@ function requirePercent(value: unknown, name: string): number {
   return throwIpcError('INVALID_PARAMS', `${name} must be a whole number from ${range}`)
 }
 
-/** An owner who had set Claude Code's threshold before pi had its own starts with the same one for pi. */
-export function createPiCompaction(
-  place: CompactionPlace,
-  claudeCode: OverrideSettingsFile<ClaudeCodeCompactionSettings>,
-): OverrideSettingsFile<PiCompactionSettings> {
+/**
+ * An owner who had set Claude Code's threshold before pi had its own starts with the same one for pi. To be called with a
+ * directory before pi's threshold is read there.
+ */
+export function createPiCompactionMigration(
+  claudeCode: Pick<OverrideSettingsFile<ClaudeCodeCompactionSettings>, 'readState'>,
+): (directory: string) => void {
   const migrated = new Set<string>()
-  return createOverrideSettingsFile<PiCompactionSettings>({
-    filePath() {
-      const directory = place.directory()
-      if (!migrated.has(directory)) {
-        migrated.add(directory)
-        migratePiCompaction(directory, claudeCode)
-      }
-      return piFileIn(directory)
-    },
-    defaults: { piAutoCompactPct: DEFAULT_AUTO_COMPACT_PCT },
-    normalize: (value) => ({ piAutoCompactPct: percentOf(membersOf(value).piAutoCompactPct) }),
-    log: createLogger('settings'),
-    label: 'pi-compaction',
-    ...(place.scopeKey ? { scopeKey: place.scopeKey } : {}),
-  })
+  return (directory) => {
+    if (migrated.has(directory)) return
+    migrated.add(directory)
+    migratePiCompaction(directory, claudeCode)
+  }
 }
 
 function migratePiCompaction(
@@ -74,7 +67,7 @@ function migratePiCompaction(
 ): void {
   const log = createLogger('settings')
   const marker = path.join(directory, 'pi-compaction-migrated.json')
-  const piFile = piFileIn(directory)
+  const piFile = path.join(directory, `${piCompaction.name}-settings.json`)
   try {
     // Without the directory there is nothing to carry over, and this must not make it.
     if (!fs.existsSync(directory) || readJsonObject(marker)) return
@@ -97,10 +90,6 @@ function migratePiCompaction(
 function storedPiPercent(file: string): number | undefined {
   const stored = readJsonObject(file)?.piAutoCompactPct
   return typeof stored === 'number' && Number.isFinite(stored) ? stored : undefined
-}
-
-function piFileIn(directory: string): string {
-  return path.join(directory, 'pi-compaction-settings.json')
 }
 
 function percentOf(value: unknown): number {

@@ -1,54 +1,38 @@
 import path from 'node:path'
-import type {
-  AgentResourceSettings,
-  ClaudeCodeCompactionSettings,
-  PiCompactionSettings,
-  SubagentModelSettings,
-  TurnResumptionSettings,
-} from '@marnu/maker-shared/channels'
-import { settingsChannels } from '@marnu/maker-shared/channels'
-import { requireBoolean } from '../arguments'
 import { createLogger } from '../logger'
 import { createOverrideSettingsFile, type OverrideSettingsFile } from '../overrideSettings'
 import type { Router } from '../router'
-import { AGENT_RESOURCE_DEFAULTS, normalizeAgentResourceSettings } from './agentResources'
-import { type AppLanguageSettings, normalizeAppLanguage } from './appLanguage'
-import {
-  createClaudeCodeCompaction,
-  createPiCompaction,
-  parseClaudeCodeCompactionPatch,
-  parsePiCompactionPatch,
-} from './compaction'
+import { createStops } from '../stops'
+import { agentResources } from './agentResources'
+import { appLanguage } from './appLanguage'
+import { claudeCodeCompaction, createPiCompactionMigration, piCompaction } from './compaction'
 import { createLspModeReader, type LspModeSettings } from './languageServers'
-import { registerSettingsGroup } from './settingsGroup'
-import {
-  normalizeSubagentModelSettings,
-  parseSubagentModelPatch,
-  readSubagentModelSettingsState,
-  SUBAGENT_MODEL_DEFAULTS,
-} from './subagentModels'
-import { booleanOr, membersOf, oneOfOr } from './values'
+import { type SettingsGroup, serveSettingsGroup } from './settingsGroup'
+import { readTidied, subagentModels } from './subagentModels'
+import { turnResumption } from './turnResumption'
+import { windowBehavior } from './windowBehavior'
 
-export { registerAgentResourceRequests } from './agentResources'
 export { registerAppLanguageRequests } from './appLanguage'
+export type { WindowBehaviorSettings } from './windowBehavior'
 
-export interface WindowBehaviorSettings {
-  /** Swallows the click that brings the window to the front. */
-  readonly swallowActivationClick: boolean
-  /** Null asks the user at the first close. */
-  readonly windowsCloseBehavior: 'tray' | 'quit' | null
-  readonly linuxCloseBehavior: 'minimize' | 'quit' | null
+/** The settings of the app, each group with a file of its own. A new one needs no more than its line here. */
+const GROUPS = {
+  agentResources,
+  appLanguage,
+  claudeCodeCompaction,
+  piCompaction,
+  subagentModels,
+  turnResumption,
+  windowBehavior,
 }
 
-export interface SmallSettings {
-  readonly agentResources: OverrideSettingsFile<AgentResourceSettings>
-  readonly claudeCodeCompaction: OverrideSettingsFile<ClaudeCodeCompactionSettings>
-  readonly piCompaction: OverrideSettingsFile<PiCompactionSettings>
-  readonly subagentModels: OverrideSettingsFile<SubagentModelSettings>
-  readonly turnResumption: OverrideSettingsFile<TurnResumptionSettings>
-  readonly windowBehavior: OverrideSettingsFile<WindowBehaviorSettings>
-  readonly appLanguage: OverrideSettingsFile<AppLanguageSettings>
-  readSubagentModelSettingsState(): ReturnType<typeof readSubagentModelSettingsState>
+type SettingsFiles = {
+  readonly [Name in keyof typeof GROUPS]: (typeof GROUPS)[Name] extends SettingsGroup<infer T>
+    ? OverrideSettingsFile<T>
+    : never
+}
+
+export interface SmallSettings extends SettingsFiles {
   readLspModeSettings(): LspModeSettings
 }
 
@@ -59,90 +43,40 @@ export interface SmallSettingsOptions {
   readonly ownerScopeKey?: () => string
 }
 
-/** The small groups of preferences, each a file of its own. Nothing is read before it is asked for. */
+/** Nothing is read before it is asked for. */
 export function createSmallSettings({ userDataDir, ownerDir, ownerScopeKey }: SmallSettingsOptions): SmallSettings {
-  const group = <T extends object>(label: string, defaults: T, normalize: (value: unknown) => T) =>
-    createOverrideSettingsFile<T>({
-      filePath: () => path.join(userDataDir, `${label}-settings.json`),
+  const open = <T extends object>(group: SettingsGroup<T>, enter?: (directory: string) => void) => {
+    const { name, defaults, parse, whose } = group
+    return createOverrideSettingsFile<T>({
+      filePath() {
+        // What belongs to owners is the computer's while there is none.
+        const directory = (whose === 'owner' && ownerDir()) || userDataDir
+        enter?.(directory)
+        return path.join(directory, `${name}-settings.json`)
+      },
       defaults,
-      normalize,
+      normalize: parse,
       log: createLogger('settings'),
-      label,
+      label: name,
+      ...(whose === 'owner' && ownerScopeKey && { scopeKey: ownerScopeKey }),
     })
-
-  const place = { directory: () => ownerDir() ?? userDataDir, scopeKey: ownerScopeKey }
-  const claudeCodeCompaction = createClaudeCodeCompaction(place)
-  const subagentModels = group('subagent-model', SUBAGENT_MODEL_DEFAULTS, normalizeSubagentModelSettings)
+  }
+  const files = Object.fromEntries(
+    Object.entries(GROUPS).map(([name, group]) => [name, open<object>(group)]),
+  ) as unknown as SettingsFiles
   return {
-    agentResources: group('agent-resource', AGENT_RESOURCE_DEFAULTS, normalizeAgentResourceSettings),
-    claudeCodeCompaction,
-    piCompaction: createPiCompaction(place, claudeCodeCompaction),
-    subagentModels,
-    turnResumption: group<TurnResumptionSettings>('interrupted-turn-auto-resume', { enabled: true }, (value) => ({
-      enabled: booleanOr(membersOf(value).enabled, true),
-    })),
-    windowBehavior: group('window-behavior', WINDOW_BEHAVIOR_DEFAULTS, normalizeWindowBehavior),
-    appLanguage: group<AppLanguageSettings>('app-language', { language: null }, normalizeAppLanguage),
-    readSubagentModelSettingsState: () => readSubagentModelSettingsState(subagentModels),
+    ...files,
+    piCompaction: open(piCompaction, createPiCompactionMigration(files.claudeCodeCompaction)),
+    subagentModels: { ...files.subagentModels, readState: () => readTidied(files.subagentModels) },
     readLspModeSettings: createLspModeReader(path.join(userDataDir, 'lsp-mode-settings.json')),
   }
 }
 
-/** How Claude Code works, as the settings page changes it. The answer takes the handlers away again. */
-export function registerClaudeCodeSettings(
-  router: Pick<Router, 'handle'>,
-  settings: Pick<SmallSettings, 'claudeCodeCompaction' | 'subagentModels' | 'readSubagentModelSettingsState'>,
-): () => void {
-  const stops = [
-    registerSettingsGroup(router, settingsChannels.claudeCodeCompaction, {
-      label: 'compaction settings',
-      store: settings.claudeCodeCompaction,
-      parsePatch: parseClaudeCodeCompactionPatch,
-    }),
-    registerSettingsGroup(router, settingsChannels.subagentModels, {
-      label: 'subagent model settings',
-      store: { ...settings.subagentModels, readState: settings.readSubagentModelSettingsState },
-      parsePatch: parseSubagentModelPatch,
-    }),
-  ]
-  return () => {
-    for (const stop of stops) stop()
+/** Lets pages read and change the settings. The answer takes the handlers away again. */
+export function serveSettings(router: Pick<Router, 'handle'>, settings: SettingsFiles): () => void {
+  const stops = createStops(createLogger('settings'))
+  for (const [name, group] of Object.entries(GROUPS)) {
+    stops.add(serveSettingsGroup<object>(router, group, settings[name as keyof SettingsFiles]))
   }
-}
-
-/** The same for pi. */
-export const registerPiSettings = (
-  router: Pick<Router, 'handle'>,
-  { piCompaction }: Pick<SmallSettings, 'piCompaction'>,
-): (() => void) =>
-  registerSettingsGroup(router, settingsChannels.piCompaction, {
-    label: 'pi compaction settings',
-    store: piCompaction,
-    parsePatch: parsePiCompactionPatch,
-  })
-
-/** Whether turns that were cut off go on by themselves. */
-export const registerTurnResumptionSettings = (
-  router: Pick<Router, 'handle'>,
-  { turnResumption }: Pick<SmallSettings, 'turnResumption'>,
-): (() => void) =>
-  registerSettingsGroup(router, settingsChannels.turnResumption, {
-    label: 'turn resumption settings',
-    store: turnResumption,
-    parsePatch: (value) => ({ enabled: requireBoolean(membersOf(value).enabled, 'enabled') }),
-  })
-
-const WINDOW_BEHAVIOR_DEFAULTS: WindowBehaviorSettings = {
-  swallowActivationClick: false,
-  windowsCloseBehavior: null,
-  linuxCloseBehavior: null,
-}
-
-function normalizeWindowBehavior(value: unknown): WindowBehaviorSettings {
-  const { swallowActivationClick, windowsCloseBehavior, linuxCloseBehavior } = membersOf(value)
-  return {
-    swallowActivationClick: booleanOr(swallowActivationClick, false),
-    windowsCloseBehavior: oneOfOr(windowsCloseBehavior, ['tray', 'quit'], null),
-    linuxCloseBehavior: oneOfOr(linuxCloseBehavior, ['minimize', 'quit'], null),
-  }
+  return stops.dispose
 }

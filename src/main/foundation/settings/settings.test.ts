@@ -6,13 +6,7 @@ import type { AppWindow, Shell } from '../../../shell/types'
 import { createHostTexts } from '../hostTexts'
 import { createRouter } from '../router'
 import { makeTestDir } from '../testProcesses'
-import {
-  createSmallSettings,
-  registerAgentResourceRequests,
-  registerAppLanguageRequests,
-  registerClaudeCodeSettings,
-  registerPiSettings,
-} from '.'
+import { createSmallSettings, registerAppLanguageRequests, serveSettings } from '.'
 
 let directory: string
 beforeEach(() => {
@@ -58,8 +52,9 @@ it("starts pi with an owner's own threshold of Claude Code, once", () => {
 
 it('tidies up a subagent provider without a model', () => {
   store('subagent-model-settings.json', { claudeCodeProviderId: 'x', codexSmartSubagentRouting: true, gone: 1 })
-  expect(open().readSubagentModelSettingsState().customizedKeys).toEqual(['codexSmartSubagentRouting'])
   expect(open().subagentModels.readState().customizedKeys).toEqual(['codexSmartSubagentRouting'])
+  const stored = fs.readFileSync(path.join(directory, 'subagent-model-settings.json'), 'utf8')
+  expect(JSON.parse(stored)).toEqual({ codexSmartSubagentRouting: true })
 })
 
 it('deletes a broken language-server file and keeps its answer', () => {
@@ -78,7 +73,7 @@ describe('requests', () => {
     router.dispatch({ kind: 'window', window }, channel.name, args)
 
   it('change agent resources and refuse what does not fit', () => {
-    const stop = registerAgentResourceRequests(router, open().agentResources)
+    const stop = serveSettings(router, open())
     const { get, set, reset } = settingsChannels.agentResources
     expect(call(set, { key: 'maxConcurrentCommands', value: 4 })).toMatchObject({
       maxConcurrentCommands: 4,
@@ -103,7 +98,7 @@ describe('requests', () => {
   })
 
   it('change how Claude Code works', () => {
-    registerClaudeCodeSettings(router, open())
+    const stop = serveSettings(router, open())
     const { claudeCodeCompaction, subagentModels } = settingsChannels
     expect(call(claudeCodeCompaction.set, { claudeCodeAutoCompactPct: 60 })).toMatchObject({ isCustomized: true })
     for (const pct of [20, 99, 60.5, '60', undefined]) {
@@ -112,11 +107,11 @@ describe('requests', () => {
     expect(call(subagentModels.set, { claudeCode: 'm', claudeCodeProviderId: 'p' })).toMatchObject({ claudeCode: 'm' })
     expect(() => call(subagentModels.set, { claudeCode: 1 })).toThrow('must be a valid string or null')
     expect(open().claudeCodeCompaction.read()).toEqual({ claudeCodeAutoCompactPct: 60 })
-    registerPiSettings(router, open())
     expect(() => call(settingsChannels.piCompaction.set, { piAutoCompactPct: 99 })).toThrow('INVALID_PARAMS')
     call(settingsChannels.piCompaction.set, { piAutoCompactPct: 70 })
     expect(open().piCompaction.read()).toEqual({ piAutoCompactPct: 70 })
     expect(call(subagentModels.reset)).toMatchObject({ claudeCode: null, claudeCodeProviderId: null })
+    stop()
   })
 
   it('keep the language of the app', async () => {

@@ -4,27 +4,34 @@ import { createLogger } from '../logger'
 import type { OverrideSettingsFile } from '../overrideSettings'
 import type { Router } from '../router'
 
-export type SettingsStore<T extends object> = Pick<
-  OverrideSettingsFile<T>,
-  'readState' | 'writePatch' | 'reset' | 'invalidateIfChanged'
->
-
-interface SettingsGroup<T extends object> {
-  /** Names the group in errors. */
-  readonly label: string
-  readonly store: SettingsStore<T>
-  /** Refuses what does not fit. */
-  readonly parsePatch: (value: unknown) => Partial<T>
+/** All that the host has to know of a group of settings. */
+export interface SettingsGroup<T extends object> {
+  /** Its file is called "<name>-settings.json". */
+  readonly name: string
+  readonly defaults: T
+  /** What a file holds, as complete settings. */
+  readonly parse: (stored: unknown) => T
+  /** All who use this computer share it, or each data owner has their own. */
+  readonly whose: 'computer' | 'owner'
+  /** How pages read it, change it and go back to its defaults. */
+  readonly pages?: {
+    readonly channels: GroupChannels
+    /** Refuses what does not fit. */
+    readonly parsePatch: (change: unknown) => Partial<T>
+  }
 }
 
 type GroupChannels = Readonly<Record<'get' | 'set' | 'reset', RequestChannel>>
 
 /** Lets pages read a group of settings, change it and go back to its defaults. The answer takes the handlers away again. */
-export function registerSettingsGroup<T extends object>(
+export function serveSettingsGroup<T extends object>(
   router: Pick<Router, 'handle'>,
-  channels: GroupChannels,
-  { label, store, parsePatch }: SettingsGroup<T>,
+  { name, pages }: SettingsGroup<T>,
+  store: Pick<OverrideSettingsFile<T>, 'readState' | 'writePatch' | 'reset' | 'invalidateIfChanged'>,
 ): () => void {
+  if (!pages) return () => {}
+  const { channels, parsePatch } = pages
+  const label = `${name.replaceAll('-', ' ')} settings`
   const state = (): CustomizableSettings<T> => {
     const { value, ...rest } = store.readState()
     return { ...value, ...rest }

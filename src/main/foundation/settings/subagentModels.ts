@@ -1,16 +1,17 @@
-import type { SubagentModelSettings } from '@marnu/maker-shared/channels'
+import { type SubagentModelSettings, settingsChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { createLogger } from '../logger'
 import type { OverrideSettingsFile, OverrideSettingsState } from '../overrideSettings'
+import type { SettingsGroup } from './settingsGroup'
 import { membersOf } from './values'
 
-export const SUBAGENT_MODEL_DEFAULTS: SubagentModelSettings = {
+const DEFAULTS: SubagentModelSettings = {
   claudeCode: null,
   claudeCodeProviderId: null,
   codexSmartSubagentRouting: false,
 }
 
-export function normalizeSubagentModelSettings(value: unknown): SubagentModelSettings {
+function parse(value: unknown): SubagentModelSettings {
   const { claudeCode, claudeCodeProviderId, codexSmartSubagentRouting } = membersOf(value)
   const model = isIdText(claudeCode) ? claudeCode : null
   return {
@@ -21,7 +22,7 @@ export function normalizeSubagentModelSettings(value: unknown): SubagentModelSet
 }
 
 /** What a page wants to change. */
-export function parseSubagentModelPatch(value: unknown): Partial<SubagentModelSettings> {
+function parsePatch(value: unknown): Partial<SubagentModelSettings> {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) {
     return throwIpcError('INVALID_PARAMS', 'subagent model settings patch required (object)')
   }
@@ -34,18 +35,18 @@ export function parseSubagentModelPatch(value: unknown): Partial<SubagentModelSe
   if (routing !== undefined && typeof routing !== 'boolean') {
     throwIpcError('INVALID_PARAMS', 'subagent codexSmartSubagentRouting must be boolean')
   }
-  const known = Object.keys(SUBAGENT_MODEL_DEFAULTS).filter((key) => members[key] !== undefined)
+  const known = Object.keys(DEFAULTS).filter((key) => members[key] !== undefined)
   return Object.fromEntries(known.map((key) => [key, members[key]]))
 }
 
 /** Reads afresh, and tidies up a provider without its model and keys that are no longer known. */
-export function readSubagentModelSettingsState(
+export function readTidied(
   store: OverrideSettingsFile<SubagentModelSettings>,
 ): OverrideSettingsState<SubagentModelSettings> {
   store.invalidateIfChanged()
   const state = store.readState()
   const orphanedProvider = state.value.claudeCode === null && state.customizedKeys.includes('claudeCodeProviderId')
-  const unknownKey = state.customizedKeys.some((key) => !Object.hasOwn(SUBAGENT_MODEL_DEFAULTS, key))
+  const unknownKey = state.customizedKeys.some((key) => !Object.hasOwn(DEFAULTS, key))
   if (!orphanedProvider && !unknownKey) return state
   try {
     store.writePatch(orphanedProvider ? { claudeCodeProviderId: null } : {})
@@ -57,4 +58,12 @@ export function readSubagentModelSettingsState(
 
 function isIdText(value: unknown): value is string {
   return typeof value === 'string' && /^[^\s\p{Cc}](?:[^\p{Cc}]{0,254}[^\s\p{Cc}])?$/u.test(value)
+}
+
+export const subagentModels: SettingsGroup<SubagentModelSettings> = {
+  name: 'subagent-model',
+  defaults: DEFAULTS,
+  parse,
+  whose: 'computer',
+  pages: { channels: settingsChannels.subagentModels, parsePatch },
 }

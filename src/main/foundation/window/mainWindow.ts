@@ -1,7 +1,7 @@
 import path from 'node:path'
+import type { AppShortcutId } from '@marnu/maker-shared/appShortcuts'
 import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
 import { type PushChannel, windowChannels } from '@marnu/maker-shared/channels'
-import type { MenuAction } from '@marnu/maker-shared/menuActions'
 import type { AppWindow, MenuItem, Shell } from '../../../shell/types'
 import { errorText } from '../errorCode'
 import type { HostTexts } from '../hostTexts'
@@ -168,7 +168,7 @@ export function createMainWindow(options: MainWindowOptions) {
     else waiting.push(push)
   }
 
-  const dispatchMenuCommand = (command: MenuAction, options?: { readonly activateWindow?: boolean }) =>
+  const dispatchMenuCommand = (command: AppShortcutId, options?: { readonly activateWindow?: boolean }) =>
     tell(windowChannels.appMenu.onCommand, command, options)
 
   function buildTrayMenu(): MenuItem[] {

@@ -43,7 +43,8 @@ export function appendActivity(
   const kind = activityKind(status, last)
   if (last?.kind === kind && last.status === status) {
     // pi reports the same step over and over as it goes on, and some ends are told twice, with more words.
-    if (update.provider === 'pi' || status !== 'running') return [...log.slice(0, -1), { ...last, ...said, occurredAt }]
+    if (update.agentKind === 'pi' || status !== 'running')
+      return [...log.slice(0, -1), { ...last, ...said, occurredAt }]
     if (last.summary === summary && last.lastToolName === lastToolName) return log
   }
   const entry = { sequence: (last?.sequence ?? 0) + 1, kind, status, ...said, occurredAt }

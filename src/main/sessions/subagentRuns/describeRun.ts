@@ -18,7 +18,7 @@ export function describeRun(row: DescribedRun, isWorking: IsWorking): SubagentRu
   // Nobody was left to note the end of one that went away with the app.
   const isLost = status === 'running' && !isWorking(row)
   const title = taskTitle('agent', undefined, inputOf(row.call))
-  return { id, provider, parentToolUseId, title, status: isLost ? 'stopped' : status, startedAt, updatedAt }
+  return { id, agentKind: provider, parentToolUseId, title, status: isLost ? 'stopped' : status, startedAt, updatedAt }
 }
 
 /** All that is known of a subagent, by the id of its run or by another of its names. */
@@ -52,7 +52,7 @@ async function readUnrecorded(db: DbClient, sessionId: string, toolUseId: string
   const returnedResult = returnedBy(call, result)
   return {
     id,
-    provider: fromStoredAgentKind(agentKind ?? 'cc'),
+    agentKind: fromStoredAgentKind(agentKind ?? 'cc'),
     parentToolUseId: toolUseId,
     title: taskTitle('agent', undefined, inputOf(call)),
     status: end ?? (returnedResult ? 'completed' : 'stopped'),

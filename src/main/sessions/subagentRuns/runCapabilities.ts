@@ -28,7 +28,7 @@ const DIAGNOSTIC_CAPABILITIES: SubagentCapabilities = {
 
 /** What can be done with a run, from what was stored of it and the latest that its agent says. */
 export function capabilitiesForUpdate(update: ObservedTask, stored: string | undefined): SubagentCapabilities {
-  if (update.provider === 'pi' && update.taskType === DIAGNOSTIC_TASK) return { ...DIAGNOSTIC_CAPABILITIES }
+  if (update.agentKind === 'pi' && update.taskType === DIAGNOSTIC_TASK) return { ...DIAGNOSTIC_CAPABILITIES }
   const before = stored === undefined ? initialCapabilities(update) : parseCapabilities(stored)
   const { subagentParentContext: parentContext } = update.subagentObservation ?? {}
   return isParentContext(parentContext) ? { ...before, parentContext } : before

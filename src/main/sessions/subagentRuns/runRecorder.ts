@@ -36,7 +36,7 @@ export class RunRecorder {
   }
 
   observe(sessionId: string, update: ObservedTask): void {
-    const { subagentObservation: observation, provider } = update
+    const { subagentObservation: observation, agentKind: provider } = update
     if (!observation) return
     const key = keyOf(sessionId, { provider, logicalAgentId: observation.logicalAgentId })
     if (observation.phase === 'terminal') this.#working.delete(key)
@@ -77,7 +77,7 @@ export class RunRecorder {
     const [first] = news
     const { logicalAgentId } = first?.update.subagentObservation ?? {}
     if (!owner.isCurrent() || !first || !logicalAgentId) return
-    const { provider } = first.update
+    const { agentKind: provider } = first.update
     const known = await matchingRow(owner.db, { sessionId, provider, identities: [logicalAgentId] })
     // The user has gone back to before it, or cleared the conversation: late news don't bring it back.
     if (known && !known.isVisible) return
@@ -103,9 +103,9 @@ export class RunRecorder {
 const keyOf = (sessionId: string, { provider, logicalAgentId }: Pick<StoredRun, 'provider' | 'logicalAgentId'>) =>
   JSON.stringify([sessionId, provider, logicalAgentId])
 
-const newRun = ({ provider }: ObservedTask, logicalAgentId: string, startedAt: number): StoredRun => ({
+const newRun = ({ agentKind }: ObservedTask, logicalAgentId: string, startedAt: number): StoredRun => ({
   id: randomUUID(),
-  provider,
+  provider: agentKind,
   logicalAgentId,
   parentToolUseId: null,
   aliases: '[]',

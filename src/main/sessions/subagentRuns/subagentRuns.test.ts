@@ -75,7 +75,7 @@ function start() {
 }
 
 const news = (status: string, more: Partial<ObservedTask> = {}): ObservedTask => ({
-  provider: 'claude-code',
+  agentKind: 'claude-code',
   taskId: 'a1',
   parentToolUseId: 't1',
   status,
@@ -107,8 +107,8 @@ test('the user lets one go on, and what he asks stands in its conversation', asy
   const subagentObservation = { phase: 'progress', logicalAgentId: 'p1' } as const
   const broken = { phase: 'progress', logicalAgentId: 'p2' } as const
   app.tell(
-    news('running', { provider: 'pi', parentToolUseId: 't2', subagentObservation }),
-    news('running', { provider: 'pi', taskType: 'pi_subagent_diagnostic', subagentObservation: broken }),
+    news('running', { agentKind: 'pi', parentToolUseId: 't2', subagentObservation }),
+    news('running', { agentKind: 'pi', taskType: 'pi_subagent_diagnostic', subagentObservation: broken }),
   )
   await app.stored()
   await app.resume('t2', ' and the tests? ')
@@ -159,10 +159,10 @@ test.each(['', 'a b', 'x'.repeat(513), btoa('{"startedAt":-1,"id":"a"}'), btoa('
 )
 
 test('the log keeps its end; what pi says over and over is one entry', () => {
-  const log = (provider: ObservedTask['provider'], count: number) => {
+  const log = (agentKind: ObservedTask['agentKind'], count: number) => {
     let entries: readonly SubagentActivity[] = []
     for (let at = 1; at <= count; at++) {
-      const update = news('running', { provider, summary: `step ${at}` })
+      const update = news('running', { agentKind, summary: `step ${at}` })
       entries = appendActivity(entries, { update, status: 'running', occurredAt: at })
     }
     return entries

@@ -85,15 +85,15 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
     await workspaces.whenQuiet(createOpts.workingDir)
     if ((epochs.get(sessionId) ?? 0) !== epoch) return
     drop(sessionId)
-    const { agentKind: provider, workingDir: cwd } = createOpts
-    const start = { sessionId, anchorClientId: clientId, provider, cwd, owner }
+    const { agentKind, workingDir: cwd } = createOpts
+    const start = { sessionId, anchorClientId: clientId, agentKind, cwd, owner }
     const capture = new TurnCapture(start, options.detectSensitivePath, options.readTurnFiles)
     running.set(sessionId, capture)
     workspaces.enter(capture)
   }
 
   async function store(capture: TurnCapture): Promise<void> {
-    const { owner, ...start } = capture.start
+    const { owner, agentKind: provider, ...start } = capture.start
     try {
       const { cwd, text: unifiedDiff } = await capture.buildPatch()
       const id = createId()
@@ -110,6 +110,7 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
         version: 1,
         id,
         ...start,
+        provider,
         cwd,
         providerTurnId: capture.providerTurnId,
         state: reasons.length > 0 ? 'incomplete' : 'complete',

@@ -45,7 +45,7 @@ function commitAll(): void {
 /** What a turn has changed: each file with the text that "Take back" gives it. */
 async function takeTurn(
   work: (run: (name: string, input: object, effect: () => void) => Promise<void>) => Promise<void>,
-  provider: AgentKind = 'claude-code',
+  agentKind: AgentKind = 'claude-code',
 ) {
   const savepoints = createSavepoints({
     userDataDir: home,
@@ -55,7 +55,7 @@ async function takeTurn(
     logger: silentLogger,
   })
   await savepoints.onTurnStart('session', { clientId: 'message', text: '' })
-  const start = { sessionId: 'session', anchorClientId: 'message', provider, cwd: folder, owner: {} as OwnerWork }
+  const start = { sessionId: 'session', anchorClientId: 'message', agentKind, cwd: folder, owner: {} as OwnerWork }
   const capture = new TurnCapture(start, detectSensitivePath, ({ sessionId, anchorClientId }) =>
     savepoints.readTurnFiles(sessionId, anchorClientId),
   )
@@ -84,16 +84,16 @@ const change =
 
 test.each(['claude-code', 'codex', 'pi'] as const)(
   'what a formatter has changed goes back with the turn of %s, and what the user has written meanwhile stays',
-  async (provider) => {
+  async (agentKind) => {
     commitAll()
     const { before, reasons } = await takeTurn(async (run) => {
       await run('Bash', format, () => {
         change('src/a.ts', 'src/b.ts', 'new.ts')()
         fs.rmSync(at('old.ts'))
       })
-      if (provider !== 'codex') await run('Edit', { file_path: at('src/a.ts') }, change('src/a.ts'))
+      if (agentKind !== 'codex') await run('Edit', { file_path: at('src/a.ts') }, change('src/a.ts'))
       write('mine.txt', 'by the user')
-    }, provider)
+    }, agentKind)
     expect(before).toEqual({ 'src/a.ts': 'one\ntwo\n', 'src/b.ts': 'one\ntwo\n', 'new.ts': '', 'old.ts': 'one\ntwo\n' })
     expect(reasons).toEqual([])
   },

@@ -73,7 +73,7 @@ interface NativeDiff {
 export interface CaptureStart {
   readonly sessionId: string
   readonly anchorClientId: string
-  readonly provider: AgentKind
+  readonly agentKind: AgentKind
   readonly cwd: string
   readonly owner: OwnerWork
 }
@@ -109,7 +109,7 @@ export class TurnCapture {
     this.#isSensitive = (file) => detectSensitivePath(file) !== undefined
     this.#shellFolder = path.resolve(start.cwd)
     this.#roots = [...new Set([path.resolve(start.cwd), realPath(path.resolve(start.cwd))])]
-    if (TELLS_LATE.has(start.provider)) {
+    if (TELLS_LATE.has(start.agentKind)) {
       const isSensitive = (file: string) => this.#isSensitive(this.#relative(file) ?? file)
       this.#folderStart = new FolderStart({ folder: start.cwd, startedAt: this.createdAt, isSensitive })
     }
@@ -127,7 +127,7 @@ export class TurnCapture {
   noteTool({ toolUseId, toolName, input }: NotedTool, isOfSubagent = false): void {
     this.#folderStart?.stop()
     const tool = classifyToolDescriptor(toolName, input)
-    const tellsLate = TELLS_LATE.has(this.start.provider)
+    const tellsLate = TELLS_LATE.has(this.start.agentKind)
     const heardAt = Date.now()
     const begin = () => {
       const since = Math.max(this.createdAt, heardAt - (tellsLate ? TELL_LIMIT_MS : 0)) - CLOCK_SLACK_MS
@@ -161,7 +161,7 @@ export class TurnCapture {
       const relative = this.#relative(file)
       // Of these most are no files that the command writes, so nothing is said about those left out.
       if (relative === undefined) continue
-      if (!this.#isSensitive(relative)) this.#capture(file, undefined, TELLS_LATE.has(this.start.provider))
+      if (!this.#isSensitive(relative)) this.#capture(file, undefined, TELLS_LATE.has(this.start.agentKind))
       else if (!this.#files.has(relative)) {
         const before = { refusal: 'sensitive-file', look: lookOf(file) } as const
         this.#files.set(relative, { absolutePath: file, path: relative, before, isLate: false, isGuess: false })

@@ -540,7 +540,7 @@ test('what subagents change in the turn that has begun them is a part of it, tho
   const tell = (taskId: string, status: string) =>
     app.changes.noteEvent('one', {
       ...{ type: 'agent_task_update', source: 'codex', turnScope: 'background' },
-      data: { provider: 'codex', taskId, parentToolUseId: taskId, status },
+      data: { agentKind: 'codex', taskId, parentToolUseId: taskId, status },
     })
   const editBeside = (taskId: string, name: string) => {
     write(name, 'new\n')

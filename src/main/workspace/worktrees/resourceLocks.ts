@@ -52,8 +52,6 @@ export async function physicalWorktreeKey(worktree: string): Promise<string> {
 }
 
 /** Names what is kept of a worktree outside of it. */
-export const worktreeResourceId = async (worktree: string) => resourceIdOf(await physicalWorktreeKey(worktree))
-
 const resourceIdOf = (key: string) => createHash('sha256').update(key).digest('hex')
 
 /** All instances of the app that a user runs meet at the same files. */

@@ -105,7 +105,7 @@ export function ComposerBox(props: ComposerBoxProps) {
   const [markedFile, setMarkedFile] = useState<string>()
   const bringBack = usePromptHistory(() => editor.current, props.listEarlier)
   const clearOnEscape = useClearOnEscape(() => editor.current)
-  const onOpenMention = useOpenMention(workingDir)
+  const onOpenMention = useOpenMention(draftId, workingDir)
   const commands = useSlashCommands(props.commandPlace, draft.text)
 
   const focus = () => editor.current?.focus()

@@ -1,6 +1,6 @@
 import type { GoalPatch, GoalState } from '@marnu/maker-shared/goals'
 import { type FormEvent, useId, useState } from 'react'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { Dialog } from '../../ui/Dialog'
@@ -41,7 +41,7 @@ export function GoalDialog({ goal, onClosed }: GoalDialogProps) {
     const given = LIMITS.map((limit) => [limit, Math.round(Number(limits[limit]) * unitOf(limit)) || null])
     const patch: GoalPatch = { ...(objective !== goal.objective && { objective }), ...Object.fromEntries(given) }
     try {
-      await hostBridge.goals.update(goal.sessionId, patch)
+      await bridgeOf(goal.sessionId).goals.update(goal.sessionId, patch)
       exit.close(onClosed)
     } catch (error) {
       setProblem({ other: describeFailure(error) })

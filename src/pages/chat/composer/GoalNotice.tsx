@@ -1,7 +1,7 @@
 import { type GoalState, OWN_WORD } from '@marnu/maker-shared/goals'
 import { useEffect, useState } from 'react'
 import { showFailure } from '../../common/tellFailure'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { GoalDialog } from './GoalDialog'
@@ -41,17 +41,17 @@ export function GoalNotice({ sessionId, focusText }: GoalNoticeProps) {
         </Button>
       )}
       {status === 'active' ? (
-        <Button size="small" variant="quiet" onClick={() => decide(hostBridge.goals.pause(sessionId))}>
+        <Button size="small" variant="quiet" onClick={() => decide(bridgeOf(sessionId).goals.pause(sessionId))}>
           {t('goals.pause')}
         </Button>
       ) : (
         status !== 'complete' && (
-          <Button size="small" variant="quiet" onClick={() => decide(hostBridge.goals.resume(sessionId))}>
+          <Button size="small" variant="quiet" onClick={() => decide(bridgeOf(sessionId).goals.resume(sessionId))}>
             {t('goals.resume')}
           </Button>
         )
       )}
-      <Button size="small" variant="quiet" onClick={() => decide(hostBridge.goals.clear(sessionId))}>
+      <Button size="small" variant="quiet" onClick={() => decide(bridgeOf(sessionId).goals.clear(sessionId))}>
         {t(isOver ? 'goals.close' : 'goals.clear')}
       </Button>
       {isChanging && <GoalDialog goal={goal} onClosed={() => setChanging(false)} />}
@@ -63,16 +63,18 @@ function useGoal(sessionId: string): GoalState | null {
   const [goal, setGoal] = useState<GoalState | null>(null)
   useEffect(() => {
     let isTold = false
-    const stop = hostBridge.goals.onChanged((changed) => {
+    const stop = bridgeOf(sessionId).goals.onChanged((changed) => {
       if (changed.sessionId !== sessionId) return
       isTold = true
       setGoal(changed.goal)
     })
     // Without an answer the conversation is shown as one without a goal.
-    hostBridge.goals.get(sessionId).then(
-      (known) => !isTold && setGoal(known),
-      () => {},
-    )
+    bridgeOf(sessionId)
+      .goals.get(sessionId)
+      .then(
+        (known) => !isTold && setGoal(known),
+        () => {},
+      )
     return () => {
       isTold = true
       stop()

@@ -76,7 +76,7 @@ export function WaitingInputEditor({ sessionId, input, menuPlace, onEnd, saving 
   })
   const label = t('composer.waiting.edit')
   const { workingDir } = input.createOpts
-  const onOpenMention = useOpenMention(workingDir)
+  const onOpenMention = useOpenMention(sessionId, workingDir)
   const latest = useRef({ save, end, t, workingDir, onOpenMention })
   latest.current = { save, end, t, workingDir, onOpenMention }
 

@@ -3,7 +3,7 @@ import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { useCallback, useState } from 'react'
 import { tellFailure } from '../../common/tellFailure'
 import { useHostAnswer } from '../../common/useHostAnswer'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import type { ExtraFolder } from '../../stores/newSessionDraft'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -23,7 +23,7 @@ export function FoldersDialog({ sessionId, onClosed }: FoldersDialogProps) {
   const t = useText()
   const exit = useDialogExit()
   const { answer: row, read } = useHostAnswer(
-    useCallback(() => hostBridge.localDb.sessions.get(sessionId), [sessionId]),
+    useCallback(() => bridgeOf(sessionId).localDb.sessions.get(sessionId), [sessionId]),
   )
   // Each change begins with what the one before has left.
   const [changes] = useState(createWorkQueue)
@@ -35,12 +35,12 @@ export function FoldersDialog({ sessionId, onClosed }: FoldersDialogProps) {
   const change = (work: (now: SessionRow) => Promise<unknown>) =>
     tellFailure(() =>
       changes(async () => {
-        const now = await hostBridge.localDb.sessions.get(sessionId)
+        const now = await bridgeOf(sessionId).localDb.sessions.get(sessionId)
         if (now) await work(now)
         await read()
       }),
     )
-  const { setExtraDirs, setWritableDirs } = hostBridge.maker
+  const { setExtraDirs, setWritableDirs } = bridgeOf(sessionId).maker
   const remove = ({ path }: ExtraFolder) =>
     change(async ({ extraDirs = [], writableDirs = [] }) => {
       const without = (some: readonly string[]) => some.filter((folder) => folder !== path)

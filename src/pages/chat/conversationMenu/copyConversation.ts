@@ -1,7 +1,7 @@
 import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { projectCopiedText } from '@marnu/maker-shared/references/agentReferences'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { createPageLogger } from '../../log'
 import { translate } from '../../texts'
 import { copyText } from '../../ui/copyText'
@@ -27,7 +27,7 @@ async function readConversation(sessionId: string): Promise<readonly SessionMess
   const pages: (readonly SessionMessage[])[] = []
   for (let before: string | undefined; ; ) {
     const place = { limit: PAGE, cutsResults: true, ...(before && { before }) }
-    const { messages, hasMore } = await hostBridge.localDb.messages.list(sessionId, place)
+    const { messages, hasMore } = await bridgeOf(sessionId).localDb.messages.list(sessionId, place)
     pages.unshift(messages)
     before = messages[0]?.clientId
     if (!hasMore || !before) return pages.flat()

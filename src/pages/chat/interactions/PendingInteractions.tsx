@@ -51,7 +51,7 @@ export function PendingInteractions({ sessionId, focusText, write }: PendingInte
   if (!request) return null
   const card = { answer, draft, onDraft }
   return (
-    <MarkdownPlaceProvider value={{ workingDir }}>
+    <MarkdownPlaceProvider value={{ sessionId, workingDir }}>
       <section
         ref={place}
         tabIndex={-1}

@@ -28,9 +28,9 @@ export function PermissionCard({ request, answer, draft, onDraft }: RequestCardP
   const [send, isSending] = useAnswer(answer)
   const { reason } = draft
   const closeReason = () => onDraft({ reason: undefined })
-  const { workingDir } = useMarkdownPlace()
-  const before = useFileBefore(replacedFile(request, workingDir ?? ''))
-  const wishes = useSkillWishes(request, workingDir ?? '')
+  const { sessionId, workingDir } = useMarkdownPlace()
+  const before = useFileBefore(sessionId, replacedFile(request, workingDir ?? ''))
+  const wishes = useSkillWishes(request, sessionId, workingDir ?? '')
   const reading = useReading(wishes && before)
   const glance = useReading()
   const { updates, words, isForSession } = grantsOf(t, request, workingDir)

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 
 /** What a file holds before an agent may replace it. The text is missing where it can't be shown. */
 export type FileBefore = { readonly exists: false } | { readonly exists: true; readonly text?: string }
@@ -11,7 +11,7 @@ const isReadable = (text: string) => text.length <= MAX_CHARS && !text.slice(0, 
 const NONE: FileBefore = { exists: false }
 
 /** Undefined as long as nobody knows. Without a path there is no file. */
-export function useFileBefore(path: string | undefined): FileBefore | undefined {
+export function useFileBefore(sessionId: string | undefined, path: string | undefined): FileBefore | undefined {
   const [found, setFound] = useState<FileBefore>()
   useEffect(() => {
     if (path === undefined) return
@@ -19,17 +19,19 @@ export function useFileBefore(path: string | undefined): FileBefore | undefined 
     const tell = (file: FileBefore) => {
       if (!isGone) setFound(file)
     }
-    hostBridge.readTextPreview({ filePath: path }).then(
-      ({ success, data, reason }) => {
-        if (success && data !== undefined && isReadable(data)) tell({ exists: true, text: data })
-        else if (success) tell({ exists: true })
-        else tell(reason === 'not_found' ? NONE : { exists: true })
-      },
-      () => tell({ exists: true }),
-    )
+    bridgeOf(sessionId)
+      .readTextPreview({ filePath: path })
+      .then(
+        ({ success, data, reason }) => {
+          if (success && data !== undefined && isReadable(data)) tell({ exists: true, text: data })
+          else if (success) tell({ exists: true })
+          else tell(reason === 'not_found' ? NONE : { exists: true })
+        },
+        () => tell({ exists: true }),
+      )
     return () => {
       isGone = true
     }
-  }, [path])
+  }, [sessionId, path])
   return path === undefined ? NONE : found
 }

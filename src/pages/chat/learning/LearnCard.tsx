@@ -10,7 +10,7 @@ import type { TextKey } from '@marnu/maker-shared/texts'
 import { GraduationCap } from 'lucide-react'
 import { useContext, useRef, useState } from 'react'
 import { visibleText } from '../../common/visibleText'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { RunCard, RunDetails } from '../runCard/RunCard'
@@ -50,7 +50,7 @@ export function LearnCard({ message }: { readonly message: SessionMessage }) {
       titleRef={title}
       icon={GraduationCap}
       stopLabel={t('learn.stop')}
-      onStop={() => hostBridge.learn.cancel({ sessionId, runId })}
+      onStop={() => bridgeOf(sessionId).learn.cancel({ sessionId, runId })}
       outcome={failure ? describeEnd(t, status, failure) : t(TITLES[status], { name })}
     >
       {status === 'awaiting-review' && <p>{visibleText(run.description ?? '')}</p>}

@@ -2,7 +2,7 @@ import type { LearnRun, SkillProposal } from '@marnu/maker-shared/channels'
 import { type RefObject, useCallback, useMemo, useRef, useState } from 'react'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { visibleText } from '../../common/visibleText'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { Dialog } from '../../ui/Dialog'
@@ -27,7 +27,9 @@ export function SkillPanel({ run, focusAfter, onClosed }: SkillPanelProps) {
   const exit = useDialogExit(focusAfter)
   const { originSessionId: sessionId, runId } = run
   const key = useMemo(() => ({ sessionId, runId }), [sessionId, runId])
-  const { answer, failure, read } = useHostAnswer(useCallback(() => hostBridge.learn.getProposalDiff(key), [key]))
+  const { answer, failure, read } = useHostAnswer(
+    useCallback(() => bridgeOf(sessionId).learn.getProposalDiff(key), [sessionId, key]),
+  )
   const [wish, setWish] = useState('')
   const wishField = useRef<HTMLTextAreaElement>(null)
   const [problem, setProblem] = useState<string>()
@@ -47,18 +49,18 @@ export function SkillPanel({ run, focusAfter, onClosed }: SkillPanelProps) {
     else setProblem(said)
   }
   const apply = async ({ seen }: SkillProposal) => {
-    const result = await hostBridge.learn.apply(key, seen)
+    const result = await bridgeOf(sessionId).learn.apply(key, seen)
     if (result.ok) return undefined
     if (result.failure !== 'changed-here') return t(`skills.failures.${result.failure}`)
     await read()
     return t('learn.panel.changed')
   }
   const revise = async () => {
-    await hostBridge.learn.revise(key, wish.trim())
+    await bridgeOf(sessionId).learn.revise(key, wish.trim())
     return undefined
   }
   const discard = async () => {
-    await hostBridge.learn.discard(key)
+    await bridgeOf(sessionId).learn.discard(key)
     return undefined
   }
 

@@ -1,7 +1,7 @@
 import type { RefusedHistoryChange, RewindPreview } from '@marnu/maker-shared/channels'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { useEffect, useState } from 'react'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { composerDrafts } from '../../stores/composerDrafts'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, type Translate, useText } from '../../texts'
@@ -41,10 +41,12 @@ export function RewindDialog({ sessionId, message, onClosed, onDone }: RewindDia
   useEffect(() => {
     if (isWorking) return setPreview(undefined)
     let isCurrent = true
-    hostBridge.history.previewRewind({ sessionId, clientId }).then(
-      (found) => isCurrent && setPreview(found),
-      (failure: unknown) => isCurrent && setFault(describeFailure(failure)),
-    )
+    bridgeOf(sessionId)
+      .history.previewRewind({ sessionId, clientId })
+      .then(
+        (found) => isCurrent && setPreview(found),
+        (failure: unknown) => isCurrent && setFault(describeFailure(failure)),
+      )
     return () => {
       isCurrent = false
     }
@@ -57,7 +59,7 @@ export function RewindDialog({ sessionId, message, onClosed, onDone }: RewindDia
     try {
       const request = { sessionId, clientId, takesFilesBack: takesFilesBack && files.length > 0 }
       const result = await composerDrafts.takeBack(request, await draftFrom(messages), () =>
-        hostBridge.history.rewind(request),
+        bridgeOf(sessionId).history.rewind(request),
       )
       if (result.kind === 'done') {
         notices.success(t('chat.rewind.dialog.done'))

@@ -1,5 +1,5 @@
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { createPageLogger } from '../../log'
 import { translate } from '../../texts'
 import { confirm } from '../../ui/confirm'
@@ -31,7 +31,7 @@ export async function confirmAndDeleteMessage(
   })
   if (!isSure) return false
   try {
-    const { kind } = await hostBridge.history.deleteMessage({ sessionId, clientId })
+    const { kind } = await bridgeOf(sessionId).history.deleteMessage({ sessionId, clientId })
     if (kind === 'refused') tellBusy()
     else notices.success(translate('chat.messageActionBar.deleted'))
     return kind === 'done'

@@ -1,6 +1,6 @@
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { sessionPath } from '../../common/places'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { extractIpcError } from '../../ipcError'
 import { createPageLogger } from '../../log'
 import { composerDrafts } from '../../stores/composerDrafts'
@@ -17,7 +17,7 @@ export async function forkAtMessage(
   navigate: (path: string) => unknown,
 ): Promise<void> {
   try {
-    const fork = await hostBridge.history.fork({ sessionId, clientId })
+    const fork = await bridgeOf(sessionId).history.fork({ sessionId, clientId })
     if (fork.messages.length) composerDrafts.setComposerDraft(fork.sessionId, await draftFrom(fork.messages))
     navigate(sessionPath(fork.sessionId))
     notices.success(translate('chat.fork.done'))

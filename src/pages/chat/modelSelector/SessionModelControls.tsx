@@ -3,7 +3,7 @@ import type { AgentSwitchIntent, SessionSettingsPatch } from '@marnu/maker-share
 import { useEffect } from 'react'
 import { AGENT_NAMES } from '../../common/agentNames'
 import { tellFailure } from '../../common/tellFailure'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { agentStore, useAgents } from '../../stores/agents'
 import { describeFailure, type Translate, useText } from '../../texts'
 import { notices } from '../../ui/notices'
@@ -85,7 +85,7 @@ function useFailedSwitches(sessionId: string): void {
   const t = useText()
   useEffect(
     () =>
-      hostBridge.maker.agentSwitch.onChanged(({ sessionId: id, failure }) => {
+      bridgeOf(sessionId).maker.agentSwitch.onChanged(({ sessionId: id, failure }) => {
         if (id !== sessionId || !failure) return
         const names = { name: AGENT_NAMES[failure.agentKind], stays: AGENT_NAMES[failure.staysWith] }
         notices.warning(t('composer.agentSwitch.failed', names))

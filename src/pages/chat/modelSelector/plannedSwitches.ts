@@ -1,6 +1,6 @@
-import type { AgentSwitchIntent, HostBridge } from '@marnu/maker-shared/channels'
+import type { AgentSwitchIntent } from '@marnu/maker-shared/channels'
 import { useEffect } from 'react'
-import { hostBridge } from '../../host'
+import { bridgeOf, listenToSessions } from '../../host'
 import { createPageLogger } from '../../log'
 import { Store } from '../../ui/Store'
 import { useStore } from '../../ui/useStore'
@@ -11,23 +11,23 @@ const log = createPageLogger('renderer/agent-switch')
 
 /** Which sessions go on with another agent at their next message. */
 class PlannedSwitchStore extends Store<Planned> {
-  readonly #requests: () => HostBridge['maker']['agentSwitch']
   readonly #asked = new Set<string>()
   #isFollowing = false
 
-  constructor(requests: () => HostBridge['maker']['agentSwitch']) {
+  constructor() {
     super({})
-    this.#requests = requests
   }
 
   /** Asks once for a session that a view shows; from then on the host tells of every change. */
   readonly need = (sessionId: string): void => {
-    if (!this.#isFollowing) this.#requests().onChanged(({ sessionId: id, intent }) => this.#set(id, intent))
+    if (!this.#isFollowing) {
+      listenToSessions(({ maker }) => maker.agentSwitch.onChanged(({ sessionId: id, intent }) => this.#set(id, intent)))
+    }
     this.#isFollowing = true
     if (this.#asked.has(sessionId)) return
     this.#asked.add(sessionId)
-    this.#requests()
-      .get(sessionId)
+    bridgeOf(sessionId)
+      .maker.agentSwitch.get(sessionId)
       .then(
         (intent) => this.#set(sessionId, intent),
         (failure: unknown) => {
@@ -42,7 +42,7 @@ class PlannedSwitchStore extends Store<Planned> {
     const before = this.getSnapshot()[sessionId] ?? null
     this.#set(sessionId, intent)
     try {
-      this.#set(sessionId, await this.#requests().plan(sessionId, intent))
+      this.#set(sessionId, await bridgeOf(sessionId).maker.agentSwitch.plan(sessionId, intent))
     } catch (failure) {
       this.#set(sessionId, before)
       throw failure
@@ -55,7 +55,7 @@ class PlannedSwitchStore extends Store<Planned> {
   }
 }
 
-export const plannedSwitches = new PlannedSwitchStore(() => hostBridge.maker.agentSwitch)
+export const plannedSwitches = new PlannedSwitchStore()
 
 export function usePlannedSwitch(sessionId: string): AgentSwitchIntent | undefined {
   useEffect(() => plannedSwitches.need(sessionId), [sessionId])

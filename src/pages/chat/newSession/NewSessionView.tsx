@@ -10,7 +10,7 @@ import { PaneMain, useOpenHere } from '../../frame'
 import { extractIpcError } from '../../ipcError'
 import { useAgent, useAgents } from '../../stores/agents'
 import { composerDrafts, type DraftSend, NEW_SESSION_DRAFT } from '../../stores/composerDrafts'
-import { changeNewSessionDraft, newSessionDraft, updateVendorSelection } from '../../stores/newSessionDraft'
+import { changeNewSessionDraft, newSessionDraft, updateAgentSelection } from '../../stores/newSessionDraft'
 import { useProviderCatalog } from '../../stores/providerCatalog'
 import { sessionStore } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
@@ -89,7 +89,7 @@ function SessionStart() {
   }: SessionSettingsPatch & { agent?: AgentKind }) => {
     if (planMode !== undefined) setPlanMode(planMode)
     if (selection.permissionMode !== undefined) setMode(selection.permissionMode)
-    if (agent) updateVendorSelection(agent, selection)
+    if (agent) updateAgentSelection(agent, selection)
   }
   /** Makes the session and sends its first message. */
   const create = async (input: QueuedAgentInput, leaves: DraftSend['leaves']): Promise<Made> => {

@@ -1,6 +1,6 @@
 import type { CreateWorktreeAnswer, DetectedFolder } from '@marnu/maker-shared/channels'
 import { useEffect, useRef, useState } from 'react'
-import { hostBridge } from '../../host'
+import { bridgeOf, hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
 import { ownerPreference } from '../../stores/ownerPreference'
 import { describeFailure, useText } from '../../texts'
@@ -82,15 +82,17 @@ export function useFreshWorktree(folder: string | undefined): FreshWorktree {
   const makingId = making?.sessionId
   useEffect(() => {
     if (!makingId) return
-    return hostBridge.worktrees.onCreateProgress(({ sessionId, percent }) => {
+    return bridgeOf(makingId).worktrees.onCreateProgress(({ sessionId, percent }) => {
       if (sessionId === makingId) setMaking({ sessionId, percent })
     })
   }, [makingId])
 
   const giveUp = (sessionId: string) => {
-    hostBridge.worktrees.discardPrecreated({ sessionId }).catch((failure: unknown) => {
-      log.warn('a worktree without a session stays until the next start', failure)
-    })
+    bridgeOf(sessionId)
+      .worktrees.discardPrecreated({ sessionId })
+      .catch((failure: unknown) => {
+        log.warn('a worktree without a session stays until the next start', failure)
+      })
   }
   return {
     offer,
@@ -109,7 +111,7 @@ export function useFreshWorktree(folder: string | undefined): FreshWorktree {
       setMaking({ sessionId, percent: null })
       try {
         const request = { sessionId, baseRepo: workingDir, name: name?.trim() || found.suggestedName, sourceBranch }
-        const answer = await hostBridge.worktrees.create(request)
+        const answer = await bridgeOf(sessionId).worktrees.create(request)
         if (!answer.ok) return { problem: problemOf(t, answer.error, sourceBranch) }
         changeWanted(workingDir, '')
         void findOffer(workingDir).then((next) => setOffer((shown) => (shown?.folder === workingDir ? next : shown)))

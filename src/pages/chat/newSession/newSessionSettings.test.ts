@@ -8,7 +8,7 @@ vi.hoisted(() => {
 })
 const { listModelRows } = await import('../modelSelector/modelRows')
 const { newSessionModel } = await import('./newSessionSettings')
-const { normalizeNewMakerDraft, selectionOf, withVendorSelection } = await import('../../stores/newSessionDraft')
+const { normalizeNewMakerDraft, selectionOf, withAgentSelection } = await import('../../stores/newSessionDraft')
 
 const list = (...providers: ProviderView[]) => listModelRows({ providers, agents, isShown: () => true })
 const fresh = normalizeNewMakerDraft(undefined)
@@ -16,7 +16,7 @@ const fresh = normalizeNewMakerDraft(undefined)
 test('a new session begins with the last pick while somebody offers it, else with what the catalog proposes', () => {
   const openai = provider('openai', { codex: ['gpt-9', 'gpt-8'] }, 'gpt-8')
   const gateway = provider('gateway', { codex: ['own-model', 'gpt-9'] })
-  const picked = withVendorSelection(fresh, 'codex', { model: 'gpt-9', providerId: 'gateway' })
+  const picked = withAgentSelection(fresh, 'codex', { model: 'gpt-9', providerId: 'gateway' })
   const begin = (providers: ProviderView[], draft = picked) => newSessionModel(list(...providers), draft)
 
   expect(begin([openai, gateway])).toEqual({ agent: 'codex', providerId: 'gateway', modelId: 'gpt-9' })
@@ -33,8 +33,8 @@ test('a new session begins with the last pick while somebody offers it, else wit
 })
 
 test('everything is allowed for one session alone, whatever was kept from earlier ones', () => {
-  const edits = withVendorSelection(fresh, 'pi', { permissionMode: 'acceptEdits' })
-  const free = withVendorSelection(edits, 'pi', { permissionMode: 'bypassPermissions' })
+  const edits = withAgentSelection(fresh, 'pi', { permissionMode: 'acceptEdits' })
+  const free = withAgentSelection(edits, 'pi', { permissionMode: 'bypassPermissions' })
   expect(selectionOf(free, 'pi').permissionMode).toBe('acceptEdits')
   const lastByVendor = { pi: { model: 'm', permissionMode: 'bypassPermissions' } }
   expect(selectionOf(normalizeNewMakerDraft({ lastByVendor }), 'pi').permissionMode).toBe('ask')

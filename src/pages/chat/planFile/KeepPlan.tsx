@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { useMarkdownPlace } from '../../markdown'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -27,7 +27,7 @@ export function KeepPlan({ plan }: { readonly plan: string }) {
 function PlanFileDialog({ plan, onClosed }: { readonly plan: string; readonly onClosed: () => void }) {
   const t = useText()
   const exit = useDialogExit()
-  const { workingDir } = useMarkdownPlace()
+  const { sessionId, workingDir } = useMarkdownPlace()
   const [path, setPath] = useState(() => suggestPlanFile(workingDir ?? '', plan))
   const [isBusy, setBusy] = useState(false)
   const [fault, setFault] = useState('')
@@ -37,7 +37,7 @@ function PlanFileDialog({ plan, onClosed }: { readonly plan: string; readonly on
     event.stopPropagation()
     setBusy(true)
     try {
-      const result = await hostBridge.maker.writePlanFile({ planFilePath: path.trim(), content: plan })
+      const result = await bridgeOf(sessionId).maker.writePlanFile({ planFilePath: path.trim(), content: plan })
       if (result.success) {
         notices.success(t('commands.plan.saved', { path: path.trim() }))
         return exit.close(onClosed)

@@ -2,7 +2,7 @@ import { REVIEW_RUN_ROLE, readReviewRunMeta } from '@marnu/maker-shared/channels
 import { ScanSearch } from 'lucide-react'
 import { useState } from 'react'
 import { showFailure } from '../../common/tellFailure'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { useSession } from '../../stores/sessions'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -19,7 +19,7 @@ export function ReviewButton({ sessionId }: { readonly sessionId: string }) {
   )
   const start = async () => {
     setStarting(true)
-    await hostBridge.reviewRuns.start({ sessionId }).catch(showFailure)
+    await bridgeOf(sessionId).reviewRuns.start({ sessionId }).catch(showFailure)
     setStarting(false)
   }
   return (

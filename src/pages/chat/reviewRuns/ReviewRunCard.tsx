@@ -3,7 +3,7 @@ import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import type { TextKey } from '@marnu/maker-shared/texts'
 import { ScanSearch } from 'lucide-react'
 import { useEffect } from 'react'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { Markdown } from '../../markdown'
 import { useText } from '../../texts'
 import { useStore } from '../../ui/useStore'
@@ -24,7 +24,7 @@ export function ReviewRunCard({ message }: { readonly message: SessionMessage })
       title={t(isRunning ? 'chat.reviewRun.running' : 'chat.reviewRun.title')}
       icon={ScanSearch}
       stopLabel={t('chat.reviewRun.stop')}
-      onStop={() => hostBridge.reviewRuns.stop({ sessionId })}
+      onStop={() => bridgeOf(sessionId).reviewRuns.stop({ sessionId })}
       outcome={status === 'completed' ? t('chat.reviewRun.done') : t(FAILURES[failureCode])}
     >
       {isRunning && <CurrentStep runId={run.runId} />}

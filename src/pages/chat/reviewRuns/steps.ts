@@ -1,5 +1,5 @@
 import type { ReviewStep } from '@marnu/maker-shared/channels'
-import { hostBridge } from '../../host'
+import { listenToSessions } from '../../host'
 import { isCurrentOwner } from '../../stores/sessions/isCurrentOwner'
 import { Store } from '../../ui/Store'
 
@@ -7,9 +7,11 @@ import { Store } from '../../ui/Store'
 class ReviewSteps extends Store<ReadonlyMap<string, ReviewStep>> {
   constructor() {
     super(new Map())
-    hostBridge.reviewRuns.onStep((step, stamp) => {
-      if (isCurrentOwner(stamp)) this.replace(new Map(this.getSnapshot()).set(step.runId, step))
-    })
+    listenToSessions(({ reviewRuns }) =>
+      reviewRuns.onStep((step, stamp) => {
+        if (isCurrentOwner(stamp)) this.replace(new Map(this.getSnapshot()).set(step.runId, step))
+      }),
+    )
   }
 
   forget(runId: string): void {

@@ -6,7 +6,7 @@ import { formatCost, formatTokens, type SpendingTotal, totalOf } from '../../com
 import { sessionPath } from '../../common/places'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { useNow } from '../../common/useNow'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { classNames } from '../../ui/classNames'
@@ -114,7 +114,7 @@ function OpenSession({ sessionId }: { readonly sessionId: string }) {
 }
 
 function useSessionTitle(sessionId: string): string | undefined {
-  const { sessions, sessionsPush } = hostBridge.localDb
+  const { sessions, sessionsPush } = bridgeOf(sessionId).localDb
   const ask = useCallback(() => sessions.get(sessionId), [sessions, sessionId])
   const onChanged = useCallback(
     (listener: () => void) =>

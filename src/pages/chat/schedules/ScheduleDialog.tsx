@@ -1,5 +1,5 @@
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
-import { type FormEvent, useId, useState } from 'react'
+import { useState } from 'react'
 import { pickOnce } from '../../common/pickOnce'
 import { useRecentFolders } from '../../common/useRecentFolders'
 import { hostBridge } from '../../host'
@@ -8,11 +8,10 @@ import { useAgents } from '../../stores/agents'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { Checkbox } from '../../ui/Checkbox'
-import { Dialog } from '../../ui/Dialog'
 import { Field, TextArea, TextField } from '../../ui/Field'
+import { FormDialog } from '../../ui/FormDialog'
 import { SegmentedControl } from '../../ui/SegmentedControl'
 import { Select } from '../../ui/Select'
-import { useDialogExit } from '../../ui/useDialogExit'
 import { ModelControls } from '../modelSelector'
 import { FolderMenu } from '../newSession/FolderMenu'
 import { useNewSessionSettings } from '../newSession/newSessionSettings'
@@ -43,8 +42,6 @@ interface ScheduleDialogProps {
 
 export function ScheduleDialog({ schedule, template, original, onClosed }: ScheduleDialogProps) {
   const t = useText()
-  const exit = useDialogExit()
-  const formId = useId()
   const { available } = useAgents()
   const { settings: usual } = useNewSessionSettings()
   const recent = useRecentFolders()
@@ -54,7 +51,6 @@ export function ScheduleDialog({ schedule, template, original, onClosed }: Sched
   })
   const [isFolderMenuOpen, setFolderMenuOpen] = useState(false)
   const [errors, setErrors] = useState<FormProblems>({})
-  const [isSaving, setIsSaving] = useState(false)
   const settings = usual && { ...usual, ...form.chosen }
   const change = (part: Partial<ScheduleForm>) => setForm((before) => ({ ...before, ...part }))
   const isAgent = form.mode === 'agent'
@@ -71,150 +67,130 @@ export function ScheduleDialog({ schedule, template, original, onClosed }: Sched
     }
   }
 
-  const save = async (event: FormEvent) => {
-    event.preventDefault()
-    const found = findProblems(t, form, template)
-    setErrors(found)
-    if (isSaving || Object.keys(found).length) return
+  const save = async () => {
     const input = inputOf(form, settings, { before: schedule, template })
-    setIsSaving(true)
-    try {
-      await (schedule ? hostBridge.schedules.update(schedule.id, input) : hostBridge.schedules.create(input))
-      exit.close(onClosed)
-    } catch (error) {
-      const isAboutCheck = extractIpcError(error)?.message.includes('pre-run hook')
-      setErrors(isAboutCheck ? { check: t('schedules.form.checkNotFound') } : { other: describeFailure(error) })
-    }
-    setIsSaving(false)
+    await (schedule ? hostBridge.schedules.update(schedule.id, input) : hostBridge.schedules.create(input))
   }
+  const explain = (failure: unknown) =>
+    extractIpcError(failure)?.message.includes('pre-run hook')
+      ? { check: t('schedules.form.checkNotFound') }
+      : undefined
 
   return (
-    <Dialog
-      exit={exit}
+    <FormDialog
       title={schedule ? t('schedules.form.editTitle', { name: schedule.name }) : t('schedules.form.addTitle')}
       width={560}
-      onDismissed={onClosed}
-      actions={
-        <>
-          <Button onClick={() => exit.close(onClosed)}>{t('schedules.form.cancel')}</Button>
-          <Button variant="primary" type="submit" form={formId} busy={isSaving}>
-            {t('schedules.form.save')}
-          </Button>
-        </>
-      }
+      cancelText={t('schedules.form.cancel')}
+      saveText={t('schedules.form.save')}
+      problems={errors}
+      onProblems={setErrors}
+      check={() => findProblems(t, form, template)}
+      save={save}
+      explain={explain}
+      onClosed={onClosed}
     >
-      <form id={formId} className={styles.form} onSubmit={save} onChange={() => setErrors({})} noValidate>
+      <TextField
+        label={t('schedules.form.name')}
+        error={errors.name}
+        value={form.name}
+        onValueChange={(name) => change({ name })}
+      />
+      <SegmentedControl
+        aria-label={t('schedules.form.what')}
+        value={form.mode}
+        onValueChange={(mode) => change({ mode })}
+        options={[
+          { value: 'agent', label: t('schedules.form.agent') },
+          { value: 'script', label: t('schedules.form.script') },
+        ]}
+      />
+      {isAgent && template?.parameter && (
         <TextField
-          label={t('schedules.form.name')}
-          error={errors.name}
-          value={form.name}
-          onValueChange={(name) => change({ name })}
+          label={t(`schedules.templates.params.${template.parameter}.label`)}
+          placeholder={t(`schedules.templates.params.${template.parameter}.placeholder`)}
+          error={errors.parameter}
+          value={form.parameter}
+          onValueChange={(parameter) => change({ parameter })}
         />
-        <SegmentedControl
-          aria-label={t('schedules.form.what')}
-          value={form.mode}
-          onValueChange={(mode) => change({ mode })}
-          options={[
-            { value: 'agent', label: t('schedules.form.agent') },
-            { value: 'script', label: t('schedules.form.script') },
-          ]}
+      )}
+      {isAgent ? (
+        <TextArea
+          label={t('schedules.form.prompt')}
+          hint={isBound ? undefined : t('schedules.form.promptHint')}
+          error={errors.what}
+          rows={4}
+          value={form.prompt}
+          onValueChange={(prompt) => change({ prompt })}
         />
-        {isAgent && template?.parameter && (
+      ) : (
+        <div className={styles.command}>
           <TextField
-            label={t(`schedules.templates.params.${template.parameter}.label`)}
-            placeholder={t(`schedules.templates.params.${template.parameter}.placeholder`)}
-            error={errors.parameter}
-            value={form.parameter}
-            onValueChange={(parameter) => change({ parameter })}
-          />
-        )}
-        {isAgent ? (
-          <TextArea
-            label={t('schedules.form.prompt')}
-            hint={isBound ? undefined : t('schedules.form.promptHint')}
+            label={t('schedules.form.command')}
             error={errors.what}
-            rows={4}
-            value={form.prompt}
-            onValueChange={(prompt) => change({ prompt })}
+            value={form.command}
+            onValueChange={(command) => change({ command })}
+            spellCheck={false}
           />
-        ) : (
-          <div className={styles.command}>
-            <TextField
-              label={t('schedules.form.command')}
-              error={errors.what}
-              value={form.command}
-              onValueChange={(command) => change({ command })}
-              spellCheck={false}
-            />
-            <Button variant="quiet" size="small" onClick={() => void chooseScript()}>
-              {t('schedules.form.chooseScript')}
-            </Button>
-          </div>
-        )}
-        <CycleFields form={form} onChange={change} cronError={errors.cron} />
-        {isAgent && <SessionFields form={form} error={errors.target} onChange={change} />}
-        {!isBound && (
-          <div className={styles.places}>
-            <FolderMenu
-              folder={form.folder}
-              recent={recent ?? []}
-              isOpen={isFolderMenuOpen}
-              onOpenChange={setFolderMenuOpen}
-              onChoose={(folder) => change({ folder })}
-              onAddExtra={undefined}
+          <Button variant="quiet" size="small" onClick={() => void chooseScript()}>
+            {t('schedules.form.chooseScript')}
+          </Button>
+        </div>
+      )}
+      <CycleFields form={form} onChange={change} cronError={errors.cron} />
+      {isAgent && <SessionFields form={form} error={errors.target} onChange={change} />}
+      {!isBound && (
+        <div className={styles.places}>
+          <FolderMenu
+            folder={form.folder}
+            recent={recent ?? []}
+            isOpen={isFolderMenuOpen}
+            onOpenChange={setFolderMenuOpen}
+            onChoose={(folder) => change({ folder })}
+            onAddExtra={undefined}
+            onClosed={() => undefined}
+          />
+          {isAgent && (
+            <ModelControls
+              settings={settings}
+              agents={available}
+              onChange={(patch) => change({ chosen: { ...form.chosen, ...patch } })}
               onClosed={() => undefined}
             />
-            {isAgent && (
-              <ModelControls
-                settings={settings}
-                agents={available}
-                onChange={(patch) => change({ chosen: { ...form.chosen, ...patch } })}
-                onClosed={() => undefined}
-              />
-            )}
-            {isAgent && form.folder && (
-              <Checkbox
-                label={t('newSession.worktree.toggle')}
-                checked={form.useWorktree}
-                onCheckedChange={(useWorktree) => change({ useWorktree })}
-              />
-            )}
-          </div>
-        )}
-        {errors.folder && (
-          <p role="alert" className={styles.error}>
-            {errors.folder}
-          </p>
-        )}
-        <CheckField
-          form={form}
-          settings={settings}
-          saved={schedule?.preRunHook?.command}
-          error={errors.check}
-          onChange={change}
-        />
-        <Field
-          label={t('schedules.form.tell')}
-          hint={isBound && form.tell === 'needed' && t('schedules.form.quietHint')}
-        >
-          {(attributes) => (
-            <Select
-              {...attributes}
-              value={!isAgent && form.tell === 'all' ? 'needed' : form.tell}
-              onValueChange={(tell) => change({ tell })}
-              options={TELL_MODES.filter((mode) => isAgent || mode !== 'all').map((value) => ({
-                value,
-                label: t(`schedules.form.tellWhen.${value}`),
-              }))}
+          )}
+          {isAgent && form.folder && (
+            <Checkbox
+              label={t('newSession.worktree.toggle')}
+              checked={form.useWorktree}
+              onCheckedChange={(useWorktree) => change({ useWorktree })}
             />
           )}
-        </Field>
-        {errors.other && (
-          <p role="alert" className={styles.error}>
-            {errors.other}
-          </p>
+        </div>
+      )}
+      {errors.folder && (
+        <p role="alert" className={styles.error}>
+          {errors.folder}
+        </p>
+      )}
+      <CheckField
+        form={form}
+        settings={settings}
+        saved={schedule?.preRunHook?.command}
+        error={errors.check}
+        onChange={change}
+      />
+      <Field label={t('schedules.form.tell')} hint={isBound && form.tell === 'needed' && t('schedules.form.quietHint')}>
+        {(attributes) => (
+          <Select
+            {...attributes}
+            value={!isAgent && form.tell === 'all' ? 'needed' : form.tell}
+            onValueChange={(tell) => change({ tell })}
+            options={TELL_MODES.filter((mode) => isAgent || mode !== 'all').map((value) => ({
+              value,
+              label: t(`schedules.form.tellWhen.${value}`),
+            }))}
+          />
         )}
-      </form>
-    </Dialog>
+      </Field>
+    </FormDialog>
   )
 }

@@ -2,7 +2,7 @@ import type { SubagentRun } from '@marnu/maker-shared/channels'
 import { Ellipsis } from 'lucide-react'
 import { DropdownMenu } from 'radix-ui'
 import { useEffect, useState } from 'react'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { taskFocus } from '../../stores/sessions/taskFocus'
 import { describeFailure, useText } from '../../texts'
 import { IconButton } from '../../ui/IconButton'
@@ -48,7 +48,7 @@ function Runs({ sessionId, toolUseId }: OtherRunsProps) {
   const [cursor, setCursor] = useState<string | null>()
   const load = async (from?: string) => {
     try {
-      const page = await hostBridge.maker.subagents.list(sessionId, from)
+      const page = await bridgeOf(sessionId).maker.subagents.list(sessionId, from)
       setRuns((known) => [...known, ...page.runs])
       setCursor(page.nextCursor)
     } catch (failure) {

@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from 'react'
 import { tellFailure } from '../../common/tellFailure'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { TextInput } from '../../ui/Field'
@@ -16,7 +16,7 @@ export function ResumeTask({ sessionId, runId }: { readonly sessionId: string; r
     if (isSending || !prompt.trim()) return
     setSending(true)
     await tellFailure(async () => {
-      await hostBridge.maker.subagents.resume(sessionId, runId, prompt)
+      await bridgeOf(sessionId).maker.subagents.resume(sessionId, runId, prompt)
       setPrompt('')
     })
     setSending(false)

@@ -1,7 +1,7 @@
 import type { SubagentRunDetail } from '@marnu/maker-shared/channels'
 import { ArrowLeft, Square, Users } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { subagentRecordId } from '../../stores/sessions/subagents'
 import { taskFocus } from '../../stores/sessions/taskFocus'
@@ -119,13 +119,15 @@ function useRun(sessionId: string, toolUseId: string): SubagentRunDetail | null 
   useEffect(() => {
     let isCurrent = true
     const read = () =>
-      hostBridge.maker.subagents.get(sessionId, toolUseId).then(
-        (found) => isCurrent && setRun(found),
-        // Its messages tell the most of it.
-        () => undefined,
-      )
+      bridgeOf(sessionId)
+        .maker.subagents.get(sessionId, toolUseId)
+        .then(
+          (found) => isCurrent && setRun(found),
+          // Its messages tell the most of it.
+          () => undefined,
+        )
     void read()
-    const stop = hostBridge.maker.subagents.onRunsChanged((change) => {
+    const stop = bridgeOf(sessionId).maker.subagents.onRunsChanged((change) => {
       if (change.sessionId === sessionId) void read()
     })
     return () => {

@@ -1,7 +1,7 @@
 import type { TaskOutputTail } from '@marnu/maker-shared/channels'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { visibleText } from '../../common/visibleText'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
 import styles from './taskFocus.module.css'
@@ -61,7 +61,9 @@ function useOutputTail(sessionId: string, taskId: string): TaskOutputTail | unde
     let isOver = false
     const read = async () => {
       const failed = { ok: false, reason: 'unreadable' } as const
-      const next = await hostBridge.maker.readBackgroundTaskOutputTail(sessionId, taskId).catch(() => failed)
+      const next = await bridgeOf(sessionId)
+        .maker.readBackgroundTaskOutputTail(sessionId, taskId)
+        .catch(() => failed)
       if (isOver) return
       // What it has written last stays in sight when it has ended.
       setTail((known) => (next.ok || !known?.ok ? next : known))

@@ -1,15 +1,13 @@
 import { MAX_LABEL_CHARS } from '@marnu/maker-shared/teams'
-import { type FormEvent, useId, useState } from 'react'
-import { hostBridge } from '../../host'
+import { useState } from 'react'
+import { bridgeOf } from '../../host'
 import { extractIpcError } from '../../ipcError'
 import { useAgents } from '../../stores/agents'
 import { composerDrafts } from '../../stores/composerDrafts'
-import { describeFailure, useText } from '../../texts'
-import { Button } from '../../ui/Button'
+import { useText } from '../../texts'
 import { Checkbox } from '../../ui/Checkbox'
-import { Dialog } from '../../ui/Dialog'
 import { TextArea, TextField } from '../../ui/Field'
-import { useDialogExit } from '../../ui/useDialogExit'
+import { FormDialog, type FormProblems } from '../../ui/FormDialog'
 import { documentText, fromStored } from '../composer/editor/documentText'
 import { ModelControls, type SessionSettings } from '../modelSelector'
 import { useNewSessionSettings } from '../newSession/newSessionSettings'
@@ -24,8 +22,6 @@ interface WorkerDialogProps {
 
 export function WorkerDialog({ leadSessionId, onClosed }: WorkerDialogProps) {
   const t = useText()
-  const exit = useDialogExit()
-  const formId = useId()
   const { available } = useAgents()
   const { settings: usual } = useNewSessionSettings()
   const [chosen, setChosen] = useState<Partial<SessionSettings>>({})
@@ -36,8 +32,7 @@ export function WorkerDialog({ leadSessionId, onClosed }: WorkerDialogProps) {
   const [pendingInput] = useState(() => documentText(fromStored(composerDrafts.get(leadSessionId).text)).text)
   const [isPendingTold, setPendingTold] = useState(true)
   const [ownWorktree, setOwnWorktree] = useState(false)
-  const [errors, setErrors] = useState<Partial<Record<'label' | 'task' | 'other', string>>>({})
-  const [isSaving, setSaving] = useState(false)
+  const [errors, setErrors] = useState<FormProblems<'label' | 'task'>>({})
   const settings = usual && { ...usual, ...chosen }
 
   const keep = (text: string, state: FirstTask['state'], id = workerSessionId) =>
@@ -46,20 +41,18 @@ export function WorkerDialog({ leadSessionId, onClosed }: WorkerDialogProps) {
       text.trim() ? { task: text, workerSessionId: id, state, createdAt: Date.now() } : undefined,
     )
 
-  const save = async (event: FormEvent) => {
-    event.preventDefault()
-    const name = label.trim()
+  const name = label.trim()
+  const check = () => {
     const isNamed = !name || (name.length <= MAX_LABEL_CHARS && /^[\w-]+$/.test(name))
-    const found = {
+    return {
       ...(!task.trim() && { task: t('teams.form.taskMissing') }),
       ...(!isNamed && { label: t('teams.form.labelWrong') }),
     }
-    setErrors(found)
-    if (isSaving || Object.keys(found).length) return
-    setSaving(true)
+  }
+  const save = async () => {
     keep(task, 'uncertain')
     try {
-      await hostBridge.teams.createWorker(leadSessionId, {
+      await bridgeOf(leadSessionId).teams.createWorker(leadSessionId, {
         sessionId: workerSessionId,
         ...(name && { label: name }),
         task: composeWorkerTask(task, isPendingTold ? pendingInput : ''),
@@ -73,7 +66,6 @@ export function WorkerDialog({ leadSessionId, onClosed }: WorkerDialogProps) {
         }),
       })
       keepFirstTask(leadSessionId, undefined)
-      exit.close(onClosed)
     } catch (error) {
       // The host says that there is none. Without an answer of its own there may be one.
       if (extractIpcError(error)) {
@@ -81,64 +73,53 @@ export function WorkerDialog({ leadSessionId, onClosed }: WorkerDialogProps) {
         setWorkerSessionId(next)
         keep(task, 'pending', next)
       }
-      setErrors({ other: describeFailure(error) })
+      throw error
     }
-    setSaving(false)
   }
 
   return (
-    <Dialog
-      exit={exit}
+    <FormDialog
       title={t('teams.form.title')}
       width={480}
-      onDismissed={onClosed}
-      actions={
-        <>
-          <Button onClick={() => exit.close(onClosed)}>{t('teams.cancel')}</Button>
-          <Button variant="primary" type="submit" form={formId} busy={isSaving}>
-            {t('teams.add')}
-          </Button>
-        </>
-      }
+      cancelText={t('teams.cancel')}
+      saveText={t('teams.add')}
+      problems={errors}
+      onProblems={setErrors}
+      check={check}
+      save={save}
+      onClosed={onClosed}
     >
-      <form id={formId} className={styles.form} onSubmit={save} onChange={() => setErrors({})} noValidate>
-        <TextArea
-          label={t('teams.form.task')}
-          hint={t('teams.form.taskHint')}
-          error={errors.task}
-          rows={5}
-          value={task}
-          onValueChange={(text) => {
-            setTask(text)
-            keep(text, firstTasks().getSnapshot()[leadSessionId]?.state ?? 'pending')
-          }}
+      <TextArea
+        label={t('teams.form.task')}
+        hint={t('teams.form.taskHint')}
+        error={errors.task}
+        rows={5}
+        value={task}
+        onValueChange={(text) => {
+          setTask(text)
+          keep(text, firstTasks().getSnapshot()[leadSessionId]?.state ?? 'pending')
+        }}
+      />
+      {pendingInput.trim() && (
+        <Checkbox label={t('teams.form.alsoPending')} checked={isPendingTold} onCheckedChange={setPendingTold} />
+      )}
+      <TextField
+        label={t('teams.form.label')}
+        hint={t('teams.form.labelHint')}
+        error={errors.label}
+        value={label}
+        onValueChange={setLabel}
+        spellCheck={false}
+      />
+      <div className={styles.models}>
+        <ModelControls
+          settings={settings}
+          agents={available}
+          onChange={(patch) => setChosen((before) => ({ ...before, ...patch }))}
+          onClosed={() => undefined}
         />
-        {pendingInput.trim() && (
-          <Checkbox label={t('teams.form.alsoPending')} checked={isPendingTold} onCheckedChange={setPendingTold} />
-        )}
-        <TextField
-          label={t('teams.form.label')}
-          hint={t('teams.form.labelHint')}
-          error={errors.label}
-          value={label}
-          onValueChange={setLabel}
-          spellCheck={false}
-        />
-        <div className={styles.models}>
-          <ModelControls
-            settings={settings}
-            agents={available}
-            onChange={(patch) => setChosen((before) => ({ ...before, ...patch }))}
-            onClosed={() => undefined}
-          />
-          <Checkbox label={t('newSession.worktree.toggle')} checked={ownWorktree} onCheckedChange={setOwnWorktree} />
-        </div>
-        {errors.other && (
-          <p role="alert" className={styles.error}>
-            {errors.other}
-          </p>
-        )}
-      </form>
-    </Dialog>
+        <Checkbox label={t('newSession.worktree.toggle')} checked={ownWorktree} onCheckedChange={setOwnWorktree} />
+      </div>
+    </FormDialog>
   )
 }

@@ -5,7 +5,7 @@ import { AGENT_NAMES } from '../../common/agentNames'
 import { formatCost } from '../../common/money'
 import { sessionPath } from '../../common/places'
 import { tellFailure } from '../../common/tellFailure'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { useSessionSpending } from '../../stores/sessionSpending'
 import { sessionActivity } from '../../stores/sessions/sessionActivity'
 import { useText } from '../../texts'
@@ -29,7 +29,7 @@ export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
       description: t('teams.archiveText'),
       confirmText: t('teams.archive'),
     })
-    if (isConfirmed) await tellFailure(() => hostBridge.teams.archiveWorker(leadSessionId, id))
+    if (isConfirmed) await tellFailure(() => bridgeOf(leadSessionId).teams.archiveWorker(leadSessionId, id))
   }
   const isWaiting = phase === 'needs-interaction'
   // The app ended in the middle of its work: it is idle, and not done.
@@ -57,7 +57,7 @@ export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
           {
             label: t('teams.sleep'),
             disabled: idleSince !== null,
-            onSelect: () => void tellFailure(() => hostBridge.teams.idleWorker(leadSessionId, id)),
+            onSelect: () => void tellFailure(() => bridgeOf(leadSessionId).teams.idleWorker(leadSessionId, id)),
           },
           { kind: 'separator' },
           { label: t('teams.archive'), onSelect: () => void archive() },

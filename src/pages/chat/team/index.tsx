@@ -4,7 +4,7 @@ import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { sessionPath } from '../../common/places'
 import { tellFailure } from '../../common/tellFailure'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { confirm } from '../../ui/confirm'
@@ -59,7 +59,7 @@ export default function TeamPanel({ sessionId }: { readonly sessionId: string })
   }
   const start = async () => {
     setStarting(true)
-    await tellFailure(() => hostBridge.teams.start(sessionId))
+    await tellFailure(() => bridgeOf(sessionId).teams.start(sessionId))
     setStarting(false)
   }
   if (!led) {
@@ -81,7 +81,7 @@ export default function TeamPanel({ sessionId }: { readonly sessionId: string })
         confirmText: t('teams.end'),
         destructive: true,
       }))
-    if (isConfirmed) await tellFailure(() => hostBridge.teams.end(sessionId))
+    if (isConfirmed) await tellFailure(() => bridgeOf(sessionId).teams.end(sessionId))
   }
   const dismissUnsent = () => {
     keepFirstTask(sessionId, undefined)

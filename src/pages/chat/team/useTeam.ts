@@ -1,11 +1,10 @@
 import { useCallback } from 'react'
 import { useHostAnswer } from '../../common/useHostAnswer'
-import { hostBridge } from '../../host'
-
-const { orcaWorkflows } = hostBridge.localDb
+import { bridgeOf } from '../../host'
 
 /** The team of a session, also as agents and other windows change it. */
 export function useTeam(sessionId: string) {
+  const { orcaWorkflows } = bridgeOf(sessionId).localDb
   const ask = useCallback(async () => {
     const [led, joined, workers] = await Promise.all([
       /** That the session leads. */
@@ -15,13 +14,13 @@ export function useTeam(sessionId: string) {
       orcaWorkflows.listWorkersByLead(sessionId),
     ])
     return { led, joined, workers }
-  }, [sessionId])
+  }, [orcaWorkflows, sessionId])
   const onChanged = useCallback(
     (listener: () => void) =>
       orcaWorkflows.onOrcaWorkerChanged(({ leadSessionId }) => {
         if (leadSessionId === sessionId) listener()
       }),
-    [sessionId],
+    [orcaWorkflows, sessionId],
   )
   const { answer: team, ...rest } = useHostAnswer(ask, onChanged)
   return { team, ...rest }

@@ -5,6 +5,7 @@ import { showFailure } from '../../common/tellFailure'
 import { FileViewer, MarkdownPlaceProvider } from '../../markdown'
 import { HISTORY_NOT_LOADED, sessionStore, shownPart, useSession } from '../../stores/sessions'
 import { awaitedPlaces, conversationVisits, showBeginning } from '../../stores/sessions/messagePlaces'
+import { addressOf } from '../../stores/sessions/subagents'
 import { useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
 import { useStore } from '../../ui/useStore'
@@ -113,7 +114,7 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
   const place = useMemo(() => {
     const listPictures = () =>
       collectTimelineGalleryImages(shownPart(sessionStore.getSnapshot(sessionId)).messages, workingDir)
-    return { workingDir, listPictures }
+    return { sessionId: addressOf(sessionId).sessionId, workingDir, listPictures }
   }, [sessionId, workingDir])
   return (
     <MarkdownPlaceProvider value={place}>

@@ -15,7 +15,8 @@ function start(list: () => Promise<readonly TurnChangeSetSummary[]>) {
     },
   }
   const store = new TurnChangeStore({
-    bridge: { turnChanges } as never,
+    bridgeOf: () => ({ turnChanges }) as never,
+    listenToSessions: (listen) => listen({ turnChanges } as never),
     isCurrentOwner: () => true,
     onFailure: (failure) => failures.push(failure),
   })

@@ -1,12 +1,16 @@
-import type { HostBridge, TurnChangeSetSummary } from '@marnu/maker-shared/channels'
+import type { TurnChangeSetSummary } from '@marnu/maker-shared/channels'
 import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
+import type { SessionBridge } from '../../host'
 import { Store } from '../../ui/Store'
 
 /** The change sets of each turn, by the client id of the message that began it. */
 export type ChangesByTurn = ReadonlyMap<string, readonly TurnChangeSetSummary[]>
 
+type Bridge = Pick<SessionBridge, 'turnChanges'>
+
 interface Deps {
-  readonly bridge: Pick<HostBridge, 'turnChanges'>
+  readonly bridgeOf: (sessionId: string) => Bridge
+  readonly listenToSessions: (listen: (bridge: Bridge) => () => void) => void
   readonly isCurrentOwner: (stamp: DataOwnerPushStamp | undefined) => boolean
   readonly onFailure: (failure: unknown) => void
 }
@@ -19,9 +23,11 @@ export class TurnChangeStore extends Store<ChangesByTurn> {
   constructor(deps: Deps) {
     super(new Map())
     this.#deps = deps
-    deps.bridge.turnChanges.onUpdated(({ summary }, stamp) => {
-      if (deps.isCurrentOwner(stamp)) this.#put([summary])
-    })
+    deps.listenToSessions(({ turnChanges }) =>
+      turnChanges.onUpdated(({ summary }, stamp) => {
+        if (deps.isCurrentOwner(stamp)) this.#put([summary])
+      }),
+    )
   }
 
   /** Reads what was stored before this page was there. Later changes come by themselves. */
@@ -30,7 +36,7 @@ export class TurnChangeStore extends Store<ChangesByTurn> {
     this.#loaded.add(sessionId)
     try {
       const before = this.#byId()
-      const stored = await this.#deps.bridge.turnChanges.list(sessionId)
+      const stored = await this.#deps.bridgeOf(sessionId).turnChanges.list(sessionId)
       // What came meanwhile is newer than the list.
       const now = this.#byId()
       this.#put(stored.filter(({ id }) => now.get(id) === before.get(id)))

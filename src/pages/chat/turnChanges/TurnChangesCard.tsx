@@ -4,7 +4,7 @@ import { FileDiff, Redo2, Undo2 } from 'lucide-react'
 import { useEffect, useId, useState } from 'react'
 import { openReview } from '../../common/openReview'
 import { visibleText } from '../../common/visibleText'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { RIGHT_PANELS } from '../../rightPanels'
 import { describeFailure, type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -125,7 +125,7 @@ function RestoreButton({ summary }: { readonly summary: TurnChangeSetSummary }) 
   const restore = async () => {
     setBusy(true)
     setSaid(undefined)
-    const { revert, reapply } = hostBridge.turnChanges
+    const { revert, reapply } = bridgeOf(sessionId).turnChanges
     try {
       setSaid(describeResult(await (isReverted ? reapply : revert)({ sessionId, id }), t))
     } catch (failure) {

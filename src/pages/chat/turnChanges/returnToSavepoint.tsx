@@ -1,6 +1,6 @@
 import type { SavepointPreview, SavepointReturn } from '@marnu/maker-shared/channels'
 import { showFailure, tellFailure } from '../../common/tellFailure'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { translate, useText } from '../../texts'
 import { confirm } from '../../ui/confirm'
 import { notices } from '../../ui/notices'
@@ -10,7 +10,7 @@ import styles from './savepoints.module.css'
 /** Gives the files back what they held before the turn that this message began, once the user has seen which. */
 export async function returnToSavepoint(sessionId: string, clientId: string): Promise<void> {
   await tellFailure(async () => {
-    const found = await hostBridge.savepoints.preview({ sessionId, clientId })
+    const found = await bridgeOf(sessionId).savepoints.preview({ sessionId, clientId })
     if (found.kind === 'none') return void notices.warning(translate(`savepoint.problem.${found.reason}`))
     if (isSame(found)) return void notices.info(translate('savepoint.same'))
     const isSure = await confirm({
@@ -29,7 +29,7 @@ async function order(
   done: string,
   offersUndo: boolean,
 ): Promise<void> {
-  const result = await hostBridge.savepoints.returnTo({ sessionId, commit, seen })
+  const result = await bridgeOf(sessionId).savepoints.returnTo({ sessionId, commit, seen })
   if (result.kind === 'refused') return void notices.error(translate(`savepoint.problem.${result.reason}`))
   const undo = () => {
     order(sessionId, result.undo, translate('savepoint.undone'), false).catch(showFailure)

@@ -1,4 +1,4 @@
-import { hostBridge } from '../../host'
+import { bridgeOf, listenToSessions } from '../../host'
 import { createPageLogger } from '../../log'
 import { isCurrentOwner } from '../../stores/sessions/isCurrentOwner'
 import { TurnChangeStore } from './TurnChangeStore'
@@ -6,7 +6,8 @@ import { TurnChangeStore } from './TurnChangeStore'
 const log = createPageLogger('turn-changes')
 
 export const turnChangeStore = new TurnChangeStore({
-  bridge: hostBridge,
+  bridgeOf,
+  listenToSessions,
   isCurrentOwner,
   onFailure: (failure) => log.warn('the changes of the turns could not be read', failure),
 })

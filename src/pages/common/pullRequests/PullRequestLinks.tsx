@@ -1,7 +1,7 @@
 import type { SessionPullRequest } from '@marnu/maker-shared/channels'
 import { Check, LoaderCircle, X } from 'lucide-react'
 import { useEffect } from 'react'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { createPageLogger } from '../../log'
 import { useText } from '../../texts'
 import { Menu } from '../../ui/Menu'
@@ -18,7 +18,9 @@ export function PullRequestLinks({ sessionId }: { readonly sessionId: string }) 
   const t = useText()
   const [latest, ...others] = usePullRequests(sessionId)
   useEffect(() => {
-    hostBridge.pullRequests.scan(sessionId).catch((failure) => log.warn('a session was not looked through', failure))
+    bridgeOf(sessionId)
+      .pullRequests.scan(sessionId)
+      .catch((failure) => log.warn('a session was not looked through', failure))
   }, [sessionId])
   if (!latest) return null
   return (

@@ -1,14 +1,17 @@
 import { useEffect, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { useAppShortcut } from '../../common/shortcuts'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { useStore } from '../../ui/useStore'
 import { usePaneInUse } from '../panes/PaneUse'
 import { FindBar } from './FindBar'
 import { FindStore } from './FindStore'
 import { messagesInSight } from './passages'
 
-const finding = new FindStore(hostBridge.localDb.conversations.find, messagesInSight)
+const finding = new FindStore(
+  (sessionId, request) => bridgeOf(sessionId).localDb.conversations.find(sessionId, request),
+  messagesInSight,
+)
 
 /** The bar that looks for a text in a conversation. It belongs into the view of that conversation, above it. */
 export function FindInConversation({ recordId }: { readonly recordId: string }) {

@@ -10,19 +10,19 @@ const SIGNS: Readonly<Record<StoredAgentKind, (size: number) => ReactNode>> = {
 }
 
 interface AgentStatusIconProps {
-  readonly vendor: StoredAgentKind
+  readonly agentKind: StoredAgentKind
   readonly size?: number
 }
 
 /** Which agent a session has. */
-export function AgentStatusIcon({ vendor, size = 14 }: AgentStatusIconProps) {
+export function AgentStatusIcon({ agentKind, size = 14 }: AgentStatusIconProps) {
   return (
     <span
       aria-hidden
       className={styles.icon}
       style={{ width: size, height: size, fontSize: size, lineHeight: `${size}px` }}
     >
-      {SIGNS[vendor](size)}
+      {SIGNS[agentKind](size)}
     </span>
   )
 }

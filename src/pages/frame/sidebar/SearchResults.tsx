@@ -127,7 +127,7 @@ function SessionTitle({ match, query, isAgentShown }: SessionTitleProps) {
   const letters = match.titleMatchIndices.map((start) => ({ start, end: start + 1 }))
   return (
     <span className={styles.session}>
-      {isAgentShown && <AgentStatusIcon vendor={agentKind} />}
+      {isAgentShown && <AgentStatusIcon agentKind={agentKind} />}
       <span className={styles.title} dir="auto">
         {title ? <MarkedText text={title} ranges={words.length ? words : letters} /> : t('sessionList.untitled')}
       </span>

@@ -52,7 +52,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         onPointerEnter={() => setPointed(true)}
         {...sessionDragHandle(row)}
       >
-        {isAgentShown && <AgentStatusIcon vendor={row.agentKind} />}
+        {isAgentShown && <AgentStatusIcon agentKind={row.agentKind} />}
         {managedWorktreePlace(row.workingDir) && <GitBranch size={12} className={styles.branch} />}
         <span className={styles.title} dir="auto">
           {row.title || t('sessionList.untitled')}

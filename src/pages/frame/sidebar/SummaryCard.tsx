@@ -1,6 +1,6 @@
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { type ReactNode, useEffect, useState } from 'react'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import styles from './SessionList.module.css'
 
 /** The line of a session, and two for where it stands. */
@@ -17,10 +17,12 @@ export function SummaryCard({ row: { id, turnEndedAt, preview }, children }: Sum
   // biome-ignore lint/correctness/useExhaustiveDependencies: the end of a turn may have changed it
   useEffect(() => {
     let isCurrent = true
-    hostBridge.maker.summarizeSession(id).then(
-      (text) => isCurrent && setSummary(text),
-      () => undefined, // the latest message says something, too
-    )
+    bridgeOf(id)
+      .maker.summarizeSession(id)
+      .then(
+        (text) => isCurrent && setSummary(text),
+        () => undefined, // the latest message says something, too
+      )
     return () => {
       isCurrent = false
     }

@@ -1,10 +1,4 @@
-import type {
-  HostBridge,
-  PinnedMutation,
-  SidebarSettings,
-  TaskTagCommand,
-  TaskTagResult,
-} from '@marnu/maker-shared/channels'
+import type { PinnedMutation, SidebarSettings, TaskTagCommand, TaskTagResult } from '@marnu/maker-shared/channels'
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
 import { projectIdentityOf, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { TaskTag } from '@marnu/maker-shared/taskTags'
@@ -35,7 +29,7 @@ export const NOTHING_ARRANGED: ArrangementState = {
   tagIds: new Map(),
 }
 
-type Host = Pick<HostBridge, 'sidebarSettings' | 'localDb'>
+type Host = Pick<typeof hostBridge, 'sidebarSettings' | 'localDb'>
 type Aliases = Awaited<ReturnType<Host['localDb']['projectAliases']['list']>>
 
 /** How the owner has arranged projects and sessions. The host keeps it, so that all windows show the same. */

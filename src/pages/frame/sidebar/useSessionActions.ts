@@ -4,7 +4,7 @@ import { useCallback } from 'react'
 import { useNavigate } from 'react-router'
 import { NEW_SESSION_PATH, sessionPath } from '../../common/places'
 import { showFailure } from '../../common/tellFailure'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { chatSelection, sessionAfterDeletion } from '../../stores/chatSelection'
 import { sessionStore } from '../../stores/sessions'
 import { archivedSessions, sessionList } from '../../stores/sessions/sessionList'
@@ -83,7 +83,7 @@ const HAND_OVER_PROBLEMS = {
 /** A session that works in a worktree goes on in the project's main folder. */
 export async function handOverSession({ id, title }: SessionRow): Promise<void> {
   try {
-    const answer = await hostBridge.worktrees.handOver(id)
+    const answer = await bridgeOf(id).worktrees.handOver(id)
     if (answer.ok) {
       notices.success(translate('sessionList.handOver.done', { title: title || translate('sessionList.untitled') }))
       const [first, ...others] = answer.leftBehind

@@ -4,7 +4,7 @@ import { FilePlus, FolderOpen } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { CursorListHandle } from '../../common/list/CursorList'
 import { pathWithin } from '../../common/pathWithin'
-import { hostBridge } from '../../host'
+import { bridgeOf, hostBridge } from '../../host'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
@@ -44,7 +44,7 @@ const anyText: SearchChoices = { matchCase: false, wholeWord: false, isRegex: fa
 export function FilePanel({ sessionId, tab, workdir }: FilePanelProps) {
   const t = useText()
   const { showIgnored, docMode } = useStore(treeChoices)
-  const { store, tree } = useFileTree({
+  const { store, tree } = useFileTree(sessionId, {
     workdir,
     remoteHostId: null,
     deviceId: null,
@@ -59,7 +59,7 @@ export function FilePanel({ sessionId, tab, workdir }: FilePanelProps) {
   const width = usePanelWidth(sessionId, panel)
   const [query, setQuery] = useState('')
   const [choices, setChoices] = useState(anyText)
-  const search = useFileSearch(workdir, query, choices)
+  const search = useFileSearch(sessionId, workdir, query, choices)
   const { openPath, visit, open, openInNewTab, close, moved, question, onOpened, keepUnsaved } = useOpenPath(
     sessionId,
     tab,
@@ -88,7 +88,7 @@ export function FilePanel({ sessionId, tab, workdir }: FilePanelProps) {
   }
   const attach = async (relPath: string, draftId = sessionId) => {
     try {
-      const { mtimeMs } = await hostBridge.fileBrowser.stat({ workdir, relPath })
+      const { mtimeMs } = await bridgeOf(sessionId).fileBrowser.stat({ workdir, relPath })
       const path = absolutePathOf(workdir, relPath)
       await attachToMessage(draftId, path, pictureAddressOf(path, mtimeMs))
     } catch (failure) {
@@ -126,6 +126,7 @@ export function FilePanel({ sessionId, tab, workdir }: FilePanelProps) {
     return (
       <FileTree
         ref={fileTree}
+        sessionId={sessionId}
         workdir={workdir}
         store={store}
         tree={tree}
@@ -163,6 +164,7 @@ export function FilePanel({ sessionId, tab, workdir }: FilePanelProps) {
           <div className={styles.file}>
             <FileBody
               key={openPath}
+              sessionId={sessionId}
               workdir={workdir}
               relPath={openPath}
               visit={visit}

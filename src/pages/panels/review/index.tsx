@@ -201,7 +201,12 @@ export default function ReviewPanel({ sessionId }: { readonly sessionId: string 
         <CommitBar sessionId={sessionId} data={data} work={state.work} store={store} say={say} />
       )}
       {isJoining && repoRoot && (
-        <JoinDialog folder={repoRoot} onClosed={() => setJoining(false)} onJoined={() => void store.read()} />
+        <JoinDialog
+          sessionId={sessionId}
+          folder={repoRoot}
+          onClosed={() => setJoining(false)}
+          onJoined={() => void store.read()}
+        />
       )}
       <p role="status" className={unseen.unseen}>
         {said}

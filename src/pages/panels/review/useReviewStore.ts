@@ -1,7 +1,7 @@
 import { LruMap } from '@marnu/maker-shared/boundedMap'
 import { useEffect, useRef, useState } from 'react'
 import type { ReviewSource } from '../../common/openReview'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { createPageLogger } from '../../log'
 import { useSession } from '../../stores/sessions'
 import { useStore } from '../../ui/useStore'
@@ -19,7 +19,7 @@ export function useReviewStore(sessionId: string): ReviewStore {
   const ignoreWhitespace = useStore(reviewPreferences, (preferences) => preferences.ignoreWhitespace)
   const [store] = useState(() => {
     const source = lastSources.get(sessionId) ?? { kind: 'working-tree' }
-    return new ReviewStore(sessionId, source, ignoreWhitespace, { bridge: hostBridge, warn })
+    return new ReviewStore(sessionId, source, ignoreWhitespace, { bridge: bridgeOf(sessionId), warn })
   })
   const source = useStore(store, (state) => state.source)
   useEffect(() => void lastSources.set(sessionId, source), [sessionId, source])
@@ -48,9 +48,9 @@ export function useReviewStore(sessionId: string): ReviewStore {
     // The user may have worked in another program.
     window.addEventListener('focus', store.refresh, { signal: listeners.signal })
     const stops = [
-      hostBridge.turnChanges.onUpdated((update) => update.sessionId === sessionId && store.refresh()),
+      bridgeOf(sessionId).turnChanges.onUpdated((update) => update.sessionId === sessionId && store.refresh()),
       // Others may work in the same folder.
-      hostBridge.savepoints.onReturned(() => store.refresh()),
+      bridgeOf(sessionId).savepoints.onReturned(() => store.refresh()),
     ]
     return () => {
       listeners.abort()

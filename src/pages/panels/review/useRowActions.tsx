@@ -2,7 +2,7 @@ import type { ReviewFileAction } from '@marnu/maker-shared/channels'
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { Copy, ExternalLink, Minus, Plus, Undo2 } from 'lucide-react'
 import { tellFailure } from '../../common/tellFailure'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { type Translate, useText } from '../../texts'
 import { copyText } from '../../ui/copyText'
 import type { MenuEntry } from '../../ui/Menu'
@@ -108,5 +108,5 @@ const copy = (text: string, t: Translate) => () => {
 }
 
 async function openFile(sessionId: string, { path }: ReviewFileDiff): Promise<void> {
-  await tellFailure(() => hostBridge.review.openFile({ sessionId, path }))
+  await tellFailure(() => bridgeOf(sessionId).review.openFile({ sessionId, path }))
 }

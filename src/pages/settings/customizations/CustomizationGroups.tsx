@@ -81,7 +81,7 @@ function CustomizationRow({ folder, item }: { readonly folder: string; readonly 
   const t = useText()
   const { name, description, absolutePath, parseError, scope, model } = item
   const { snapshot } = useProviderCatalog()
-  const isOfClaude = item.engine === 'claude-code' && model !== undefined
+  const isOfClaude = item.agentKind === 'claude-code' && model !== undefined
   const replacements = isOfClaude ? findReplacements(model, snapshot?.providers ?? []) : undefined
   const place = placeIn(folder, absolutePath)
   const isOwn = scope === 'global' || scope === 'user'

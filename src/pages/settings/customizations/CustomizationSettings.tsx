@@ -24,8 +24,8 @@ export function CustomizationSettings() {
   if (!recent) return null
 
   const choice = <FolderChoice folder={folder} recent={recent} onChoose={choose} />
-  const items = list?.items.filter(({ engine }) => engine === agent) ?? []
-  const errors = list?.errors.filter(({ engine }) => engine === agent) ?? []
+  const items = list?.items.filter(({ agentKind }) => agentKind === agent) ?? []
+  const errors = list?.errors.filter(({ agentKind }) => agentKind === agent) ?? []
   const name = AGENT_NAMES[agent]
   return (
     <>

@@ -15,6 +15,6 @@ test('every row and group with a name of its own can be searched for', () => {
     .flatMap((file) => [...fs.readFileSync(path.join(settingsDir, file), 'utf8').matchAll(TITLE)])
     .map(([, key]) => key)
   expect(titles).toContain('settings.general.language')
-  // A new one is a line in entries.ts.
+  // A new one is a line in settingEntries.ts.
   expect(titles.filter((key) => !listed.includes(`'${key}'`))).toEqual([])
 })

@@ -1,5 +1,5 @@
+import { APP_SHORTCUT_DEFINITIONS } from '@marnu/maker-shared/appShortcuts'
 import type { TextKey } from '@marnu/maker-shared/texts'
-import { COMMAND_NAMES } from '../../common/commandNames'
 import { SETTINGS_SECTIONS, type SettingsTab } from '../sections'
 
 /** What the place of a search decides about. */
@@ -85,9 +85,9 @@ const rows: readonly SettingsSearchEntry[] = [
     titleKey: 'settings.providers.title',
     aliases: ['api key', 'login', 'subscription', 'model', 'ollama', 'llama.cpp', 'local'],
   },
-  ...Object.values(COMMAND_NAMES).map((titleKey) => ({
+  ...APP_SHORTCUT_DEFINITIONS.map(({ title }) => ({
     tab: 'shortcuts' as const,
-    titleKey,
+    titleKey: title,
     sectionKey: 'settings.shortcuts.title' as const,
   })),
   ...inSection('agents', 'settings.agents.title', [

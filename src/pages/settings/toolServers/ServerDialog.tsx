@@ -6,17 +6,16 @@ import {
 } from '@marnu/maker-shared/channels'
 import { isToolServerName } from '@marnu/maker-shared/toolServerNames'
 import { X } from 'lucide-react'
-import { type FormEvent, useId, useState } from 'react'
+import { useState } from 'react'
 import { hostBridge } from '../../host'
 import { extractIpcError } from '../../ipcError'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
-import { Dialog } from '../../ui/Dialog'
 import { Field, TextField, TextInput } from '../../ui/Field'
+import { FormDialog, type FormProblems } from '../../ui/FormDialog'
 import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import { Select } from '../../ui/Select'
-import { useDialogExit } from '../../ui/useDialogExit'
 import styles from './toolServers.module.css'
 
 interface HeaderDraft {
@@ -35,8 +34,6 @@ interface ServerDialogProps {
 
 export function ServerDialog({ server, onSaved, onClosed }: ServerDialogProps) {
   const t = useText()
-  const exit = useDialogExit()
-  const form = useId()
   const [name, setName] = useState(server?.name ?? '')
   const [url, setUrl] = useState(server?.url ?? '')
   const [transport, setTransport] = useState<ToolServerTransport>(server?.transport ?? 'http')
@@ -45,18 +42,14 @@ export function ServerDialog({ server, onSaved, onClosed }: ServerDialogProps) {
   const [headers, setHeaders] = useState<readonly HeaderDraft[]>(
     (server?.headerNames ?? []).map((header, key) => ({ key, name: header, value: '', isKept: true })),
   )
-  const [errors, setErrors] = useState<{ name?: string; url?: string; other?: string }>({})
-  const [isSaving, setIsSaving] = useState(false)
+  const [errors, setErrors] = useState<FormProblems<'name' | 'url'>>({})
   const hasToken = server?.hasToken && !isTokenCleared
 
-  const save = async (event: FormEvent) => {
-    event.preventDefault()
-    const found = {
-      ...(!isToolServerName(name.trim()) && { name: t('toolServers.nameWrong') }),
-      ...(!isAddress(url.trim()) && { url: t('toolServers.addressWrong') }),
-    }
-    setErrors(found)
-    if (isSaving || Object.keys(found).length) return
+  const check = () => ({
+    ...(!isToolServerName(name.trim()) && { name: t('toolServers.nameWrong') }),
+    ...(!isAddress(url.trim()) && { url: t('toolServers.addressWrong') }),
+  })
+  const save = async () => {
     const input: CustomToolServerInput = {
       name: name.trim(),
       url: url.trim(),
@@ -69,115 +62,100 @@ export function ServerDialog({ server, onSaved, onClosed }: ServerDialogProps) {
         })),
       ...(token.trim() ? { token } : isTokenCleared && { token: null }),
     }
-    setIsSaving(true)
-    try {
-      const { toolServers } = hostBridge
-      const saved = server ? await toolServers.update(server.id, input) : await toolServers.create(input)
-      if (saved && !saved.isSecretKept) notices.warning(t('toolServers.notKept', { name: input.name }))
-      onSaved()
-      exit.close(onClosed)
-    } catch (error) {
-      const isTaken = extractIpcError(error)?.code === 'ALREADY_EXISTS'
-      setErrors(isTaken ? { name: t('toolServers.taken') } : { other: describeFailure(error) })
-    }
-    setIsSaving(false)
+    const { toolServers } = hostBridge
+    const saved = server ? await toolServers.update(server.id, input) : await toolServers.create(input)
+    if (saved && !saved.isSecretKept) notices.warning(t('toolServers.notKept', { name: input.name }))
+    onSaved()
   }
+  const explain = (failure: unknown) =>
+    extractIpcError(failure)?.code === 'ALREADY_EXISTS' ? { name: t('toolServers.taken') } : undefined
   const change = (key: number, part: Partial<HeaderDraft>) =>
     setHeaders((before) => before.map((header) => (header.key === key ? { ...header, ...part } : header)))
   const addHeader = () =>
     setHeaders((before) => [...before, { key: (before.at(-1)?.key ?? -1) + 1, name: '', value: '', isKept: false }])
 
   return (
-    <Dialog
-      exit={exit}
+    <FormDialog
       title={server ? t('toolServers.editTitle', { name: server.name }) : t('toolServers.addTitle')}
       width={520}
-      onDismissed={onClosed}
-      actions={
-        <>
-          <Button onClick={() => exit.close(onClosed)}>{t('toolServers.cancel')}</Button>
-          <Button variant="primary" type="submit" form={form} busy={isSaving}>
-            {t('toolServers.save')}
-          </Button>
-        </>
-      }
+      cancelText={t('toolServers.cancel')}
+      saveText={t('toolServers.save')}
+      problems={errors}
+      onProblems={setErrors}
+      check={check}
+      save={save}
+      explain={explain}
+      onClosed={onClosed}
     >
-      <form id={form} className={styles.form} onSubmit={save} onChange={() => setErrors({})} noValidate>
-        <TextField
-          label={t('toolServers.name')}
-          hint={t('toolServers.nameHint')}
-          error={errors.name}
-          value={name}
-          onValueChange={setName}
-          spellCheck={false}
-        />
-        <TextField
-          label={t('toolServers.address')}
-          error={errors.url}
-          value={url}
-          onValueChange={setUrl}
-          placeholder="https://example.com/mcp"
-          spellCheck={false}
-        />
-        <Field label={t('toolServers.transport')}>
-          {(attributes) => (
-            <Select
-              {...attributes}
-              value={transport}
-              onValueChange={setTransport}
-              options={TOOL_SERVER_TRANSPORTS.map((value) => ({ value, label: t(`toolServers.${value}`) }))}
+      <TextField
+        label={t('toolServers.name')}
+        hint={t('toolServers.nameHint')}
+        error={errors.name}
+        value={name}
+        onValueChange={setName}
+        spellCheck={false}
+      />
+      <TextField
+        label={t('toolServers.address')}
+        error={errors.url}
+        value={url}
+        onValueChange={setUrl}
+        placeholder="https://example.com/mcp"
+        spellCheck={false}
+      />
+      <Field label={t('toolServers.transport')}>
+        {(attributes) => (
+          <Select
+            {...attributes}
+            value={transport}
+            onValueChange={setTransport}
+            options={TOOL_SERVER_TRANSPORTS.map((value) => ({ value, label: t(`toolServers.${value}`) }))}
+          />
+        )}
+      </Field>
+      <TextField
+        label={t('toolServers.token')}
+        hint={t(hasToken ? 'toolServers.tokenKept' : 'toolServers.tokenHint')}
+        type="password"
+        autoComplete="off"
+        value={token}
+        onValueChange={setToken}
+      />
+      {hasToken && !token && (
+        <Button className={styles.inline} onClick={() => clearToken(true)}>
+          {t('toolServers.clearToken')}
+        </Button>
+      )}
+      <fieldset className={styles.headers}>
+        <legend>{t('toolServers.headers')}</legend>
+        {headers.map((header) => (
+          <div key={header.key} className={styles.header}>
+            <TextInput
+              aria-label={t('toolServers.headerName')}
+              placeholder={t('toolServers.headerName')}
+              value={header.name}
+              onValueChange={(next) => change(header.key, { name: next, isKept: false })}
+              spellCheck={false}
             />
-          )}
-        </Field>
-        <TextField
-          label={t('toolServers.token')}
-          hint={t(hasToken ? 'toolServers.tokenKept' : 'toolServers.tokenHint')}
-          type="password"
-          autoComplete="off"
-          value={token}
-          onValueChange={setToken}
-        />
-        {hasToken && !token && (
-          <Button className={styles.inline} onClick={() => clearToken(true)}>
-            {t('toolServers.clearToken')}
-          </Button>
-        )}
-        <fieldset className={styles.headers}>
-          <legend>{t('toolServers.headers')}</legend>
-          {headers.map((header) => (
-            <div key={header.key} className={styles.header}>
-              <TextInput
-                aria-label={t('toolServers.headerName')}
-                placeholder={t('toolServers.headerName')}
-                value={header.name}
-                onValueChange={(next) => change(header.key, { name: next, isKept: false })}
-                spellCheck={false}
-              />
-              <TextInput
-                aria-label={t('toolServers.headerValue')}
-                placeholder={t(header.isKept ? 'toolServers.valueKept' : 'toolServers.headerValue')}
-                value={header.value}
-                onValueChange={(value) => change(header.key, { value })}
-                spellCheck={false}
-              />
-              <IconButton
-                label={t('toolServers.removeHeader', { name: header.name })}
-                icon={<X size={15} />}
-                onClick={() => setHeaders((before) => before.filter(({ key }) => key !== header.key))}
-              />
-            </div>
-          ))}
-          <Button className={styles.inline} onClick={addHeader}>
-            {t('toolServers.addHeader')}
-          </Button>
-        </fieldset>
-        {errors.other && (
-          <p role="alert" className={styles.error}>
-            {errors.other}
-          </p>
-        )}
-      </form>
-    </Dialog>
+            <TextInput
+              aria-label={t('toolServers.headerValue')}
+              placeholder={t(header.isKept ? 'toolServers.valueKept' : 'toolServers.headerValue')}
+              value={header.value}
+              onValueChange={(value) => change(header.key, { value })}
+              spellCheck={false}
+            />
+            <IconButton
+              label={t('toolServers.removeHeader', { name: header.name })}
+              icon={<X size={15} />}
+              onClick={() => setHeaders((before) => before.filter(({ key }) => key !== header.key))}
+            />
+          </div>
+        ))}
+        <Button className={styles.inline} onClick={addHeader}>
+          {t('toolServers.addHeader')}
+        </Button>
+      </fieldset>
+    </FormDialog>
   )
 }
 

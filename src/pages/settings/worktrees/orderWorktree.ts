@@ -1,5 +1,5 @@
 import type { WorktreeInOverview, WorktreeOrder } from '@marnu/maker-shared/channels'
-import { hostBridge } from '../../host'
+import { bridgeOf, hostBridge } from '../../host'
 import { extractIpcError } from '../../ipcError'
 import { describeFailure, type Translate } from '../../texts'
 
@@ -11,14 +11,13 @@ export const activeSessionsOf = ({ sessions }: WorktreeInOverview) => sessions.f
  */
 export async function orderWorktree(worktree: WorktreeInOverview, order: WorktreeOrder): Promise<void> {
   const { control } = hostBridge.worktreeRecycle
-  const { setStatus } = hostBridge.localDb.sessions
   const leaving = order.action === 'put-away' || order.action === 'delete' ? activeSessionsOf(worktree) : []
   if (leaving.length > 0) await control({ ...order, isTrial: true } as WorktreeOrder)
-  for (const { id } of leaving) await setStatus(id, 'archived')
+  for (const { id } of leaving) await bridgeOf(id).localDb.sessions.setStatus(id, 'archived')
   try {
     await control(order)
   } catch (failure) {
-    for (const { id } of leaving) await setStatus(id, 'active')
+    for (const { id } of leaving) await bridgeOf(id).localDb.sessions.setStatus(id, 'active')
     throw failure
   }
 }

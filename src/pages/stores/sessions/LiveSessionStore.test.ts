@@ -312,7 +312,8 @@ const keptAnswers = createKeptAnswers({
 function openPage(host: FakeHost) {
   const frames: (() => void)[] = []
   const store = new LiveSessionStore({
-    bridge: host.bridge,
+    bridgeOf: () => host.bridge,
+    listenToSessions: (listen) => listen(host.bridge),
     schedule: (run) => frames.push(run),
     isCurrentOwner: () => true,
     onChanged: () => {},

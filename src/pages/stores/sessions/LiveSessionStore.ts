@@ -1,8 +1,9 @@
-import type { CreateSessionRequest, HostBridge, SendOutcome, SessionSettingsPatch } from '@marnu/maker-shared/channels'
+import type { CreateSessionRequest, SendOutcome, SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import type { InputQueueProjection, QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
 import type { InteractionDecision } from '@marnu/maker-shared/interactions'
 import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import type { bridgeOf, listenToSessions, SessionBridge } from '../../host'
 import { addSend, applyProjection, settleSend } from './inputs'
 import type { KeptAnswers } from './keptAnswers'
 import { closeQuestion, draftAnswer, openQuestion } from './openQuestions'
@@ -15,37 +16,9 @@ import { addressOf, applyTask, recordIdOfEvent, recordIdOfMessage } from './suba
 import { type AnswerDraft, HISTORY_NOT_LOADED, type ReadingPlace, type SessionState, type SessionStore } from './types'
 import { ViewedSessions } from './ViewedSessions'
 
-type Maker = HostBridge['maker']
-type LocalDb = HostBridge['localDb']
-
-/** What the store asks of the host. */
-export interface SessionBridge {
-  readonly maker: Pick<
-    Maker,
-    | 'createSession'
-    | 'send'
-    | 'stopTurn'
-    | 'stopAgentTask'
-    | 'compact'
-    | 'listActive'
-    | 'setSessionSettings'
-    | 'resolveInteraction'
-    | 'listPendingInteractions'
-    | 'onInteractionRequest'
-    | 'onInteractionDismissed'
-    | 'onEvent'
-    | 'input'
-    | 'subagents'
-  >
-  readonly localDb: {
-    readonly sessions: Pick<LocalDb['sessions'], 'get'>
-    readonly sessionsPush: LocalDb['sessionsPush']
-    readonly messages: LocalDb['messages']
-  }
-}
-
 export interface SessionStoreOptions {
-  readonly bridge: SessionBridge
+  readonly bridgeOf: typeof bridgeOf
+  readonly listenToSessions: typeof listenToSessions
   readonly schedule: (run: () => void) => void
   readonly isCurrentOwner: (stamp: DataOwnerPushStamp | undefined) => boolean
   readonly onChanged: (state: SessionState) => void
@@ -58,7 +31,6 @@ export interface SessionStoreOptions {
 export class LiveSessionStore implements SessionStore {
   readonly #records: SessionRecords
   readonly #options: SessionStoreOptions
-  readonly #bridge: SessionBridge
   readonly #viewed: ViewedSessions
   readonly #history: SessionHistory
   /** Those that somebody has looked at. */
@@ -66,7 +38,6 @@ export class LiveSessionStore implements SessionStore {
 
   constructor(options: SessionStoreOptions) {
     this.#options = options
-    this.#bridge = options.bridge
     this.#records = new SessionRecords({ ...options, onChanged: (state) => this.#onChanged(state) })
     this.#viewed = new ViewedSessions(this.#records)
     this.#history = new SessionHistory(this.#records, options)
@@ -74,7 +45,16 @@ export class LiveSessionStore implements SessionStore {
 
   /** Listens to the host until the answer is called, which forgets everything. */
   start(): () => void {
-    const { maker, localDb } = this.#bridge
+    const stop = this.#options.listenToSessions((bridge) => this.#listen(bridge))
+    return () => {
+      stop()
+      this.#records.clear()
+      this.#subagents.clear()
+    }
+  }
+
+  #listen(bridge: SessionBridge): () => void {
+    const { maker, localDb } = bridge
     const { now } = this.#options
     const stops = [
       maker.onEvent(this.#gather((record, push) => applyEvent(record, push, now), recordIdOfEvent)),
@@ -95,11 +75,9 @@ export class LiveSessionStore implements SessionStore {
         ),
       ),
     ]
-    void this.#history.findRunning()
+    void this.#history.findRunning(bridge)
     return () => {
       for (const stop of stops) stop()
-      this.#records.clear()
-      this.#subagents.clear()
     }
   }
 
@@ -158,17 +136,20 @@ export class LiveSessionStore implements SessionStore {
       isFollowed: true,
       state: { ...record.state, agentKind: request.agentKind, historyLoaded: true },
     }))
-    await this.#bridge.maker.createSession(request)
+    await this.#options.bridgeOf(request.id).maker.createSession(request)
   }
 
   readonly send = async (sessionId: string, input: QueuedAgentInput): Promise<SendOutcome> => {
     const { clientId } = input
     const { generation } = this.#records
     this.#records.apply(sessionId, (record) => addSend(record, input))
-    const outcome = await this.#bridge.maker.send(sessionId, input).catch((failure: unknown): SendOutcome => {
-      this.#options.warn('a message could not be sent:', failure)
-      return { accepted: false, code: 'SEND_FAILED', message: '' }
-    })
+    const outcome = await this.#options
+      .bridgeOf(sessionId)
+      .maker.send(sessionId, input)
+      .catch((failure: unknown): SendOutcome => {
+        this.#options.warn('a message could not be sent:', failure)
+        return { accepted: false, code: 'SEND_FAILED', message: '' }
+      })
     if (generation === this.#records.generation) {
       this.#records.apply(sessionId, (record) => settleSend(record, clientId, outcome.accepted))
     }
@@ -176,15 +157,18 @@ export class LiveSessionStore implements SessionStore {
   }
 
   readonly stop = (sessionId: string): Promise<void> =>
-    this.#changeQueue(sessionId, () => this.#bridge.maker.stopTurn(sessionId))
+    this.#changeQueue(sessionId, () => this.#options.bridgeOf(sessionId).maker.stopTurn(sessionId))
 
   readonly resumeQueue = (sessionId: string): Promise<void> =>
-    this.#changeQueue(sessionId, async () => (await this.#bridge.maker.input.resume(sessionId)).projection)
+    this.#changeQueue(
+      sessionId,
+      async () => (await this.#options.bridgeOf(sessionId).maker.input.resume(sessionId)).projection,
+    )
 
   readonly dropQueued = async (sessionId: string, clientId: string): Promise<boolean> => {
     let isDropped = false
     await this.#changeQueue(sessionId, async () => {
-      const { dropped, projection } = await this.#bridge.maker.input.drop(sessionId, clientId)
+      const { dropped, projection } = await this.#options.bridgeOf(sessionId).maker.input.drop(sessionId, clientId)
       isDropped = dropped
       return projection
     })
@@ -194,7 +178,9 @@ export class LiveSessionStore implements SessionStore {
   readonly editQueued = async (sessionId: string, clientId: string, content: QueuedContent): Promise<boolean> => {
     let isUpdated = false
     await this.#changeQueue(sessionId, async () => {
-      const { updated, projection } = await this.#bridge.maker.input.updateContent(sessionId, clientId, content)
+      const { updated, projection } = await this.#options
+        .bridgeOf(sessionId)
+        .maker.input.updateContent(sessionId, clientId, content)
       isUpdated = updated
       return projection
     })
@@ -202,18 +188,24 @@ export class LiveSessionStore implements SessionStore {
   }
 
   readonly moveQueued = (sessionId: string, clientId: string, position: number): Promise<void> =>
-    this.#changeQueue(sessionId, () => this.#bridge.maker.input.move(sessionId, clientId, position))
+    this.#changeQueue(sessionId, () =>
+      this.#options.bridgeOf(sessionId).maker.input.move(sessionId, clientId, position),
+    )
 
   readonly holdQueued = (sessionId: string, clientId: string, isHeld: boolean): Promise<void> =>
-    this.#changeQueue(sessionId, () => this.#bridge.maker.input.setHeld(sessionId, clientId, isHeld))
+    this.#changeQueue(sessionId, () =>
+      this.#options.bridgeOf(sessionId).maker.input.setHeld(sessionId, clientId, isHeld),
+    )
 
   readonly lockQueued = (sessionId: string, clientId: string, isLocked: boolean): Promise<void> =>
-    this.#changeQueue(sessionId, () => this.#bridge.maker.input.setEditLock(sessionId, clientId, isLocked))
+    this.#changeQueue(sessionId, () =>
+      this.#options.bridgeOf(sessionId).maker.input.setEditLock(sessionId, clientId, isLocked),
+    )
 
   readonly sendQueuedNow = async (sessionId: string, clientId: string): Promise<boolean> => {
     let isFound = false
     await this.#changeQueue(sessionId, async () => {
-      const { found, projection } = await this.#bridge.maker.input.steer(sessionId, clientId)
+      const { found, projection } = await this.#options.bridgeOf(sessionId).maker.input.steer(sessionId, clientId)
       isFound = found
       return projection
     })
@@ -224,19 +216,19 @@ export class LiveSessionStore implements SessionStore {
     if (this.getSnapshot(sessionId).error?.reason === HISTORY_NOT_LOADED) return this.#history.load(sessionId)
     await this.#changeQueue(
       sessionId,
-      async () => (await this.#bridge.maker.input.retryLastError(sessionId)).projection,
+      async () => (await this.#options.bridgeOf(sessionId).maker.input.retryLastError(sessionId)).projection,
     )
   }
 
   readonly clearError = async (sessionId: string): Promise<void> => {
     this.#records.apply(sessionId, (record) => (record.state.error ? withState(record, { error: null }) : record))
-    await this.#changeQueue(sessionId, () => this.#bridge.maker.input.clearError(sessionId))
+    await this.#changeQueue(sessionId, () => this.#options.bridgeOf(sessionId).maker.input.clearError(sessionId))
   }
 
   readonly compact = async (sessionId: string): Promise<boolean> => {
     let isCompacted = false
     await this.#changeQueue(sessionId, async () => {
-      const { compacted, projection } = await this.#bridge.maker.compact(sessionId)
+      const { compacted, projection } = await this.#options.bridgeOf(sessionId).maker.compact(sessionId)
       isCompacted = compacted
       return projection
     })
@@ -244,13 +236,13 @@ export class LiveSessionStore implements SessionStore {
   }
 
   readonly stopTask = async (sessionId: string, taskId: string): Promise<void> => {
-    await this.#bridge.maker.stopAgentTask(sessionId, taskId)
+    await this.#options.bridgeOf(sessionId).maker.stopAgentTask(sessionId, taskId)
   }
 
   readonly answer = async (sessionId: string, requestId: string, decision: InteractionDecision): Promise<void> => {
     const isOpen = this.getSnapshot(sessionId).interactions.some((request) => request.requestId === requestId)
     if (!isOpen) return
-    await this.#bridge.maker.resolveInteraction(sessionId, requestId, decision)
+    await this.#options.bridgeOf(sessionId).maker.resolveInteraction(sessionId, requestId, decision)
     this.#records.apply(sessionId, (record) => closeQuestion(record, requestId))
   }
 
@@ -267,7 +259,7 @@ export class LiveSessionStore implements SessionStore {
     const patched = (row: SessionRow): SessionRow => ({ ...row, ...patch })
     this.#records.apply(sessionId, (record) => changeRow(record, patched))
     try {
-      await this.#bridge.maker.setSessionSettings(sessionId, patch)
+      await this.#options.bridgeOf(sessionId).maker.setSessionSettings(sessionId, patch)
     } catch (failure) {
       // What the user has changed again since then stays.
       const old = Object.entries(patch).map(([key, value]) => [key, value, before?.[key as keyof SessionRow]] as const)

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { hostBridge } from '../../host'
+import { hostBridge, listenToSessions } from '../../host'
 import { createPageLogger } from '../../log'
 import { ownerPreference } from '../ownerPreference'
 import { sessionStore } from '.'
@@ -28,7 +28,8 @@ export function OwnerSessionSync() {
       sessionStore.start(),
       sessionList.start(),
       loadPendingSessionAlerts({
-        localDb: { sessions: { errorTailPending }, messages: hostBridge.localDb.messages },
+        errorTailPending,
+        listenToSessions,
         told: toldErrors(),
         onMissed: (sessionId) => {
           if (!sessionStore.isViewed(sessionId)) sessionActivity.miss(sessionId, 'error')

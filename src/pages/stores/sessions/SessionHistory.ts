@@ -1,4 +1,5 @@
 import type { ActiveSession, MessagePage, MessagePageRequest } from '@marnu/maker-shared/channels'
+import type { SessionBridge } from '../../host'
 import { growExcerpt, leaveExcerpt, openExcerpt, shownPart } from './excerpts'
 import { applyProjection, withTurn } from './inputs'
 import type { SessionStoreOptions } from './LiveSessionStore'
@@ -23,17 +24,17 @@ export class SessionHistory {
     this.#options = options
   }
 
-  /** Which sessions are at work, and which of them wait for the user. */
-  async findRunning(): Promise<void> {
-    const running = await this.#syncTurns()
+  /** Which sessions of a computer are at work, and which of them wait for the user. */
+  async findRunning(bridge: SessionBridge): Promise<void> {
+    const running = await this.#syncTurns(bridge)
     await Promise.all(running.map((sessionId) => this.#syncQuestions(sessionId)))
   }
 
   /** Reads all that a view of the session, or of one of its subagents, needs. From here on it is followed. */
   async load(recordId: string): Promise<void> {
-    const { bridge, now } = this.#options
-    const { localDb, maker } = bridge
+    const { bridgeOf, now } = this.#options
     const { sessionId, parentToolUseId } = addressOf(recordId)
+    const bridge = bridgeOf(sessionId)
     // From here on pushes change the messages, so that nothing is lost while the page of history is on its way.
     this.#records.apply(recordId, (record) => ({
       ...record,
@@ -49,15 +50,15 @@ export class SessionHistory {
       ),
       this.#read(
         recordId,
-        () => localDb.sessions.get(sessionId),
+        () => bridge.localDb.sessions.get(sessionId),
         (record, row) => (row ? applySessionRow(record, row) : record),
       ),
     ]
     if (parentToolUseId) {
       await Promise.all(history)
-      return this.#read(recordId, () => maker.subagents.get(sessionId, parentToolUseId), applyRun)
+      return this.#read(recordId, () => bridge.maker.subagents.get(sessionId, parentToolUseId), applyRun)
     }
-    await Promise.all([...history, this.#syncQueue(sessionId), this.#syncQuestions(sessionId), this.#syncTurns()])
+    await Promise.all([...history, this.#syncQueue(sessionId), this.#syncQuestions(sessionId), this.#syncTurns(bridge)])
   }
 
   async #read<T>(
@@ -82,7 +83,7 @@ export class SessionHistory {
     const before = this.#records.apply(sessionId, same).projection
     return this.#read(
       sessionId,
-      () => this.#options.bridge.maker.input.getProjection(sessionId),
+      () => this.#options.bridgeOf(sessionId).maker.input.getProjection(sessionId),
       // A push that came in the meantime is newer.
       (record, projection) => (record.projection === before ? applyProjection(record, projection) : record),
     )
@@ -93,7 +94,7 @@ export class SessionHistory {
     let isOutdated = false
     await this.#read(
       sessionId,
-      () => this.#options.bridge.maker.listPendingInteractions(sessionId),
+      () => this.#options.bridgeOf(sessionId).maker.listPendingInteractions(sessionId),
       (record, pending) => {
         isOutdated = record.questionPushes !== before
         if (isOutdated) return record
@@ -113,12 +114,12 @@ export class SessionHistory {
   }
 
   /** Marks the turns that run now and fills in what their answers have said. Answers the sessions in question. */
-  async #syncTurns(): Promise<readonly string[]> {
+  async #syncTurns(bridge: SessionBridge): Promise<readonly string[]> {
     const { generation } = this.#records
     const { warn, now } = this.#options
     const endedTurns = this.#records.countEndedTurns()
     try {
-      const active = await this.#options.bridge.maker.listActive()
+      const active = await bridge.maker.listActive()
       if (generation !== this.#records.generation) return []
       for (const session of active) {
         const ended = endedTurns.get(session.sessionId) ?? 0
@@ -189,7 +190,8 @@ export class SessionHistory {
   /** Reads the whole of a message of which the history has shown only the beginning. */
   async complete(recordId: string, clientId: string): Promise<void> {
     const { generation } = this.#records
-    const [whole] = await this.#options.bridge.localDb.messages.getMany(addressOf(recordId).sessionId, [clientId])
+    const { sessionId } = addressOf(recordId)
+    const [whole] = await this.#options.bridgeOf(sessionId).localDb.messages.getMany(sessionId, [clientId])
     if (!whole || generation !== this.#records.generation) return
     this.#records.apply(recordId, (record) => {
       const { messages, excerpt } = record.state
@@ -205,7 +207,7 @@ export class SessionHistory {
   #list(recordId: string, place: Pick<MessagePageRequest, 'before' | 'after' | 'around'> = {}): Promise<MessagePage> {
     const { sessionId, parentToolUseId } = addressOf(recordId)
     const request = { limit: HISTORY_PAGE, cutsResults: true, ...place, ...(parentToolUseId && { parentToolUseId }) }
-    return this.#options.bridge.localDb.messages.list(sessionId, request)
+    return this.#options.bridgeOf(sessionId).localDb.messages.list(sessionId, request)
   }
 
   /** Also when it can't be, or belongs to somebody else by then. */

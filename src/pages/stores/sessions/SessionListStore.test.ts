@@ -66,16 +66,16 @@ function openList(rows: readonly SessionRow[]) {
   const onCreated = vi.fn((_listener: (push: { sessionId: string; session: SessionRow }) => void) => () => {})
   const onPatched = vi.fn((_listener: (push: { sessionId: string; patch: Partial<SessionRow> }) => void) => () => {})
   const store = new SessionListStore({
-    sessions: {
+    list: ({ limit, before }) => {
+      const from = before ? rows.findIndex(({ id }) => id === before.id) + 1 : 0
+      return later(rows.slice(from, from + limit))
+    },
+    sessionsOf: () => ({
       get: (id) => later(rows.find((known) => known.id === id) ?? null),
-      list: ({ limit, before }) => {
-        const from = before ? rows.findIndex(({ id }) => id === before.id) + 1 : 0
-        return later(rows.slice(from, from + limit))
-      },
       rename: (id, title) => later(row(id, 1, { title })),
       setPinned: (id, isPinned) => later(row(id, 1, { pinnedAt: isPinned ? row('', 9).updatedAt : null })),
       setStatus: (id, status: SessionStatus) => later(row(id, 1, { status })),
-    },
+    }),
     pushes: { onCreated, onPatched },
     isCurrentOwner: () => true,
     untilAtRest: async () => {},

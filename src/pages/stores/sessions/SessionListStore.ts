@@ -2,6 +2,7 @@ import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import { isListedOnDesktop } from '@marnu/maker-shared/sessionSources'
+import type { SessionBridge } from '../../host'
 import { Store } from '../../ui/Store'
 
 export interface SessionListState {
@@ -15,7 +16,8 @@ export interface SessionListState {
 }
 
 export interface SessionListOptions {
-  readonly sessions: Pick<HostBridge['localDb']['sessions'], 'get' | 'list' | 'rename' | 'setPinned' | 'setStatus'>
+  readonly list: HostBridge['localDb']['sessions']['list']
+  readonly sessionsOf: (sessionId: string) => SessionBridge['localDb']['sessions']
   readonly pushes: HostBridge['localDb']['sessionsPush']
   readonly isCurrentOwner: (stamp: DataOwnerPushStamp | undefined) => boolean
   readonly status: 'active' | 'archived'
@@ -83,7 +85,7 @@ export class SessionListStore extends Store<SessionListState> {
     if (!before || before.title === title) return
     this.#put({ ...before, title })
     try {
-      this.#put(await this.#options.sessions.rename(sessionId, title))
+      this.#put(await this.#options.sessionsOf(sessionId).rename(sessionId, title))
     } catch (failure) {
       const now = this.#find(sessionId)
       if (now?.title === title) this.#put({ ...now, title: before.title })
@@ -95,7 +97,7 @@ export class SessionListStore extends Store<SessionListState> {
     const { pinnedAt } = row
     this.#put({ ...row, pinnedAt: isPinned ? new Date().toISOString() : null })
     try {
-      this.#put(await this.#options.sessions.setPinned(row.id, isPinned))
+      this.#put(await this.#options.sessionsOf(row.id).setPinned(row.id, isPinned))
     } catch (failure) {
       const now = this.#find(row.id)
       if (now) this.#put({ ...now, pinnedAt })
@@ -107,7 +109,7 @@ export class SessionListStore extends Store<SessionListState> {
   readonly setStatus = async (row: SessionRow, status: SessionStatus): Promise<void> => {
     this.#put({ ...row, status })
     try {
-      this.#putSoon(await this.#options.sessions.setStatus(row.id, status))
+      this.#putSoon(await this.#options.sessionsOf(row.id).setStatus(row.id, status))
     } catch (failure) {
       this.#put(row)
       throw failure
@@ -121,7 +123,7 @@ export class SessionListStore extends Store<SessionListState> {
       while (!isWhole && this.getSnapshot().rows.length < MAX_ROWS) {
         const change = this.#change
         const limit = this.#last ? NEXT_PAGE : FIRST_PAGE
-        const page = await this.#options.sessions.list({
+        const page = await this.#options.list({
           limit,
           status: this.#options.status,
           ...(this.#last && { before: this.#last }),
@@ -153,7 +155,10 @@ export class SessionListStore extends Store<SessionListState> {
     if (patch.status) this.#changes.set(sessionId, ++this.#change)
     if (patch.status !== this.#options.status) return
     const run = this.#run
-    const row = await this.#options.sessions.get(sessionId).catch(() => null)
+    const row = await this.#options
+      .sessionsOf(sessionId)
+      .get(sessionId)
+      .catch(() => null)
     if (row && run === this.#run) this.#putSoon(row)
   }
 

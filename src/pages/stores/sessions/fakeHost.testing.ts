@@ -2,7 +2,7 @@ import type { ActiveSession, SessionEventPush } from '@marnu/maker-shared/channe
 import type { InputQueueProjection } from '@marnu/maker-shared/inputQueue'
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
-import type { SessionBridge } from './LiveSessionStore'
+import type { SessionBridge } from '../../host'
 
 /** What the host tells the windows, as plain data. */
 export type HostStep =

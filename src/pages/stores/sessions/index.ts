@@ -1,10 +1,11 @@
-// What the page knows of its sessions. Begin with `types.ts`, the state that views read through `useSession`. `record.ts` holds
-// one session with what only its changes need; pure functions change it: `events.ts` for what the agent does, `storedRows.ts`
-// for what the host has stored, `inputs.ts` for what the user sends. `SessionRecords` keeps all records and tells the views,
-// `LiveSessionStore` listens to the host and carries out what the user does. `SessionListStore` is the list beside them.
+// What the page knows of its sessions. Begin with `types.ts`, the state that views read through `useSession`. `record.ts`
+// holds one session with what only its changes need; pure functions change it: `sessionEvents.ts` for what the agent does,
+// `storedRows.ts` for what the host has stored, `inputs.ts` for what the user sends. `SessionRecords` keeps all records and
+// tells the views, `LiveSessionStore` listens to the host and carries out what the user does. `SessionListStore` is the list
+// beside them.
 
 import { useCallback, useSyncExternalStore } from 'react'
-import { hostBridge } from '../../host'
+import { bridgeOf, listenToSessions } from '../../host'
 import { createPageLogger } from '../../log'
 import { isCurrentOwner } from './isCurrentOwner'
 import { createKeptAnswers } from './keptAnswers'
@@ -26,7 +27,8 @@ export {
 
 /** Every session that this page knows, kept in step with the host. */
 export const sessionStore = new LiveSessionStore({
-  bridge: hostBridge,
+  bridgeOf,
+  listenToSessions,
   schedule: onNextFrame,
   isCurrentOwner,
   onChanged: (state) => sessionActivity.follow(state, sessionStore.isViewed(state.sessionId)),

@@ -1,5 +1,5 @@
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
-import { hostBridge } from '../../host'
+import { bridgeOf } from '../../host'
 import { Store } from '../../ui/Store'
 import { sessionStore } from '.'
 import { addressOf, recordIdOfMessage } from './subagents'
@@ -59,7 +59,9 @@ export async function showMessage(sessionId: string, clientId: string): Promise<
 }
 
 async function readMessage(sessionId: string, clientId: string): Promise<SessionMessage | undefined> {
-  const [message] = await hostBridge.localDb.messages.getMany(sessionId, [clientId]).catch(() => [])
+  const [message] = await bridgeOf(sessionId)
+    .localDb.messages.getMany(sessionId, [clientId])
+    .catch(() => [])
   return message
 }
 
@@ -69,7 +71,7 @@ const FIRST_ROWS = 20
 export async function showBeginning(recordId: string): Promise<void> {
   const { sessionId, parentToolUseId } = addressOf(recordId)
   const request = { limit: FIRST_ROWS, fromStart: true, cutsResults: true, ...(parentToolUseId && { parentToolUseId }) }
-  const { messages } = await hostBridge.localDb.messages.list(sessionId, request)
+  const { messages } = await bridgeOf(sessionId).localDb.messages.list(sessionId, request)
   // Not everything that is stored has a row of its own.
   const first = messages.find(({ role }) => role === 'user') ?? messages[0]
   if (first) await returnTo(recordId, { clientId: first.clientId, offset: 0 })

@@ -1,5 +1,6 @@
 import type { ErrorTail } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
+import type { SessionBridge } from '../../host'
 import { loadPendingSessionAlerts } from './missedErrors'
 
 test('an error is reported once, and not at all when a page has seen it happen', async () => {
@@ -11,16 +12,13 @@ test('an error is reported once, and not at all when a page has seen it happen',
   const live = async (pending: readonly string[], heard: readonly string[]) => {
     let hear = (_clientId: string) => {}
     const tails: ErrorTail[] = pending.map((clientId) => ({ sessionId: `session of ${clientId}`, clientId }))
+    const onCreated: SessionBridge['localDb']['messages']['onCreated'] = (listener) => {
+      hear = (clientId) => listener({ sessionId: '', message: { clientId, role: 'error' } as never })
+      return () => {}
+    }
     const stop = loadPendingSessionAlerts({
-      localDb: {
-        sessions: { errorTailPending: async () => tails },
-        messages: {
-          onCreated(listener) {
-            hear = (clientId) => listener({ sessionId: '', message: { clientId, role: 'error' } as never })
-            return () => {}
-          },
-        },
-      },
+      errorTailPending: async () => tails,
+      listenToSessions: (listen) => listen({ localDb: { messages: { onCreated } } } as unknown as SessionBridge),
       told,
       onMissed: (sessionId) => missed.push(sessionId),
       warn: (_, failure) => expect.unreachable(String(failure)),

@@ -1,4 +1,4 @@
-import { hostBridge } from '../../host'
+import { bridgeOf, hostBridge } from '../../host'
 import { isCurrentOwner } from './isCurrentOwner'
 import { SessionListStore } from './SessionListStore'
 import { untilAtRest } from './untilAtRest'
@@ -6,7 +6,8 @@ import { untilAtRest } from './untilAtRest'
 const A_FRAME_MS = 16
 
 const host = {
-  sessions: hostBridge.localDb.sessions,
+  list: hostBridge.localDb.sessions.list,
+  sessionsOf: (sessionId: string) => bridgeOf(sessionId).localDb.sessions,
   pushes: hostBridge.localDb.sessionsPush,
   isCurrentOwner,
   untilAtRest,

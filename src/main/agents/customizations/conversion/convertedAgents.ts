@@ -18,16 +18,16 @@ interface AgentDefinition {
 }
 
 const FORMATS = {
-  'to-codex': { engine: 'claude-code', from: '.claude/agents', to: '.codex/agents', extension: '.toml' },
-  'to-claude': { engine: 'codex', from: '.codex/agents', to: '.claude/agents', extension: '.md' },
+  'to-codex': { agentKind: 'claude-code', from: '.claude/agents', to: '.codex/agents', extension: '.toml' },
+  'to-claude': { agentKind: 'codex', from: '.codex/agents', to: '.claude/agents', extension: '.md' },
 } as const
 
 /** The definitions that the other agent doesn't have yet. */
 export function detectAgents(project: ProjectFiles, direction: Direction): readonly ConversionSubItem[] {
-  const { engine, from, to, extension } = FORMATS[direction]
+  const { agentKind, from, to, extension } = FORMATS[direction]
   const dir = project.pathOf(from)
   const containWithin = projectRoot(project.folder)
-  const { items } = scanCustomizationSources([{ engine, kind: 'agent', scope: 'project', dir, containWithin }])
+  const { items } = scanCustomizationSources([{ agentKind, kind: 'agent', scope: 'project', dir, containWithin }])
   return items.flatMap(({ absolutePath: sourcePath }) => {
     const { dir: folder, name } = path.parse(path.relative(dir, sourcePath))
     const targetPath = path.join(project.pathOf(to), folder, `${name}${extension}`)

@@ -39,14 +39,14 @@ export function skillsFor(
   const offered = known.filter((item) => !isOff(item))
   const found = offered.filter(staysInside).slice(0, MAX_SKILLS)
   // pi would follow a link out of the project, so it may not look there by itself.
-  const leadsOut = errors.some(({ engine, reason }) => engine === 'pi' && reason === 'outside')
+  const leadsOut = errors.some(({ agentKind, reason }) => agentKind === 'pi' && reason === 'outside')
   const mustNotLook =
-    known.some((item) => item.engine === 'pi' && !isOwn(item) && isOff(item)) ||
-    (isTrusted && (leadsOut || offered.some((item) => item.engine === 'pi' && !staysInside(item))))
+    known.some((item) => item.agentKind === 'pi' && !isOwn(item) && isOff(item)) ||
+    (isTrusted && (leadsOut || offered.some((item) => item.agentKind === 'pi' && !staysInside(item))))
   // As a whole it brings more than its folders.
   const own = fs.existsSync(ownFolder) && !known.some((item) => isOwn(item) && isOff(item)) ? [ownFolder] : []
   const given = found
-    .filter((item) => (isOwn(item) ? !own.length : mustNotLook || item.engine !== 'pi'))
+    .filter((item) => (isOwn(item) ? !own.length : mustNotLook || item.agentKind !== 'pi'))
     .map(({ mdPath }) => mdPath)
   const appFolders = ofApp.map(({ folder }) => folder)
   const projectFolders = found.filter(isOfProject).map(folderOf)

@@ -41,13 +41,13 @@ export function readDefinitions(items: readonly CustomizationItem[], isTrusted: 
 }
 
 function readDefinition(item: CustomizationItem): SubagentDefinition | undefined {
-  const { engine, frontmatter = {}, mdPath, workingDir } = item
+  const { agentKind, frontmatter = {}, mdPath, workingDir } = item
   const name = textOf(frontmatter.name)?.trim() ?? item.name
   const description = textOf(frontmatter.description)?.trim()
   if (!description) return undefined
   const model = textOf(frontmatter.model)
   const about = { name, description, ...(model && model !== 'inherit' && { model }) }
-  if (engine === 'codex') {
+  if (agentKind === 'codex') {
     const isReadOnly = frontmatter.sandbox_mode === 'read-only'
     const instructions = textOf(frontmatter.developer_instructions) ?? description
     return { ...about, instructions, ...(isReadOnly && { tools: READING_TOOLS }) }

@@ -162,7 +162,7 @@ export class SubagentRun {
     const { id, title, toolUseId, model } = record
     const usedBeside = this.#usedBeside.splice(0)
     const update: ObservedTask = {
-      provider: 'pi',
+      agentKind: 'pi',
       taskId: id,
       parentToolUseId: toolUseId,
       status,

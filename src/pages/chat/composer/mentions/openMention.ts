@@ -6,17 +6,20 @@ import { openFile } from '../../../markdown/shownFile'
 import type { Mention } from '../editor/composerCommands'
 
 /** Leads to what a message names. */
-export function useOpenMention(workingDir: string): (mention: Pick<Mention, 'kind' | 'path'>) => void {
+export function useOpenMention(
+  sessionId: string | undefined,
+  workingDir: string,
+): (mention: Pick<Mention, 'kind' | 'path'>) => void {
   const openSessionLink = useOpenSessionLink()
   return ({ kind, path }) => {
     if (kind === 'session' && parseSessionHref(path)) return openSessionLink(path)
-    void openNamedFile(kind === 'agent' ? definitionOf(path) : path, workingDir)
+    void openNamedFile(kind === 'agent' ? definitionOf(path) : path, sessionId, workingDir)
   }
 }
 
 const definitionOf = (agent: string) => `.claude/agents/${agent.replace(/^agent-/, '')}.md`
 
-async function openNamedFile(path: string, workingDir: string): Promise<void> {
-  const { candidates } = await resolveLinkPath(path, workingDir)
-  await openFile(candidates[0] ?? absolutePath(path, workingDir), { href: path })
+async function openNamedFile(path: string, sessionId: string | undefined, workingDir: string): Promise<void> {
+  const { candidates } = await resolveLinkPath(path, workingDir, sessionId)
+  await openFile(candidates[0] ?? absolutePath(path, workingDir), { href: path }, sessionId)
 }

@@ -1,7 +1,7 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { ConversationMatch } from '@marnu/maker-shared/channels'
 import { useEffect, useMemo, useState } from 'react'
-import { hostBridge } from '../../../host'
+import { bridgeOf, hostBridge } from '../../../host'
 import { ConversationSearch } from '../../../stores/sessions/ConversationSearch'
 import { sessionList } from '../../../stores/sessions/sessionList'
 import { useText } from '../../../texts'
@@ -25,9 +25,9 @@ export function useMentionMatches(
   { workingDir, sessionId: ownId, agentKind }: MentionPlace,
 ): readonly MentionMatch[] {
   const untitled = useText()('sessionList.untitled')
-  const files = useFiles(workingDir)
+  const files = useFiles(ownId, workingDir)
   const findFiles = useMemo(() => createFileFinder(files), [files])
-  const agents = useSubagents(files, workingDir, agentKind)
+  const agents = useSubagents(files, ownId, workingDir, agentKind)
   // As the list stands when the menu opens: it changes with every step of an agent.
   const [findSessions] = useState(() => createSessionFinder({ rows: sessionList.getSnapshot().rows, ownId, untitled }))
   const named = useMemo(() => {
@@ -60,24 +60,26 @@ const NOTHING: readonly ConversationMatch[] = []
 const known = new Map<string, readonly string[]>()
 
 /** Those from the last time until the folder has been read again. */
-function useFiles(workingDir: string): readonly string[] {
+function useFiles(sessionId: string, workingDir: string): readonly string[] {
   const [files, setFiles] = useState(known.get(workingDir) ?? [])
   useEffect(() => {
     if (!workingDir) return setFiles([])
     let isCurrent = true
     setFiles(known.get(workingDir) ?? [])
-    hostBridge.fileBrowser.listAllFiles({ workdir: workingDir }).then(
-      (listing) => {
-        known.clear()
-        known.set(workingDir, listing.files)
-        if (isCurrent) setFiles(listing.files)
-      },
-      // Without the list a file can still be looked for.
-      () => undefined,
-    )
+    bridgeOf(sessionId)
+      .fileBrowser.listAllFiles({ workdir: workingDir })
+      .then(
+        (listing) => {
+          known.clear()
+          known.set(workingDir, listing.files)
+          if (isCurrent) setFiles(listing.files)
+        },
+        // Without the list a file can still be looked for.
+        () => undefined,
+      )
     return () => {
       isCurrent = false
     }
-  }, [workingDir])
+  }, [sessionId, workingDir])
   return files
 }

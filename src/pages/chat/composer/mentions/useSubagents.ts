@@ -2,7 +2,7 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { Customization } from '@marnu/maker-shared/channels'
 import * as fuzzysort from 'fuzzysort'
 import { useEffect, useState } from 'react'
-import { hostBridge } from '../../../host'
+import { bridgeOf } from '../../../host'
 import type { MentionMatch } from '../fileMatches'
 
 const FOLDER = '.claude/agents/'
@@ -10,6 +10,7 @@ const FOLDER = '.claude/agents/'
 /** The project's own subagents, as far as the agent that reads the message knows how to call one. */
 export function useSubagents(
   files: readonly string[],
+  sessionId: string,
   workingDir: string,
   agentKind: AgentKind | undefined,
 ): readonly Customization[] {
@@ -18,20 +19,22 @@ export function useSubagents(
   useEffect(() => {
     if (!canHave) return setAgents([])
     let isCurrent = true
-    hostBridge.customizations.list(workingDir).then(
-      ({ items }) => isCurrent && setAgents(items.filter(isProjectAgent)),
-      // Their files can still be named.
-      () => undefined,
-    )
+    bridgeOf(sessionId)
+      .customizations.list(workingDir)
+      .then(
+        ({ items }) => isCurrent && setAgents(items.filter(isProjectAgent)),
+        // Their files can still be named.
+        () => undefined,
+      )
     return () => {
       isCurrent = false
     }
-  }, [canHave, workingDir])
+  }, [canHave, sessionId, workingDir])
   return agents
 }
 
-const isProjectAgent = ({ engine, kind, scope, name, parseError }: Customization) =>
-  engine === 'claude-code' && kind === 'agent' && scope === 'project' && !parseError && /^[\w-]+$/.test(name)
+const isProjectAgent = ({ agentKind, kind, scope, name, parseError }: Customization) =>
+  agentKind === 'claude-code' && kind === 'agent' && scope === 'project' && !parseError && /^[\w-]+$/.test(name)
 
 export function toAgentMatches(agents: readonly Customization[], query: string): MentionMatch[] {
   return agents.flatMap(({ name, description = '' }) => {

@@ -1,12 +1,14 @@
 import { useEffect } from 'react'
 import { promptPrediction } from '../../../common/promptPrediction'
-import { hostBridge } from '../../../host'
+import { bridgeOf } from '../../../host'
 import { sessionStore, useSession } from '../../../stores/sessions'
 import { sessionActivity } from '../../../stores/sessions/sessionActivity'
 import { useStore } from '../../../ui/useStore'
 import { PromptPredictions } from './PromptPredictions'
 
-const predictions = new PromptPredictions((completion) => hostBridge.maker.predictPrompt(completion))
+const predictions = new PromptPredictions((completion) =>
+  bridgeOf(completion.sessionId).maker.predictPrompt(completion),
+)
 
 const followRuns = () => {
   const phases = sessionActivity.getSnapshot()

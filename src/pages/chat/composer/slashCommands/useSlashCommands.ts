@@ -2,7 +2,7 @@ import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { CommandPlace, SlashCommand } from '@marnu/maker-shared/channels'
 import { isRecord } from '@marnu/maker-shared/records'
 import { useEffect, useState } from 'react'
-import { hostBridge } from '../../../host'
+import { bridgeOf } from '../../../host'
 import type { ComposerDocument } from '../../../stores/composerDrafts'
 
 const NONE: readonly SlashCommand[] = []
@@ -22,14 +22,17 @@ export function useSlashCommands(
   useEffect(() => {
     if (!key) return
     let isCurrent = true
-    hostBridge.maker.listSlashCommands(JSON.parse(key)).then(
-      (commands) => {
-        known.set(key, commands)
-        if (isCurrent) setFound({ key, commands })
-      },
-      // A command can be typed in full all the same.
-      () => undefined,
-    )
+    const asked: CommandPlace = JSON.parse(key)
+    bridgeOf(asked.sessionId)
+      .maker.listSlashCommands(asked)
+      .then(
+        (commands) => {
+          known.set(key, commands)
+          if (isCurrent) setFound({ key, commands })
+        },
+        // A command can be typed in full all the same.
+        () => undefined,
+      )
     return () => {
       isCurrent = false
     }

@@ -10,7 +10,7 @@ import { pathWithin } from '../../../common/pathWithin'
 import { MediaPlayer } from '../../../common/pictures/MediaPlayer'
 import { mediaKindOf } from '../../../common/pictures/mediaKinds'
 import { visibleText } from '../../../common/visibleText'
-import { hostBridge } from '../../../host'
+import { bridgeOf } from '../../../host'
 import { absolutePath, FileLink, useMarkdownPlace } from '../../../markdown'
 import { resolveLinkPath } from '../../../markdown/resolveLinkPath'
 import { useText } from '../../../texts'
@@ -33,19 +33,19 @@ const known = new WeakMap<SessionMessage, readonly ProducedFile[]>()
 /** The files that a finished call has written, as far as they are still there. */
 export function ProducedFiles({ call: { message, result } }: { readonly call: ToolCall }) {
   const t = useText()
-  const { workingDir } = useMarkdownPlace()
+  const { sessionId, workingDir } = useMarkdownPlace()
   const [files, setFiles] = useState(() => known.get(message) ?? [])
   useEffect(() => {
     if (workingDir === null) return
     let isCurrent = true
-    void findFiles(producedPaths(message, result), workingDir).then((found) => {
+    void findFiles(producedPaths(message, result), workingDir, sessionId).then((found) => {
       known.set(message, found)
       if (isCurrent) setFiles(found)
     })
     return () => {
       isCurrent = false
     }
-  }, [message, result, workingDir])
+  }, [message, result, workingDir, sessionId])
   if (!files.length) return null
   return (
     <ul className={styles.files} aria-label={t('chat.work.producedFiles')}>
@@ -81,18 +81,26 @@ function producedPaths(message: SessionMessage, result: SessionMessage | undefin
   )
 }
 
-async function findFiles(paths: readonly string[], workingDir: string): Promise<readonly ProducedFile[]> {
+async function findFiles(
+  paths: readonly string[],
+  workingDir: string,
+  sessionId: string | undefined,
+): Promise<readonly ProducedFile[]> {
   const answers = await Promise.all(
-    paths.map((path) => resolveLinkPath(path.startsWith('~') ? path : absolutePath(path, workingDir), workingDir)),
+    paths.map((path) =>
+      resolveLinkPath(path.startsWith('~') ? path : absolutePath(path, workingDir), workingDir, sessionId),
+    ),
   )
   const files = answers.flatMap(({ kind, candidates }) => (kind === 'file' ? candidates : []))
-  return Promise.all(files.map(async (path) => ({ path, cells: await readCells(path) })))
+  return Promise.all(files.map(async (path) => ({ path, cells: await readCells(path, sessionId) })))
 }
 
-async function readCells(path: string): Promise<Cells | null> {
+async function readCells(path: string, sessionId: string | undefined): Promise<Cells | null> {
   if (!/\.(?:xlsx|csv|tsv)$/i.test(path)) return null
   // Without them its name is enough.
-  return hostBridge.fileBrowser.readSheet({ filePath: path }).catch(() => null)
+  return bridgeOf(sessionId)
+    .fileBrowser.readSheet({ filePath: path })
+    .catch(() => null)
 }
 
 function FirstCells({ cells: [header = [], ...rows] }: { readonly cells: Cells }) {

@@ -7,7 +7,7 @@ import { useOpenMention } from '../../composer/mentions/openMention'
 
 /** A session, or one of its messages, that the user has named. */
 export function ReferenceChip({ reference }: { readonly reference: AgentInputReference }) {
-  const open = useOpenMention('')
+  const open = useOpenMention(undefined, '')
   const label = describeAgentInputReference(reference) ?? reference.kind
   if (reference.kind !== 'session' && reference.kind !== 'message') return label
   return (

@@ -28,6 +28,7 @@ const TextFile = lazy(() => import('./TextFile'))
 const SAVE_KEYS = hostBridge.platform === 'darwin' ? '⌘S' : 'Ctrl+S'
 
 interface FileBodyProps {
+  readonly sessionId: string
   readonly workdir: string
   readonly relPath: string
   /** Null for a file that is there again from an earlier visit. */
@@ -39,9 +40,9 @@ interface FileBodyProps {
 }
 
 /** One file of the project: to be read, changed and saved. */
-export function FileBody({ workdir, relPath, visit, onClose, onAttach, onOpened }: FileBodyProps) {
+export function FileBody({ sessionId, workdir, relPath, visit, onClose, onAttach, onOpened }: FileBodyProps) {
   const t = useText()
-  const file = useOpenFile(workdir, relPath)
+  const file = useOpenFile(sessionId, workdir, relPath)
   const { status, info, isModified, isSaving, truncated } = useStore(file)
   const body = useRef<HTMLElement>(null)
   useEffect(() => onOpened(file), [file, onOpened])
@@ -141,7 +142,7 @@ export function FileBody({ workdir, relPath, visit, onClose, onAttach, onOpened 
       {isDrawn && <DiagramFile key={`${workdir} ${relPath}`} file={file} onShowText={switchView} />}
       {status === 'text' && !isDrawn && (
         <Suspense>
-          <TextFile key={`${workdir} ${relPath}`} file={file} visit={visit} />
+          <TextFile key={`${workdir} ${relPath}`} sessionId={sessionId} file={file} visit={visit} />
         </Suspense>
       )}
       {status === 'binary' &&

@@ -20,6 +20,7 @@ export interface FileVisit {
 }
 
 export interface TextFileProps {
+  readonly sessionId: string
   readonly file: OpenFile
   readonly visit: FileVisit | null
 }
@@ -31,7 +32,7 @@ interface DrawnBlock {
 }
 
 /** The text of a file in the editor, in step with the disk. */
-export default function TextFile({ file, visit }: TextFileProps) {
+export default function TextFile({ sessionId, file, visit }: TextFileProps) {
   const t = useText()
   const { relPath, workdir } = file.place
   const { savedText, isModified, isEditable, followed } = useStore(file)
@@ -100,7 +101,7 @@ export default function TextFile({ file, visit }: TextFileProps) {
               onLeave={(side) => editor.current?.leaveBlock(element, block.source, side)}
             />
           ) : (
-            <BlockPreview workdir={workdir} relPath={relPath} block={block} />
+            <BlockPreview sessionId={sessionId} workdir={workdir} relPath={relPath} block={block} />
           ),
           element,
           String(id),

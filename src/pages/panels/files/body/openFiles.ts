@@ -1,4 +1,4 @@
-import { hostBridge } from '../../../host'
+import { bridgeOf } from '../../../host'
 import { createPageLogger } from '../../../log'
 import { translate } from '../../../texts'
 import { confirm } from '../../../ui/confirm'
@@ -21,9 +21,9 @@ export function whileShown(file: OpenFile): () => void {
 export const shownFile = (workdir: string, relPath: string): OpenFile | undefined =>
   [...shown].find(({ place }) => place.workdir === workdir && place.relPath === relPath)
 
-export function createOpenFile(workdir: string, relPath: string): OpenFile {
+export function createOpenFile(sessionId: string, workdir: string, relPath: string): OpenFile {
   const name = shownName(relPath)
-  const { stat, readFile, writeFile, unsaved } = hostBridge.fileBrowser
+  const { stat, readFile, writeFile, unsaved } = bridgeOf(sessionId).fileBrowser
   return new OpenFile(
     { workdir, relPath },
     {

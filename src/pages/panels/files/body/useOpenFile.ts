@@ -1,21 +1,22 @@
 import { useEffect, useMemo } from 'react'
-import { hostBridge } from '../../../host'
+import { bridgeOf, hostBridge } from '../../../host'
 import { folderOf } from '../filePaths'
 import { followFolder } from '../tree/folderChanges'
 import type { OpenFile } from './OpenFile'
 import { createOpenFile, whileShown } from './openFiles'
 
 /** The file at a path, as long as the view shows it. */
-export function useOpenFile(workdir: string, relPath: string): OpenFile {
-  const file = useMemo(() => createOpenFile(workdir, relPath), [workdir, relPath])
+export function useOpenFile(sessionId: string, workdir: string, relPath: string): OpenFile {
+  const file = useMemo(() => createOpenFile(sessionId, workdir, relPath), [sessionId, workdir, relPath])
   useEffect(() => {
+    const { fileBrowser } = bridgeOf(sessionId)
     void file.load()
     const stops = [
       whileShown(file),
-      followFolder(workdir, (folders) => {
+      followFolder(fileBrowser, workdir, (folders) => {
         if (!folders || folders.includes(folderOf(relPath))) void file.look()
       }),
-      hostBridge.fileBrowser.unsaved.onKept((kept) => {
+      fileBrowser.unsaved.onKept((kept) => {
         const isOther = kept.windowId !== hostBridge.windowId
         if (isOther && kept.workdir === workdir && kept.relPath === relPath) void file.follow()
       }),
@@ -29,6 +30,6 @@ export function useOpenFile(workdir: string, relPath: string): OpenFile {
       window.removeEventListener('pagehide', keep)
       document.removeEventListener('visibilitychange', keep)
     }
-  }, [file, workdir, relPath])
+  }, [file, sessionId, workdir, relPath])
   return file
 }

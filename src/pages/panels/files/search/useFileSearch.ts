@@ -1,5 +1,5 @@
 import { useDeferredValue, useEffect, useMemo, useState } from 'react'
-import { hostBridge } from '../../../host'
+import { bridgeOf, type SessionBridge } from '../../../host'
 import { createPageLogger } from '../../../log'
 import { useStore } from '../../../ui/useStore'
 import { followFolder } from '../tree/folderChanges'
@@ -9,8 +9,25 @@ import { type SearchChoices, type TextSearchState, TextSearchStore } from './Tex
 
 const MOST_NAMES = 12
 
-const lists = new FileLists(hostBridge.fileBrowser.listAllFiles, createPageLogger('renderer/file-browser').warn)
-const textSearch = new TextSearchStore(hostBridge.fileBrowser)
+const log = createPageLogger('renderer/file-browser')
+
+type Files = SessionBridge['fileBrowser']
+interface Searching {
+  readonly lists: FileLists
+  readonly textSearch: TextSearchStore
+}
+
+const searches = new Map<Files, Searching>()
+
+/** Each computer lists and searches its own files. */
+function searchingOf(files: Files): Searching {
+  const searching = searches.get(files) ?? {
+    lists: new FileLists(files.listAllFiles, log.warn),
+    textSearch: new TextSearchStore(files),
+  }
+  searches.set(files, searching)
+  return searching
+}
 
 export interface FileSearch {
   /** The files whose names fit, the likeliest first. */
@@ -21,14 +38,16 @@ export interface FileSearch {
 }
 
 /** Finds files by their names and by what stands in them. */
-export function useFileSearch(workdir: string, query: string, choices: SearchChoices): FileSearch {
+export function useFileSearch(sessionId: string, workdir: string, query: string, choices: SearchChoices): FileSearch {
+  const { fileBrowser } = bridgeOf(sessionId)
+  const { textSearch } = searchingOf(fileBrowser)
   const { matchCase, wholeWord, isRegex } = choices
   useEffect(
     () => textSearch.search(workdir, query, { matchCase, wholeWord, isRegex }),
-    [workdir, query, matchCase, wholeWord, isRegex],
+    [textSearch, workdir, query, matchCase, wholeWord, isRegex],
   )
-  useEffect(() => () => textSearch.search('', '', { matchCase: false, wholeWord: false, isRegex: false }), [])
-  const { files, known: knownFiles } = useFiles(workdir, query !== '')
+  useEffect(() => () => textSearch.search('', '', { matchCase: false, wholeWord: false, isRegex: false }), [textSearch])
+  const { files, known: knownFiles } = useFiles(fileBrowser, workdir, query !== '')
   const wanted = useDeferredValue(query)
   const names = useMemo(() => findNames(files, wanted, MOST_NAMES), [files, wanted])
   return { names, knownFiles, text: useStore(textSearch) }
@@ -42,10 +61,11 @@ interface KnownFiles {
 const notRead: KnownFiles = { files: [], known: 'all' }
 
 /** All files of the project, as long as they are needed. */
-function useFiles(workdir: string, isNeeded: boolean): KnownFiles {
+function useFiles(fileBrowser: Files, workdir: string, isNeeded: boolean): KnownFiles {
   const [files, setFiles] = useState(notRead)
   useEffect(() => {
     if (!isNeeded) return
+    const { lists } = searchingOf(fileBrowser)
     let isCurrent = true
     const read = async () => {
       const { snap } = await lists.listAllFiles(workdir)
@@ -53,7 +73,7 @@ function useFiles(workdir: string, isNeeded: boolean): KnownFiles {
       if (isCurrent) setFiles({ files, known: truncated ? 'some' : error && !files.length ? 'none' : 'all' })
     }
     void read()
-    const stop = followFolder(workdir, () => {
+    const stop = followFolder(fileBrowser, workdir, () => {
       lists.invalidate(workdir)
       void read()
     })
@@ -61,6 +81,6 @@ function useFiles(workdir: string, isNeeded: boolean): KnownFiles {
       isCurrent = false
       stop()
     }
-  }, [workdir, isNeeded])
+  }, [fileBrowser, workdir, isNeeded])
   return files
 }

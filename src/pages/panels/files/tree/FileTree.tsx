@@ -38,6 +38,7 @@ export interface FileTreeHandle {
 
 interface FileTreeProps {
   readonly ref?: Ref<FileTreeHandle>
+  readonly sessionId: string
   readonly workdir: string
   readonly store: FileTreeStore
   readonly tree: TreeSnapshot
@@ -59,12 +60,12 @@ const isMac = hostBridge.platform === 'darwin'
 
 /** The files of a working directory, as a tree that the keyboard alone can use. */
 export function FileTree(props: FileTreeProps) {
-  const { workdir, store, tree, openPath, onOpen, onAttach } = props
+  const { sessionId, workdir, store, tree, openPath, onOpen, onAttach } = props
   const t = useText()
   const list = useRef<CursorListHandle>(null)
   const [pending, setPending] = useState<PendingEntry | null>(null)
   const [renaming, setRenaming] = useState<string | null>(null)
-  const actions = useEntryActions(workdir)
+  const actions = useEntryActions(sessionId, workdir)
   const { entries, expanded } = tree
   const rows = useMemo(() => treeRows({ entries, expanded }, pending), [entries, expanded, pending])
   const lastFolder = useRef('')

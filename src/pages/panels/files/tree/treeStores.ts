@@ -1,6 +1,6 @@
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { useEffect, useMemo } from 'react'
-import { hostBridge } from '../../../host'
+import { bridgeOf, type SessionBridge } from '../../../host'
 import { createPageLogger } from '../../../log'
 import { LocalPreference } from '../../../stores/LocalPreference'
 import { useStore } from '../../../ui/useStore'
@@ -23,9 +23,9 @@ function isExpandedEntry(entry: unknown): entry is readonly [string, readonly st
   return Array.isArray(entry) && typeof entry[0] === 'string' && Array.isArray(entry[1])
 }
 
-const backend: TreeBackend = {
-  listDir: hostBridge.fileBrowser.listDir,
-  follow: ({ workdir }, onChanged) => followFolder(workdir, onChanged),
+const backendOf = ({ fileBrowser }: SessionBridge): TreeBackend => ({
+  listDir: fileBrowser.listDir,
+  follow: ({ workdir }, onChanged) => followFolder(fileBrowser, workdir, onChanged),
   expandedFolders: {
     read: (workdir) => expandedFolders.getSnapshot().find(([known]) => known === workdir)?.[1] ?? [],
     keep(workdir, folders) {
@@ -35,24 +35,24 @@ const backend: TreeBackend = {
   },
   isDeviceTooOld: () => false,
   warn: log.warn,
-}
+})
 
 const stores = new BoundedMap<string, FileTreeStore>(MOST_WORKDIRS)
 
 /** The one store of a working directory as these options show it. */
-function treeStoreOf(place: TreePlace): FileTreeStore {
+function treeStoreOf(sessionId: string, place: TreePlace): FileTreeStore {
   const { workdir, remoteHostId, deviceId, hideIgnored, hideMetaFiles, docMode } = place
   const key = JSON.stringify([workdir, remoteHostId, deviceId, hideIgnored, hideMetaFiles, docMode])
-  const store = stores.get(key) ?? new FileTreeStore(place, backend)
+  const store = stores.get(key) ?? new FileTreeStore(place, backendOf(bridgeOf(sessionId)))
   stores.set(key, store)
   return store
 }
 
-export function useFileTree(place: TreePlace) {
+export function useFileTree(sessionId: string, place: TreePlace) {
   const { workdir, remoteHostId, deviceId, hideIgnored, hideMetaFiles, docMode } = place
   const store = useMemo(
-    () => treeStoreOf({ workdir, remoteHostId, deviceId, hideIgnored, hideMetaFiles, docMode }),
-    [workdir, remoteHostId, deviceId, hideIgnored, hideMetaFiles, docMode],
+    () => treeStoreOf(sessionId, { workdir, remoteHostId, deviceId, hideIgnored, hideMetaFiles, docMode }),
+    [sessionId, workdir, remoteHostId, deviceId, hideIgnored, hideMetaFiles, docMode],
   )
   useEffect(() => store.attach(), [store])
   return { store, tree: useStore(store) }

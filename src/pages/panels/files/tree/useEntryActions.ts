@@ -1,13 +1,13 @@
 import type { FileKind } from '@marnu/maker-shared/channels'
 import { useMemo } from 'react'
-import { hostBridge } from '../../../host'
+import { bridgeOf } from '../../../host'
 import { translate } from '../../../texts'
 import { confirm } from '../../../ui/confirm'
 import { reportFailure } from '../fileFailures'
 import { folderOf, joinPath, shownName } from '../filePaths'
 
 /** What the tree does to the files of a working directory. Each answers where the entry is now, or null. */
-export function useEntryActions(workdir: string) {
+export function useEntryActions(sessionId: string, workdir: string) {
   return useMemo(() => {
     async function attempt(name: string, work: () => Promise<{ readonly relPath: string }>): Promise<string | null> {
       try {
@@ -17,7 +17,7 @@ export function useEntryActions(workdir: string) {
         return null
       }
     }
-    const { fileBrowser } = hostBridge
+    const { fileBrowser } = bridgeOf(sessionId)
     return {
       create(folder: string, name: string, type: FileKind): Promise<string | null> {
         const entry = { workdir, relPath: joinPath(folder, name) }
@@ -53,5 +53,5 @@ export function useEntryActions(workdir: string) {
         }
       },
     }
-  }, [workdir])
+  }, [sessionId, workdir])
 }

@@ -10,7 +10,7 @@ export async function unsavedIn(sessionId: string, state: unknown): Promise<Unsa
   const workdir = sessionStore.getSnapshot(sessionId).row?.workingDir
   if (!relPath || !workdir) return null
   const shown = shownFile(workdir, relPath)
-  const file = shown ?? createOpenFile(workdir, relPath)
+  const file = shown ?? createOpenFile(sessionId, workdir, relPath)
   if (!shown) await file.load()
   return file.getSnapshot().isModified ? { name: nameOf(relPath), save: file.save } : null
 }

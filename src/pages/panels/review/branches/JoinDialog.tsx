@@ -1,7 +1,7 @@
 import type { BranchCheckout, JoinAnswer, JoinOrder } from '@marnu/maker-shared/channels'
 import { baseName } from '@marnu/maker-shared/paths'
 import { useEffect, useState } from 'react'
-import { hostBridge } from '../../../host'
+import { bridgeOf } from '../../../host'
 import { describeFailure, useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import { Dialog } from '../../../ui/Dialog'
@@ -18,6 +18,7 @@ const KINDS = ['here', 'there', 'rebase'] as const
 type Kind = (typeof KINDS)[number]
 
 interface JoinDialogProps {
+  readonly sessionId: string
   /** The top of the checkout that the panel shows. */
   readonly folder: string
   readonly onClosed: () => void
@@ -25,7 +26,7 @@ interface JoinDialogProps {
 }
 
 /** Brings the branches of two worktrees together. Says first what comes where. */
-export function JoinDialog({ folder, onClosed, onJoined }: JoinDialogProps) {
+export function JoinDialog({ sessionId, folder, onClosed, onJoined }: JoinDialogProps) {
   const t = useText()
   const exit = useDialogExit()
   const [checkouts, setCheckouts] = useState<readonly BranchCheckout[]>()
@@ -35,10 +36,12 @@ export function JoinDialog({ folder, onClosed, onJoined }: JoinDialogProps) {
   const [isBusy, setBusy] = useState(false)
 
   const load = () =>
-    hostBridge.branches.checkouts(folder).then(setCheckouts, (failure: unknown) => {
-      notices.error(describeFailure(failure))
-      exit.close(onClosed)
-    })
+    bridgeOf(sessionId)
+      .branches.checkouts(folder)
+      .then(setCheckouts, (failure: unknown) => {
+        notices.error(describeFailure(failure))
+        exit.close(onClosed)
+      })
   // biome-ignore lint/correctness/useExhaustiveDependencies: read when the dialog opens, and after a refusal.
   useEffect(() => void load(), [])
 
@@ -58,7 +61,7 @@ export function JoinDialog({ folder, onClosed, onJoined }: JoinDialogProps) {
         from: from.branch,
         seen: { into: into.head, from: from.head },
       }
-      const answer = await hostBridge.branches.join(order)
+      const answer = await bridgeOf(sessionId).branches.join(order)
       if (answer.ok) {
         const done = kind === 'rebase' ? 'joinBranches.rebased' : 'joinBranches.merged'
         notices.success(t(done, { into: into.branch, from: from.branch }))

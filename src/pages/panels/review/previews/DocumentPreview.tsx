@@ -1,7 +1,7 @@
 import { LruMap } from '@marnu/maker-shared/boundedMap'
 import type { MarkdownPreview } from '@marnu/maker-shared/channels'
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
-import { hostBridge } from '../../../host'
+import { bridgeOf } from '../../../host'
 import { Markdown, MarkdownPlaceProvider } from '../../../markdown'
 import { useText } from '../../../texts'
 import styles from './previews.module.css'
@@ -43,7 +43,7 @@ export function DocumentPreview({ diff, place, showsBoth }: DocumentPreviewProps
 
 function Version({ diff, place }: Omit<DocumentPreviewProps, 'showsBoth'>) {
   const t = useText()
-  const preview = usePreview(known, place, diff, hostBridge.review.markdownPreview)
+  const preview = usePreview(known, place, diff, bridgeOf(place.sessionId).review.markdownPreview)
   if (preview === 'reading') return <Reading />
   if (preview === 'failed' || preview.answer.state !== 'loaded') {
     const isTooLarge = preview !== 'failed' && preview.answer.state === 'too-large'
@@ -57,7 +57,7 @@ function Version({ diff, place }: Omit<DocumentPreviewProps, 'showsBoth'>) {
   const { text, baseDir } = preview.answer
   return (
     <div className={styles.document}>
-      <MarkdownPlaceProvider value={{ workingDir: baseDir }}>
+      <MarkdownPlaceProvider value={{ sessionId: place.sessionId, workingDir: baseDir }}>
         <Markdown text={text} />
       </MarkdownPlaceProvider>
     </div>

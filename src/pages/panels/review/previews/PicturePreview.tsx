@@ -2,7 +2,7 @@ import { LruMap } from '@marnu/maker-shared/boundedMap'
 import type { ImagePreview, ImageSide } from '@marnu/maker-shared/channels'
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { useState } from 'react'
-import { hostBridge } from '../../../host'
+import { bridgeOf } from '../../../host'
 import { sizeLabel } from '../../../sizeLabels'
 import { currentLocale, useText } from '../../../texts'
 import styles from './previews.module.css'
@@ -14,7 +14,7 @@ const known = new LruMap<string, ImagePreview>(16)
 /** A picture as it was beside the one that took its place. */
 export function PicturePreview({ diff, place }: { readonly diff: ReviewFileDiff; readonly place: PreviewPlace }) {
   const t = useText()
-  const preview = usePreview(known, place, diff, hostBridge.review.imagePreview)
+  const preview = usePreview(known, place, diff, bridgeOf(place.sessionId).review.imagePreview)
   if (preview === 'reading') return <Reading />
   if (preview === 'failed') return <p className={styles.note}>{t('rightSidebar.review.preview.failed')}</p>
   const { old, new: now } = preview.answer
