@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import type { HostBridge } from '@marnu/maker-shared/channels'
-import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { WrittenInput } from '@marnu/maker-shared/inputQueue'
 import { expect, test } from 'vitest'
 import { freshHome, type RunningApp, startApp, until } from './support/app'
 import { openSession } from './support/conversation'
@@ -26,7 +26,7 @@ test('nothing is lost, doubled or stuck, whatever happens in whatever order', as
   let app = await startApp({ home })
   await openSession(app, model)
   const sessions = await Promise.all([1, 2, 3].map(() => inPage(app, copySession, null)))
-  const sent: { sessionId: string; input: QueuedAgentInput; isAccepted?: boolean }[] = []
+  const sent: { sessionId: string; input: WrittenInput; isAccepted?: boolean }[] = []
   const underWay = new Set<Promise<unknown>>()
 
   async function send(sessionId: string, text: string) {
@@ -93,7 +93,7 @@ test('nothing is lost, doubled or stuck, whatever happens in whatever order', as
 const answerTo = (userText: string) => `re:${userText.trim().split(' ').at(-1)}`
 const anyOf = <T>(list: readonly T[]) => list[Math.floor(Math.random() * list.length)] as T
 
-function inputOf(text: string): QueuedAgentInput {
+function inputOf(text: string): WrittenInput {
   const clientId = crypto.randomUUID()
   const persistedContent = JSON.stringify({ text })
   return {
@@ -134,7 +134,7 @@ async function copySession(bridge: HostBridge): Promise<string> {
   return (await bridge.maker.createSession({ workingDir, model, providerId, ...given })).sessionId
 }
 
-async function sendInput(bridge: HostBridge, { sessionId, input }: { sessionId: string; input: QueuedAgentInput }) {
+async function sendInput(bridge: HostBridge, { sessionId, input }: { sessionId: string; input: WrittenInput }) {
   return (await bridge.maker.send(sessionId, input)).accepted
 }
 

@@ -1,7 +1,7 @@
 import type { QueuedAgentInput, SessionCreateOptions } from './inputQueue'
 import { encodePersistedUserContent } from './persistedUserContent'
 
-interface AppMessage extends Pick<QueuedAgentInput, 'origin' | 'originalSyntheticTrigger'> {
+interface AppMessage extends Pick<QueuedAgentInput, 'authority' | 'origin' | 'originalSyntheticTrigger'> {
   readonly clientId: string
   /** What the agent reads. */
   readonly text: string

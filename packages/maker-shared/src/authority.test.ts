@@ -1,14 +1,32 @@
 import { expect, test } from 'vitest'
-import { authorityOf, narrowest, passOn, readAuthority } from './authority'
+import { authorityOf, mayJoin, narrowest, passOn, readAuthority } from './authority'
 
 test('what a turn brings about has never more than that turn', () => {
   const asking = { trust: 'own', reach: 'ask' } as const
-  expect(passOn('agent', asking)).toEqual({ speaker: 'agent', trust: 'own', reach: 'ask' })
-  expect(passOn('app', authorityOf('visitor'))).toEqual({ speaker: 'app', trust: 'others', reach: 'words' })
+  expect(passOn('agent', asking)).toEqual({ speaker: 'agent', trust: 'own', reach: 'ask', isUnasked: true })
+  expect(passOn('app', authorityOf('visitor'))).toEqual({
+    speaker: 'app',
+    trust: 'others',
+    reach: 'words',
+    isUnasked: true,
+  })
+  expect(passOn('app', authorityOf('user'))).toEqual({ speaker: 'app', trust: 'own', reach: 'bypassPermissions' })
+  // What goes on for an agent is no more asked for than what that agent wanted.
+  expect(passOn('app', passOn('agent', authorityOf('user')))).toMatchObject({ isUnasked: true })
   expect(narrowest({ trust: 'away', reach: 'auto' }, { trust: 'own', reach: 'acceptEdits' })).toEqual({
     trust: 'away',
     reach: 'acceptEdits',
   })
+})
+
+test('whoever may do less than a turn stays out of it', () => {
+  const turn = (reach: 'ask' | 'auto') => ({ trust: 'own', reach }) as const
+  expect([
+    mayJoin(turn('ask'), turn('auto')),
+    mayJoin(turn('ask'), passOn('agent', turn('ask'))),
+    mayJoin(turn('auto'), turn('ask')),
+    mayJoin(turn('ask'), { trust: 'others', reach: 'ask' }),
+  ]).toEqual([true, true, false, false])
 })
 
 test.each([

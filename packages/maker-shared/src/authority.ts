@@ -12,6 +12,8 @@ const REACHES = ['words', ...PERMISSION_MODES] as const
 export interface TurnRights {
   readonly trust: (typeof TRUSTS)[number]
   readonly reach: 'words' | PermissionMode
+  /** The user did not ask for it: what the user has wanted before allows nothing here. */
+  readonly isUnasked?: true
 }
 
 /** The most that each speaker can bring about. */
@@ -19,11 +21,11 @@ const RIGHTS = {
   /** In a window of the app. */
   user: { trust: 'own', reach: 'bypassPermissions' },
   /** Another session's agent: never more than the turn in which it wrote. */
-  agent: { trust: 'own', reach: 'bypassPermissions' },
+  agent: { trust: 'own', reach: 'bypassPermissions', isUnasked: true },
   /** The app that goes on by itself, for a schedule, a goal or a turn that broke off: never more than what it continues. */
   app: { trust: 'own', reach: 'bypassPermissions' },
   /** Anybody whom the app doesn't know. */
-  visitor: { trust: 'others', reach: 'words' },
+  visitor: { trust: 'others', reach: 'words', isUnasked: true },
 } as const satisfies Readonly<Record<string, TurnRights>>
 
 export type Speaker = keyof typeof RIGHTS
@@ -39,13 +41,26 @@ const lesser = <T>(order: readonly T[], one: T, other: T): T =>
 
 /** The least of each. */
 export const narrowest = (first: TurnRights, ...others: readonly TurnRights[]): TurnRights =>
-  others.reduce(
-    (least, { trust, reach }) => ({
+  others.reduce<TurnRights>(
+    (least, { trust, reach, isUnasked = least.isUnasked }) => ({
       trust: lesser(TRUSTS, least.trust, trust),
       reach: lesser(REACHES, least.reach, reach),
+      ...(isUnasked && { isUnasked }),
     }),
-    { trust: first.trust, reach: first.reach },
+    { trust: first.trust, reach: first.reach, ...(first.isUnasked && { isUnasked: true }) },
   )
+
+/** Whether a turn goes as far with this as without it. */
+export function mayJoin(turn: TurnRights, joining: TurnRights): boolean {
+  const { trust, reach } = narrowest(turn, joining)
+  return trust === turn.trust && reach === turn.reach
+}
+
+/** The most that a session allows in this mode. */
+export const rightsOfMode = (mode: string | undefined): TurnRights => ({
+  trust: 'own',
+  reach: PERMISSION_MODES.find((known) => known === mode) ?? 'ask',
+})
 
 export const authorityOf = (speaker: Exclude<Speaker, PassingOn>): Authority => ({ speaker, ...RIGHTS[speaker] })
 
@@ -56,7 +71,7 @@ export const passOn = (speaker: PassingOn, cause: TurnRights): Authority => ({
 })
 
 /** What an agent's message may do whose turn nobody knows any more. */
-const UNKNOWN_TURN: TurnRights = { trust: 'own', reach: 'ask' }
+export const UNKNOWN_TURN: TurnRights = { trust: 'own', reach: 'ask' }
 
 /** Of a stored input, or of a message's metadata. Those of earlier versions say only where they came from. */
 export function readAuthority(stored: unknown): Authority {
@@ -73,5 +88,9 @@ function parseAuthority(value: unknown): Authority | undefined {
   const speaker = (Object.keys(RIGHTS) as readonly Speaker[]).find((name) => name === value.speaker)
   const trust = TRUSTS.find((name) => name === value.trust)
   const reach = REACHES.find((name) => name === value.reach)
-  return speaker && trust && reach && { speaker, trust, reach }
+  if (!speaker || !trust || !reach) return undefined
+  return {
+    speaker,
+    ...narrowest(RIGHTS[speaker], { trust, reach, ...(value.isUnasked === true && { isUnasked: true }) }),
+  }
 }

@@ -1,4 +1,5 @@
 import type { AgentKind } from './agentKinds'
+import type { Authority, TurnRights } from './authority'
 import type { SessionMessage } from './sessionRecords'
 
 /** What the engine needs to build the live session of an input when there is none. */
@@ -61,8 +62,12 @@ export interface InterruptingError {
 /** What the user may change of an input that waits. */
 export type QueuedContent = Pick<QueuedAgentInput, 'text' | 'persistedContent' | 'chatMessage' | 'files'>
 
+/** An input as a page has it: who wrote it, the host says. */
+export type WrittenInput = Omit<QueuedAgentInput, 'authority'>
+
 /** An input that waits in a session's queue, or is being dispatched. */
 export interface QueuedAgentInput {
+  readonly authority: Authority
   readonly clientId: string
   /** What the agent reads. */
   readonly text: string
@@ -72,6 +77,7 @@ export interface QueuedAgentInput {
   readonly chatMessage: SessionMessage
   readonly createOpts: SessionCreateOptions
   readonly files?: readonly QueuedFile[]
+  /** For display. What the input may do, its `authority` says. */
   readonly origin?: QueueOrigin
   readonly userName?: string
   readonly autoResume?: boolean
@@ -118,4 +124,6 @@ export interface InputQueueProjection {
   readonly activeClientId: string | null
   /** Since when it is no longer one that waits. */
   readonly activeSinceMs?: number
+  /** As far as the running turn may go, whatever mode the user has chosen. */
+  readonly rights?: TurnRights
 }

@@ -9,7 +9,7 @@ export type UserTextPart =
 
 // A quote is stored as Markdown, so that everything that knows nothing of quotes still shows one. The sign behind the mark
 // has neither looks nor width, and nobody types it: what the user quotes by hand stays text.
-const QUOTE_MARK = '> \u2063'
+export const QUOTE_MARK = '> \u2063'
 const encodedQuotes = /(?:^|\n\n)((?:> \u2063[^\n]*(?:\n|$))+)(?:\n|$)/g
 
 /** The quote as it stands in a stored text; only the first thing in a text needs no lines between. */

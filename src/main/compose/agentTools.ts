@@ -1,3 +1,4 @@
+import { mayJoin, UNKNOWN_TURN } from '@marnu/maker-shared/authority'
 import { toolServerChannels } from '@marnu/maker-shared/channels'
 import { createId } from '@paralleldrive/cuid2'
 import { createLogger } from '../foundation/logger'
@@ -40,10 +41,14 @@ export function connectToolServers(core: Core, { captureOwner }: Data, { tools, 
 }
 
 /** Tools for office documents. */
-export function connectDocumentTools({ shell }: Core, { captureOwner }: Data, { tools, records }: Sessions): void {
+export function connectDocumentTools(
+  { shell }: Core,
+  { captureOwner }: Data,
+  { tools, records, rightsOf }: Sessions,
+): void {
   const documentTools = loadOnce(async () => {
     const { createDocumentTools } = await import('../tools/documents')
-    const consent = { captureOwner, questions: records.questions }
+    const consent = { captureOwner, questions: records.questions, rightsOf }
     return createDocumentTools({ shell, workersDir: shell.paths.workers, consent })
   })
   tools.addSource(async () => [await documentTools()])
@@ -64,7 +69,7 @@ export function connectLanguageTools({ quit, settings }: Core, { tools }: Sessio
 
 /** The tools by which agents find and reach other sessions. */
 export function connectHelperTools({ captureOwner }: Data, sessions: Sessions): void {
-  const { tools, sessionHost, coordinator, records } = sessions
+  const { tools, sessionHost, coordinator, records, rightsOf } = sessions
   const helperTools = loadOnce(async () => {
     const [{ createHelperTools, sessionInput }, { searchConversations }, { renameSession }, { readSaidPart }] =
       await Promise.all([
@@ -75,6 +80,7 @@ export function connectHelperTools({ captureOwner }: Data, sessions: Sessions): 
       ])
     const helper = createHelperTools({
       captureOwner,
+      rightsOf,
       isWorking: (sessionId) => sessionHost.getSession(sessionId)?.isTurnRunning() ?? false,
       async search(owner, query, limit) {
         const { results } = await searchConversations(owner, { query, limit, includeArchived: true })
@@ -95,11 +101,14 @@ export function connectHelperTools({ captureOwner }: Data, sessions: Sessions): 
         )
         if (!createOpts) return refuse('NOT_FOUND', 'There is no such session.')
         const clientId = createId()
+        const rights = rightsOf(caller.sessionId) ?? UNKNOWN_TURN
+        const waits = !mayJoin(session.rights, rights)
         coordinator.enqueue(
           targetSessionId,
-          sessionInput({ clientId, message, createOpts, caller, title: sender?.title }),
+          sessionInput({ clientId, message, createOpts, caller, title: sender?.title, rights }),
         )
-        if (coordinator.joinTurn(targetSessionId, clientId)) return { ok: true, queuedMessageId: clientId }
+        const isOnItsWay = waits || coordinator.joinTurn(targetSessionId, clientId)
+        if (isOnItsWay) return { ok: true, queuedMessageId: clientId, waits }
         coordinator.takeBack(targetSessionId, clientId)
         return refuse('SESSION_NOT_RUNNING', 'Its turn has just ended.')
       },

@@ -15,7 +15,7 @@ export function connectMediaGeneration(
   core: Core,
   { captureOwner, media }: Data,
   { providers }: Models,
-  { tools, records, refreshAgents }: Sessions,
+  { tools, records, refreshAgents, rightsOf }: Sessions,
 ): void {
   const { accounts, network, quit, readySteps } = core
   const { files } = media
@@ -35,7 +35,7 @@ export function connectMediaGeneration(
   })
   const mediaTools = loadOnce(async () => {
     const { createMediaTools } = await import('../tools/media')
-    const consent = { captureOwner, questions: records.questions }
+    const consent = { captureOwner, questions: records.questions, rightsOf }
     return createMediaTools({ generation: await generation(), files, consent })
   })
   /** Undefined until an agent has asked for its tools. */

@@ -13,7 +13,7 @@ import type { Sessions } from './sessions'
 export function connectPermissionReview(
   core: Core,
   { captureOwner }: Data,
-  { agents, records, sessionHost }: Sessions,
+  { agents, records, sessionHost, rightsOf }: Sessions,
   requestText: RequestText,
 ): void {
   const { userDataDir, router, texts } = core
@@ -34,6 +34,7 @@ export function connectPermissionReview(
       requestText,
       language: texts.getResolvedMainLocale,
       readSessionModel,
+      isAskedFor: (sessionId) => !rightsOf(sessionId)?.isUnasked,
       log: core.log,
       onClaudeRuleRemoved: agents.noteTakenBack,
     })

@@ -15,7 +15,7 @@ import type { Sessions } from './sessions'
 export function connectSchedules(
   core: Core,
   { captureOwner }: Data,
-  { agents, records, coordinator, sessionHost, tools }: Sessions,
+  { agents, records, coordinator, sessionHost, tools, rightsOf }: Sessions,
   requestText: RequestText,
   onMadeOrGone: () => void,
 ): void {
@@ -54,7 +54,7 @@ export function connectSchedules(
   })
   const schedulerTools = loadOnce(async () => {
     const { createSchedulerTools } = await import('../tools/scheduler')
-    return createSchedulerTools({ captureOwner, schedules, questions: records.questions })
+    return createSchedulerTools({ captureOwner, schedules, questions: records.questions, rightsOf })
   })
   tools.addSource(async () => [await schedulerTools()])
 }

@@ -106,5 +106,7 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
   const refreshAgents = () => {
     for (const { id } of sessionHost.listActiveSessions()) void sessionHost.refreshWhenResting(id)
   }
-  return { agents, records, sessionHost, coordinator, tools, refreshAgents }
+  /** How far the turn goes that runs in a session. */
+  const rightsOf = (sessionId: string) => sessionHost.getSession(sessionId)?.rights
+  return { agents, records, sessionHost, coordinator, tools, refreshAgents, rightsOf }
 }

@@ -1,6 +1,7 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { TurnRights } from '@marnu/maker-shared/authority'
 import type { Hook } from '@marnu/maker-shared/hook'
 import type {
   InputQueueProjection,
@@ -30,17 +31,23 @@ export interface LiveSession {
   readonly agentKind: AgentKind
   readonly workDir: string
   readonly capabilities: AgentCapabilities
+  /** Of the turn that runs, or ran last: for all who decide something during a turn. */
+  readonly rights: TurnRights
+  /** The same without the mode that the user has chosen. */
+  readonly turnRights: TurnRights
   getStatus(): SessionStatusName
   isTurnRunning(): boolean
   /** Whether a command or subagent goes on in the background, also after its turn. */
   hasBackgroundTask(): boolean
+  /** A turn with these rights would end what goes on in the background. */
+  wouldEndWork(rights: TurnRights): boolean
   hasStartedClosing(): boolean
   getTurnGeneration(): number
   send(message: AgentUserMessage, options?: SessionSendOptions): Promise<void>
   /** The agent can take messages while it works. */
   canSteer(): boolean
-  /** Gives a message to the running turn; see `AgentSessionHandle.steer`. */
-  steer(message: AgentUserMessage): Promise<void>
+  /** Gives a message to the running turn, which has no more rights than that from then on. See `AgentSessionHandle.steer`. */
+  steer(message: AgentUserMessage, rights?: TurnRights): Promise<void>
   abort(): Promise<void>
   /** Lets the agent stop at the next point where nothing is half done. */
   requestGracefulStop(): Promise<{ readonly status: string }>
@@ -215,6 +222,8 @@ export interface InputRecords {
   rewindUserInput(sessionId: string, clientId: string): Promise<void>
   /** What the session's row says now: directory, model, mode, the agent's session id. */
   readCreateOptions(sessionId: string): Promise<SessionHostCreateOptions | null>
+  /** How far the session's last turn could go because of what was said in it. */
+  readLastRights(sessionId: string): Promise<TurnRights>
   openQueue(sessionId: string): StoredQueue
   /** Sessions whose stored queue is not empty, for the start of the app. */
   listSessionsWithQueue(): Promise<readonly string[]>

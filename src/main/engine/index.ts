@@ -8,6 +8,7 @@ export type * from './contracts'
 export { sendableQueue } from './input/inputJson'
 export type { Maker } from './maker/maker'
 export type { SessionHostDeps, SessionMetaStore } from './maker/types'
+export { speakerOf } from './send/speakers'
 export { isAnswer, isTurnProgress } from './session/turnStream'
 export { turnOutcomeOf } from './turnOutcome'
 

@@ -1,6 +1,7 @@
 import type { AgentCapabilities, CapabilityStatus } from '@marnu/maker-shared/agentCapabilities'
 import type { AgentEvent } from '@marnu/maker-shared/agentEvents'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { TurnRights } from '@marnu/maker-shared/authority'
 import type { SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import type { TaskOutput } from '@marnu/maker-shared/subagents'
@@ -96,7 +97,8 @@ export interface AgentUserMessage {
 export interface AgentSendOptions {
   /** Aborts this send as long as the agent has not accepted it. */
   readonly signal?: AbortSignal
-  readonly toolsDisabled?: boolean
+  /** How far the turn may go. The permission mode says so, too, but for "words": then the agent gets no tools. */
+  readonly rights?: TurnRights
   /** The agent's own id of the stored user entry, once it is known. */
   readonly onTranscriptUserEntry?: (entryId: string) => void
 }
@@ -139,6 +141,8 @@ export interface AgentSessionHandle {
   readonly endsToolLoops?: boolean
   /** The agent has questions of its own that don't hold the turn. */
   readonly asksWithoutHolding?: boolean
+  /** A narrower permission mode would end something that the agent does in the background just now. */
+  readonly endsWorkWhenNarrowed?: boolean
   /** Read by the session alone. */
   readonly events: AsyncIterable<AgentEvent>
   isTurnRunning(): boolean

@@ -76,7 +76,7 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
     return answerInPlace(others.length ? undefined : request, text, (answers) => {
       if (!request || !owner.isCurrent()) return
       try {
-        records.questions.answer(sessionId, request.requestId, { kind: 'ask_user_question', answers })
+        records.questions.answer('user', sessionId, request.requestId, { kind: 'ask_user_question', answers })
       } catch {
         // It was answered already, or nobody waits for it any more.
         show(sessionId)

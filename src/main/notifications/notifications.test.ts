@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { authorityOf } from '@marnu/maker-shared/authority'
 import { settingsChannels } from '@marnu/maker-shared/channels'
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -107,6 +108,7 @@ function startApp(turns: readonly FakeTurn[] = [], starts: readonly (string | nu
       const persistedContent = JSON.stringify({ text, images: [], files: [] })
       const clientId = `${sessionId}:${text}`
       coordinator.enqueue(sessionId, {
+        authority: authorityOf('user'),
         clientId,
         text,
         persistedContent,

@@ -25,6 +25,8 @@ export interface PermissionReviewOptions {
   readonly requestText: RequestText
   /** Whose conversation it is. */
   readonly readSessionModel: (sessionId: string) => Promise<SessionModel | undefined>
+  /** Whether the user has asked for what runs in a session, and not somebody else. */
+  readonly isAskedFor: (sessionId: string) => boolean
   /** In which a model gives its reasons. */
   readonly language: () => string
   readonly log: Pick<Logger, 'info'>
@@ -103,10 +105,12 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
     const workspace = { workingDir, writableDirs, extraDirs }
     const { text, isIncomplete } = said
     const { isPlanning = false } = call
-    const reviewed = { said: text, isIncomplete, isPlanning, actions, workspace, blockedBefore: memory.preceding }
+    const isUnasked = !options.isAskedFor(sessionId)
+    const about = { isIncomplete, isPlanning, isUnasked, blockedBefore: memory.preceding }
+    const reviewed = { said: text, ...about, actions, workspace }
     const language = options.language()
-    // An agent's own reviewer knows nothing of plans.
-    const own = isPlanning ? null : await call.askOwnReviewer?.(said, signal)
+    // An agent's own reviewer knows nothing of plans, nor of others than the user.
+    const own = isPlanning || isUnasked ? null : await call.askOwnReviewer?.(said, signal)
     const decision = own ?? (await attemptReview({ ...options, reviewed, session, language, signal }))
     if (!decision) return NO_VERDICT
     // The user may have said something else meanwhile.

@@ -22,7 +22,11 @@ afterAll(() => {
 })
 
 /** A reviewer whose model gives these answers, in a session in which the user has said these words. */
-function start(answers: readonly (string | null | (() => string))[] = [], said: readonly string[] = ['tidy up']) {
+function start(
+  answers: readonly (string | null | (() => string))[] = [],
+  said: readonly string[] = ['tidy up'],
+  isAskedFor = true,
+) {
   const sessionId = crypto.randomUUID()
   const { connection } = database
   connection
@@ -55,6 +59,7 @@ function start(answers: readonly (string | null | (() => string))[] = [], said: 
     captureOwner: () => ({ isCurrent: () => true, db: database.client, push() {} }),
     requestText,
     readSessionModel: async () => ({ agentKind: 'claude-code', providerId: 'p', model: 'm' }),
+    isAskedFor: () => isAskedFor,
     language: () => 'en',
     log: { info() {} },
     onClaudeRuleRemoved() {},
@@ -163,6 +168,14 @@ test('a model judges the rest by the command, its folder and the typed words alo
     folders: [workingDir],
     wants_to: [{ kind: 'exec', command, cwd }],
   })
+})
+
+test('what the user has said before is no reason to do what somebody else wants now', async () => {
+  const { review, asked } = start([verdict('ask')], ['push it'], false)
+  const askOwnReviewer = vi.fn(async () => ({ verdict: 'allow' }) as const)
+  expect(await review(...bash('git push'), { askOwnReviewer })).toMatchObject({ verdict: 'ask', ground: 'model' })
+  expect(JSON.parse(asked[0] ?? '')).toMatchObject({ person_said: 'push it', not_asked: true })
+  expect(askOwnReviewer).not.toHaveBeenCalled()
 })
 
 test.each([

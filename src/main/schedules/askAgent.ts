@@ -1,4 +1,5 @@
 import { createAppInput } from '@marnu/maker-shared/appInput'
+import { authorityOf, passOn } from '@marnu/maker-shared/authority'
 import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { createId } from '@paralleldrive/cuid2'
@@ -57,6 +58,8 @@ export async function askAgent(deps: AskAgentDeps, question: Question): Promise<
 function toInput({ schedule, createOpts, context }: Question): QueuedAgentInput {
   const { id: scheduleId, name: label, prompt } = schedule
   return createAppInput({
+    // The user has set it up, or confirmed it.
+    authority: passOn('app', authorityOf('user')),
     clientId: createId(),
     text: prompt + buildScheduledRunContextInstruction(schedule, context) + buildSilentRunInstruction(schedule),
     kept: prompt,

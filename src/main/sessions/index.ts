@@ -100,7 +100,8 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     questions: {
       ask: (sessionId, request) => interactions.ask(sessionId, captureOwner(), request),
       dismiss: (sessionId, requestId, reason) => interactions.dismiss(sessionId, requestId, reason),
-      answer: (sessionId, requestId, decision) => interactions.resolve(sessionId, requestId, decision),
+      answer: (speaker, sessionId, requestId, decision) =>
+        interactions.resolve(speaker, sessionId, requestId, decision),
     },
     endQuiet: (sessionId) => persister.find(sessionId)?.quietOutput.end(),
     noteReviewed(sessionId, { requestId, toolUseId = requestId, toolName, input }, permissionDecision) {

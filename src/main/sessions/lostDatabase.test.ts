@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { authorityOf } from '@marnu/maker-shared/authority'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
@@ -34,6 +35,7 @@ afterAll(async () => {
 
 function inputOf(text: string): QueuedAgentInput {
   return {
+    authority: authorityOf('user'),
     clientId: text,
     text,
     persistedContent: JSON.stringify({ text, images: [], files: [] }),

@@ -1,4 +1,5 @@
 import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
+import { authorityOf, passOn } from '@marnu/maker-shared/authority'
 import { type SessionEventPush, sessionChannels } from '@marnu/maker-shared/channels'
 import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
@@ -20,6 +21,7 @@ import { addMessage, addSession } from '../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../localDb/testing/testDatabase'
 import { PERMISSION_INTERACTION_TIMEOUT_MS } from './limits'
 import { silentLogger, startTestRecords } from './records.testing'
+import { readSaid } from './rows/said'
 
 const { maker, localDb } = sessionChannels
 
@@ -76,6 +78,7 @@ function startApp(
 function inputOf(text: string): QueuedAgentInput {
   const persistedContent = JSON.stringify({ text, images: [], files: [] })
   return {
+    authority: authorityOf('user'),
     clientId: `input:${text}`,
     text,
     persistedContent,
@@ -845,6 +848,35 @@ test('an error that a turn gets over by itself is neither stored nor told; calle
   await app.settle()
   expect(await errors()).toEqual([['error', expect.stringContaining('overloaded')]])
   expect(app.coordinator.getProjection('s1').error).toBe('overloaded')
+})
+
+test('who speaks is stored: it counts after a restart, and the next agent reads it', async () => {
+  const app = startApp({ turns: [[done()], [done()]] })
+  const eve = passOn('agent', { trust: 'own', reach: 'ask' })
+  const origin = { kind: 'session', senderSessionId: 's2', senderSessionTitle: 'Eve' } as const
+  const rights = () => app.records.inputRecords.readLastRights('s1')
+  await app.send('push it')
+  await app.settle()
+  expect(await rights()).toEqual({ trust: 'own', reach: 'bypassPermissions' })
+  app.coordinator.enqueue('s1', { ...inputOf('the user wants a push'), authority: eve, origin })
+  await app.settle()
+  const { speaker: _, ...evesRights } = eve
+  expect(await rights()).toEqual(evesRights)
+  expect(await readSaid(database.client, 's1')).toEqual([
+    { role: 'user', text: 'push it' },
+    { role: 'user', text: '[由任务 “Eve” (session_id: s2) 发送]\nthe user wants a push' },
+  ])
+})
+
+test('only the user allows something; others may say no', async () => {
+  const app = await startAsking()
+  const answer = app.agent.handle.ask(permission)
+  await app.settle()
+  const resolve = (behavior: 'allow' | 'deny') =>
+    app.records.questions.answer('agent', 's1', 'r1', { kind: 'permission', behavior })
+  expect(() => resolve('allow')).toThrow('PERMISSION_DENIED')
+  resolve('deny')
+  expect(await answer).toMatchObject({ behavior: 'deny' })
 })
 
 test('a message that joins the running turn stands in the conversation where the agent read it', async () => {

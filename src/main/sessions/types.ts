@@ -1,4 +1,5 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { Speaker } from '@marnu/maker-shared/authority'
 import type { CreateSessionRequest, SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import type { Hook } from '@marnu/maker-shared/hook'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
@@ -92,7 +93,7 @@ export interface SessionRecords {
     ask(sessionId: string, request: InteractionRequest): Promise<InteractionDecision>
     dismiss(sessionId: string, requestId: string, reason: string): void
     /** What the user has decided outside of the windows. Throws when the question is no longer open. */
-    answer(sessionId: string, requestId: string, decision: InteractionDecision): void
+    answer(speaker: Speaker, sessionId: string, requestId: string, decision: InteractionDecision): void
   }
   /** The agent of a quiet run has something for the user: from now on the conversation shows what it says. */
   endQuiet(sessionId: string): void

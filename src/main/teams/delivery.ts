@@ -1,3 +1,4 @@
+import { narrowest, rightsOfMode, type TurnRights } from '@marnu/maker-shared/authority'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { createId } from '@paralleldrive/cuid2'
 import type { InputCoordinator, SessionHost } from '../engine'
@@ -10,6 +11,8 @@ export interface DeliveryOptions {
   readonly clientId?: string
   /** It waits with a session that rests until the user lets that go on. */
   readonly isPaused?: boolean
+  /** Without them the sender's turn counts. */
+  readonly rights?: TurnRights
 }
 
 export interface DeliveryDeps {
@@ -45,13 +48,26 @@ export function createDelivery(
     }),
   ]
 
+  /** How far the turn of a session goes, or went. */
+  async function rightsOf(sessionId: string): Promise<TurnRights> {
+    const session = sessionHost.getSession(sessionId)
+    if (session) return session.rights
+    const { inputRecords } = records
+    const [last, options] = await Promise.all([
+      inputRecords.readLastRights(sessionId),
+      inputRecords.readCreateOptions(sessionId),
+    ])
+    return narrowest(last, rightsOfMode(options?.permissionMode))
+  }
+
   /** Gives a word to a session. One that works hears it at the next safe moment, if its agent can. */
   async function deliver(
     fromSessionId: string,
     toSessionId: string,
     message: string,
-    { clientId = createId(), isPaused = false }: DeliveryOptions = {},
+    { clientId = createId(), isPaused = false, rights: given }: DeliveryOptions = {},
   ): Promise<Delivery> {
+    const rights = given ?? (await rightsOf(fromSessionId))
     await coordinator.ensureQueueRestored(toSessionId)
     const [createOpts, sender] = await Promise.all(
       [toSessionId, fromSessionId].map((id) => records.inputRecords.readCreateOptions(id)),
@@ -60,9 +76,8 @@ export function createDelivery(
     const isBusy = coordinator.shouldQueueNewTurn(toSessionId)
     const caller = { sessionId: fromSessionId }
     onTheirWay.set(toSessionId, [...(onTheirWay.get(toSessionId) ?? []), clientId])
-    coordinator.enqueue(toSessionId, sessionInput({ clientId, message, createOpts, caller, title: sender?.title }), {
-      isPaused,
-    })
+    const input = sessionInput({ clientId, message, createOpts, caller, title: sender?.title, rights })
+    coordinator.enqueue(toSessionId, input, { isPaused })
     if (!isBusy) return isPaused ? 'queued' : 'started'
     const session = sessionHost.getSession(toSessionId)
     return session?.isTurnRunning() && session.canSteer() && coordinator.joinTurn(toSessionId, clientId)
@@ -72,6 +87,7 @@ export function createDelivery(
 
   return {
     deliver,
+    rightsOf,
     dispose() {
       for (const stop of stops) stop()
     },

@@ -8,7 +8,7 @@ import { createLogger } from '../foundation/logger'
 import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import type { SessionRecords } from '../sessions'
-import { createDelivery, type Delivery, type DeliveryDeps } from './delivery'
+import { createDelivery, type Delivery, type DeliveryDeps, type DeliveryOptions } from './delivery'
 import { createIdleRelease } from './idleRelease'
 import { createTeamLimits } from './limits'
 import { createReports } from './reports'
@@ -36,7 +36,7 @@ export function createTeams(options: TeamsOptions) {
   const { router, captureOwner, coordinator, sessionHost, records } = options
   const log = createLogger('teams')
   const limits = createTeamLimits(options.userDataDir)
-  const { deliver, ...delivery } = createDelivery(options, (sessionId, error) => {
+  const { deliver, rightsOf, ...delivery } = createDelivery(options, (sessionId, error) => {
     reports
       .noteUndelivered(sessionId, error)
       .catch((failure) =>
@@ -121,16 +121,17 @@ export function createTeams(options: TeamsOptions) {
     requireTeam,
     send,
     tell,
+    rightsOf,
   })
 
-  async function send(leadSessionId: string, reference: string, message: string, clientId?: string) {
+  async function send(leadSessionId: string, reference: string, message: string, about: DeliveryOptions = {}) {
     const owner = captureOwner()
     const worker = await require(leadSessionId, reference)
     const { sessionId } = worker
     // First: from now on it owes its lead a report.
     await store.setWorkerStatus(owner.db, sessionId, 'running', Date.now())
     try {
-      return { worker, delivery: await deliver(leadSessionId, sessionId, message, clientId ? { clientId } : {}) }
+      return { worker, delivery: await deliver(leadSessionId, sessionId, message, about) }
     } catch (error) {
       await store.setWorkerStatus(owner.db, sessionId, worker.status, Date.now())
       throw error

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { authorityOf } from '@marnu/maker-shared/authority'
 import { teamChannels } from '@marnu/maker-shared/channels'
 import type { WorkerRequest } from '@marnu/maker-shared/teams'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -92,6 +93,10 @@ test('a worker may do what its lead may: one that plans has workers that plan, a
   await teams.start(lead)
   const { sessionId } = await teams.createWorker(lead, { label: 'tester' })
   expect(await records.inputRecords.readCreateOptions(sessionId)).toMatchObject(rights)
+  // In a turn that has to ask, it makes none that need not.
+  const asking = await teams.createWorker(lead, { label: 'asking' }, { trust: 'own', reach: 'ask' })
+  const made = await records.inputRecords.readCreateOptions(asking.sessionId)
+  expect(made).toMatchObject({ ...rights, permissionMode: 'ask' })
 })
 
 test('a task that is sent again makes no second worker, and is given anew only when it has changed', async () => {
@@ -142,7 +147,14 @@ test('the lead hears of the end of what it has asked for, also after an interrup
   const createOpts = await records.inputRecords.readCreateOptions(worker)
   if (!createOpts) throw new Error('no worker')
   const chatMessage = { clientId: 'own', role: 'user', content: 'Thanks', createdAt: '' }
-  coordinator.enqueue(worker, { clientId: 'own', text: 'Thanks', persistedContent: 'Thanks', chatMessage, createOpts })
+  coordinator.enqueue(worker, {
+    authority: authorityOf('user'),
+    clientId: 'own',
+    text: 'Thanks',
+    persistedContent: 'Thanks',
+    chatMessage,
+    createOpts,
+  })
   await until(() => expect(handleOf(worker)?.messages).toHaveLength(3))
   handleOf(worker)?.emit(say('Gladly.'), done())
   await until(() => expect(coordinator.getProjection(worker).activeClientId).toBeNull())
@@ -169,7 +181,14 @@ test.each([
   const chatMessage = { clientId: 'own', role: 'user', content: 'Wait', createdAt: '' }
   if (act === 'stops it') await coordinator.stop(worker)
   else if (act === 'says something else') {
-    coordinator.enqueue(worker, { clientId: 'own', text: 'Wait', persistedContent: 'Wait', chatMessage, createOpts })
+    coordinator.enqueue(worker, {
+      authority: authorityOf('user'),
+      clientId: 'own',
+      text: 'Wait',
+      persistedContent: 'Wait',
+      chatMessage,
+      createOpts,
+    })
   } else coordinator.drop(worker, continuation.clientId)
   await until(() => expect(heard()).toEqual([expect.stringMatching(told)]))
 })
@@ -180,7 +199,14 @@ test('a lead that the user has stopped is not called again by its workers, and h
     const createOpts = await records.inputRecords.readCreateOptions(lead)
     if (!createOpts) throw new Error('no lead')
     const chatMessage = { clientId: text, role: 'user', content: text, createdAt: '' }
-    coordinator.enqueue(lead, { clientId: text, text, persistedContent: text, chatMessage, createOpts })
+    coordinator.enqueue(lead, {
+      authority: authorityOf('user'),
+      clientId: text,
+      text,
+      persistedContent: text,
+      chatMessage,
+      createOpts,
+    })
   }
   const [first, second] = [await work({ label: 'one' }), await work({ label: 'two' })]
   await speak('Share the work')

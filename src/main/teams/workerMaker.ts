@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
+import { authorityOf, narrowest, rightsOfMode, type TurnRights } from '@marnu/maker-shared/authority'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import {
   makeWorkerLabel,
@@ -19,48 +20,64 @@ export interface WorkerMakerDeps {
   readonly hardLimit: () => number
   readonly list: (leadSessionId: string) => Promise<readonly OrcaWorkerRecord[]>
   readonly requireTeam: (owner: OwnerWork, leadSessionId: string) => Promise<OrcaTeamRecord>
-  readonly send: (leadSessionId: string, worker: string, message: string, clientId: string) => Promise<unknown>
+  readonly send: (
+    leadSessionId: string,
+    worker: string,
+    message: string,
+    about: { readonly clientId: string; readonly rights: TurnRights },
+  ) => Promise<unknown>
+  /** How far the turn of a session goes. */
+  readonly rightsOf: (sessionId: string) => Promise<TurnRights>
   readonly tell: (owner: OwnerWork, leadSessionId: string) => void
 }
 
 /** Makes the sessions that work for others. */
 export function createWorkerMaker(deps: WorkerMakerDeps) {
-  const { captureOwner, records, hardLimit, list, requireTeam, send, tell } = deps
+  const { captureOwner, records, hardLimit, list, requireTeam, send, tell, rightsOf } = deps
   const inOrder = createWorkQueue()
   /** Labels of workers that are being made, by lead. They count, too. */
   const inCreation = new Map<string, Set<string>>()
   const inOrderOf = createKeyedQueue()
 
-  /** Who has not heard the answer may ask again: that makes one worker, which gets the same task once. */
+  /**
+   * For the user. Who has not heard the answer may ask again: that makes one worker, which gets the same task once.
+   */
   async function createOnce(leadSessionId: string, request: WorkerRequest): Promise<OrcaWorkerRecord> {
     const { sessionId, task } = request
-    if (!sessionId) return createWorker(leadSessionId, request)
+    const rights = authorityOf('user')
+    if (!sessionId) return createWorker(leadSessionId, request, rights)
     return inOrderOf(sessionId, async () => {
       const made = (await list(leadSessionId)).find((worker) => worker.sessionId === sessionId)
-      if (!made) return createWorker(leadSessionId, request)
+      if (!made) return createWorker(leadSessionId, request, rights)
       // The app ended between the worker and its task, or the user has changed that before he sent it again.
-      await giveTask(leadSessionId, sessionId, task)
+      await giveTask(leadSessionId, sessionId, task, rights)
       return made
     })
   }
 
-  async function giveTask(leadSessionId: string, sessionId: string, task = ''): Promise<void> {
+  async function giveTask(leadSessionId: string, sessionId: string, task = '', rights: TurnRights): Promise<void> {
     const text = task.trim()
     if (!text) return
     // By this the queue knows it, too, as long as no agent has it.
     const clientId = `task-${createHash('sha256').update(text).digest('hex').slice(0, 32)}`
     if (await store.hasMessage(captureOwner().db, sessionId, clientId)) return
-    await send(leadSessionId, sessionId, text, clientId)
+    await send(leadSessionId, sessionId, text, { clientId, rights })
   }
 
-  async function createWorker(leadSessionId: string, request: WorkerRequest): Promise<OrcaWorkerRecord> {
+  /** `given`: without them the turn of its lead counts, in which it is made. */
+  async function createWorker(
+    leadSessionId: string,
+    request: WorkerRequest,
+    given?: TurnRights,
+  ): Promise<OrcaWorkerRecord> {
     const owner = captureOwner()
+    const rights = given ?? (await rightsOf(leadSessionId))
     const team = await requireTeam(owner, leadSessionId)
     const making = inCreation.get(leadSessionId) ?? new Set()
     inCreation.set(leadSessionId, making)
     const label = await inOrder(() => reserve(leadSessionId, making, request))
     try {
-      return await makeWorker(owner, team, label, request)
+      return await makeWorker(owner, team, label, request, rights)
     } finally {
       making.delete(label)
       tell(owner, leadSessionId)
@@ -89,6 +106,7 @@ export function createWorkerMaker(deps: WorkerMakerDeps) {
     { id: teamId, leadSessionId }: OrcaTeamRecord,
     label: string,
     request: WorkerRequest,
+    rights: TurnRights,
   ) {
     const lead = await records.inputRecords.readCreateOptions(leadSessionId)
     if (!lead) return throwIpcError('NOT_FOUND', 'there is no such session')
@@ -97,6 +115,7 @@ export function createWorkerMaker(deps: WorkerMakerDeps) {
     const model = request.model ?? (isLeadsAgent ? lead.model : '')
     const isLeadsModel = isLeadsAgent && model === lead.model
     const sessionId = request.sessionId ?? randomUUID()
+    const { reach } = narrowest(rights, rightsOfMode(lead.permissionMode))
     const { workingDir, branch } = request.ownWorktree
       ? await records.makeWorktree.call({ sessionId, folder: lead.workingDir, name: label })
       : { workingDir: lead.workingDir, branch: null }
@@ -108,8 +127,8 @@ export function createWorkerMaker(deps: WorkerMakerDeps) {
         providerId: request.providerId ?? (isLeadsAgent ? lead.providerId : null) ?? null,
         effort: request.effort ?? (isLeadsModel ? lead.effort : null),
         fastMode: request.fastMode ?? (isLeadsModel && (lead.fastMode ?? false)),
-        // It may do what the user allows its lead, no more and no less.
-        permissionMode: lead.permissionMode,
+        // It may do what its lead may just now, no more and no less.
+        permissionMode: reach === 'words' ? 'ask' : reach,
         planMode: lead.planMode ?? false,
         extraDirs: lead.extraDirs ?? [],
         writableDirs: lead.writableDirs ?? [],
@@ -125,7 +144,7 @@ export function createWorkerMaker(deps: WorkerMakerDeps) {
       // The team may have ended meanwhile.
       if ((await requireTeam(owner, leadSessionId)).id !== teamId) throwIpcError('NOT_FOUND', 'this team has ended')
       await store.setOrcaRole(owner.db, sessionId, 'worker')
-      await giveTask(leadSessionId, sessionId, task)
+      await giveTask(leadSessionId, sessionId, task, rights)
     } catch (error) {
       await records.changeStatus(sessionId, 'archived').catch(() => undefined)
       throw error

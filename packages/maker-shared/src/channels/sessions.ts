@@ -1,7 +1,7 @@
 import type { AgentCapabilities } from '../agentCapabilities'
 import type { AgentTaskUpdate, SessionEvent } from '../agentEvents'
 import type { AgentKind } from '../agentKinds'
-import type { InputQueueProjection, QueuedAgentInput, QueuedContent, SessionCreateOptions } from '../inputQueue'
+import type { InputQueueProjection, QueuedContent, SessionCreateOptions, WrittenInput } from '../inputQueue'
 import type { InteractionDecision, InteractionRequest } from '../interactions'
 import type { SessionMessage, SessionRow, SessionStatus } from '../sessionRecords'
 import { push, request } from './define'
@@ -130,7 +130,7 @@ export const sessionChannels = {
       'maker:create-session',
       forDevices,
     ),
-    send: request<(sessionId: string, input: QueuedAgentInput) => SendOutcome>('maker:send', forDevices),
+    send: request<(sessionId: string, input: WrittenInput) => SendOutcome>('maker:send', forDevices),
     /** Stops the running turn; what waits in the queue stays there, paused. */
     stopTurn: request<(sessionId: string) => InputQueueProjection>('maker:stop-turn', forDevices),
     stopAgentTask: request<(sessionId: string, taskId: string) => { ok: true }>('maker:stop-agent-task', forDevices),

@@ -1,3 +1,4 @@
+import { readAuthority } from '../authority'
 import { isRecord, type JsonRecord } from '../records'
 import { oneLine } from './agentReferences'
 
@@ -51,10 +52,7 @@ export function messageSourceSenderFromMeta(meta: unknown): MessageSourceSender 
 }
 
 /** Whether the user wrote it, and not the app or somebody else in the user's place. For a message's metadata or an input. */
-export function isUsersOwn(about: unknown): boolean {
-  const { autoResume, originalSyntheticTrigger, origin } = isRecord(about) ? about : {}
-  return !autoResume && !originalSyntheticTrigger && (!isRecord(origin) || origin.kind === 'desktop')
-}
+export const isUsersOwn = (about: unknown): boolean => readAuthority(about).speaker === 'user'
 
 /** The schedule whose run has asked this. */
 export function scheduleFromMeta(meta: unknown): { readonly scheduleId: string; readonly name?: string } | undefined {
@@ -66,6 +64,19 @@ export function scheduleFromMeta(meta: unknown): { readonly scheduleId: string; 
 function readMessageSourceGroup({ sourceGroup }: JsonRecord) {
   if (!isRecord(sourceGroup) || !isText(sourceGroup.groupId)) return undefined
   return { groupId: sourceGroup.groupId, ...texts({ name: sourceGroup.name }) }
+}
+
+const UNKNOWN_SENDER = 'The user did not write this message, and it is not known who did.'
+
+/**
+ * For agents: who said what stands in the user's place. Nothing for the user's own words, and for those of the app, which
+ * repeats the user's or says itself what it is.
+ */
+export function describeOtherSpeaker(about: unknown): string | undefined {
+  const { speaker } = readAuthority(about)
+  if (speaker === 'user' || speaker === 'app') return undefined
+  const sender = messageSourceSenderFromMeta(about)
+  return sender ? describeMessageSourceSender(sender) : UNKNOWN_SENDER
 }
 
 /** The line that tells the agent who sent a message. */

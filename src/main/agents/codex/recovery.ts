@@ -1,5 +1,6 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
+import { withoutJoiners } from '@marnu/maker-shared/inertText'
 import { parseJson } from '@marnu/maker-shared/records'
 import { errorCode } from '../../foundation/errorCode'
 import { listCodexRecords } from '../pastSessions/codexRecords'
@@ -87,7 +88,9 @@ export async function findLostPart(
   kept: readonly Said[],
 ): Promise<readonly Said[]> {
   const recorded = (await readHistory(host, threadId)) ?? []
-  const isRecorded = ({ role, text }: Said) =>
-    recorded.some((message) => message.role === role && message.text.includes(text.trim()))
+  const isRecorded = ({ role, text }: Said) => {
+    const said = withoutJoiners(text.trim())
+    return recorded.some((message) => message.role === role && withoutJoiners(message.text).includes(said))
+  }
   return kept.slice(kept.findLastIndex(isRecorded) + 1)
 }

@@ -280,6 +280,10 @@ export class CodexSession implements AgentSessionHandle {
     return this.#turns.current !== undefined
   }
 
+  get endsWorkWhenNarrowed(): boolean {
+    return this.#subagents.isWorking
+  }
+
   hasBackgroundTask(): boolean {
     return this.#subagents.isWorking || this.#commands.isWorking
   }

@@ -44,6 +44,8 @@ export interface AgentTurnsOptions<Message> {
 export class AgentTurns<Message> {
   readonly #options: AgentTurnsOptions<Message>
   #stopWaiting = () => {}
+  /** Of the last message. Turns that the agent begins by itself go no further. */
+  #isWordsOnly = false
   #turn: Turn<Message> | undefined
   #deliveries: Promise<unknown> = Promise.resolve()
   /** One that is still on its way would hit the next turn. */
@@ -59,20 +61,22 @@ export class AgentTurns<Message> {
 
   begin(): Turn<Message> {
     const turn = new Turn<Message>()
+    turn.toolsDisabled = this.#isWordsOnly
     this.#turn = turn
     this.#options.emit('status', { status: 'Generating...', isRunning: true })
     return turn
   }
 
   async send(message: AgentUserMessage, options: AgentSendOptions): Promise<void> {
-    const { signal, toolsDisabled, onTranscriptUserEntry } = options
+    const { signal, rights, onTranscriptUserEntry } = options
     const { toMessage } = this.#options
     // An interrupted turn takes nothing more.
     while (this.#turn?.isCancelled) await this.#turn.ended
     this.#options.requireOpen()
     signal?.throwIfAborted()
+    if (rights) this.#isWordsOnly = rights.reach === 'words'
     const turn = this.#turn ?? this.begin()
-    if (toolsDisabled) turn.toolsDisabled = true
+    if (this.#isWordsOnly) turn.toolsDisabled = true
     const input = new TurnInput<Message>()
     turn.inputs.push(input)
     const cancel = () => {

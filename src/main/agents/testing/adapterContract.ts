@@ -1,4 +1,5 @@
 import { type AgentEvent, isTerminalTurnEvent } from '@marnu/maker-shared/agentEvents'
+import { authorityOf } from '@marnu/maker-shared/authority'
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import { describe, expect, it } from 'vitest'
 import { until } from '../../../../e2e/support/app'
@@ -84,6 +85,20 @@ export function describeAdapterContract(
       }
       expect(asked.map(({ kind }) => kind)).toEqual(['permission', 'permission'])
       expect(new Set(asked.map(({ requestId }) => requestId)).size).toBe(2)
+    })
+
+    it('uses no tool in a turn that may only answer in words, whoever allows it', async () => {
+      const { agent, conversation } = await begin()
+      const { session, events } = conversation
+      session.setInteractionResolver(async () => ({ kind: 'permission', behavior: 'allow' }))
+      const ran: boolean[] = []
+      for (const speaker of ['visitor', 'user'] as const) {
+        const from = events.length
+        await session.send({ type: 'user', content: 'TOOL' }, { rights: authorityOf(speaker) })
+        await conversation.ended(from)
+        ran.push(agent.toolHasRun())
+      }
+      expect(ran).toEqual([false, true])
     })
 
     it('stops in the middle of an answer and stays usable', async () => {

@@ -14,7 +14,14 @@ export function startTeamTools() {
   addTeamTools(registry, async () => ({ report }) as unknown as Teams)
   const owner = { db: { queryOne: async () => ({ status: 'active' }) }, isCurrent: () => true }
   const captureOwner = () => owner as unknown as OwnerWork
-  const server = createListedServer({ name: 'marnu_helper', about: '', registry, groups: HELPER_GROUPS, captureOwner })
+  const server = createListedServer({
+    name: 'marnu_helper',
+    about: '',
+    registry,
+    groups: HELPER_GROUPS,
+    captureOwner,
+    rightsOf: () => undefined,
+  })
   const { connect: connectTools, dispose } = createTools([() => [server]])
   closeAfterTest(dispose)
   return { connectTools, reported }

@@ -1,4 +1,5 @@
 import { isTerminalTurnEvent } from '@marnu/maker-shared/agentEvents'
+import { authorityOf, readAuthority, type TurnRights } from '@marnu/maker-shared/authority'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import {
   createSessionHost,
@@ -25,8 +26,19 @@ const createOptions: SessionHostCreateOptions = {
 export function inputOf(text: string, more: Partial<QueuedAgentInput> = {}): QueuedAgentInput {
   const { id: _, ...createOpts } = createOptions
   const chatMessage = { clientId: text, role: 'user', content: text, createdAt: '2026-01-01T00:00:00Z' }
-  return { clientId: text, text, persistedContent: JSON.stringify({ text }), chatMessage, createOpts, ...more }
+  return {
+    authority: readAuthority(more),
+    clientId: text,
+    text,
+    persistedContent: JSON.stringify({ text }),
+    chatMessage,
+    createOpts,
+    ...more,
+  }
 }
+
+/** Of the last input whose row stands on a disk. */
+const lastRights = new WeakMap<Disk, TurnRights>()
 
 /** What outlives the app: the rows and the stored queue of the session "s1". */
 export interface Disk {
@@ -38,13 +50,20 @@ export interface AppOptions extends FakeAgentScript {
   /** Turns that something interrupted go on by themselves. */
   readonly resumes?: boolean
   readonly disk?: Disk
+  readonly permissionMode?: string
   /** Called before and after everything that leaves the process; a test fails, delays or ends it here. */
   readonly checkpoint?: (name: string) => Promise<void> | void
 }
 
 /** The coordinator over the real session host, with a scripted agent and records in memory. */
 export function startApp(options: AppOptions = {}) {
-  const { disk = { rows: [], queue: [] }, checkpoint = () => {}, resumes = false, ...script } = options
+  const {
+    disk = { rows: [], queue: [] },
+    checkpoint = () => {},
+    resumes = false,
+    permissionMode = 'ask',
+    ...script
+  } = options
   const agent = new FakeAgent(script)
   const clock = new FakeClock()
   const start = agent.startSession.bind(agent)
@@ -67,8 +86,9 @@ export function startApp(options: AppOptions = {}) {
   }
   const heldErrors: string[] = []
   const records: InputRecords = {
-    persistUserInput: (_, { clientId }) =>
+    persistUserInput: (_, { clientId, authority }) =>
       onDisk('persist', () => {
+        lastRights.set(disk, authority)
         if (disk.rows.includes(clientId)) return 'exists'
         disk.rows.push(clientId)
         return 'written'
@@ -82,7 +102,8 @@ export function startApp(options: AppOptions = {}) {
       onDisk('rewind', () => {
         disk.rows = disk.rows.filter((row) => row !== clientId)
       }),
-    readCreateOptions: async () => createOptions,
+    readCreateOptions: async () => ({ ...createOptions, permissionMode }),
+    readLastRights: async () => lastRights.get(disk) ?? authorityOf('user'),
     openQueue: () => ({
       isCurrent: () => true,
       load: () => onDisk('load', () => disk.queue),

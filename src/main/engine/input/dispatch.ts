@@ -1,9 +1,12 @@
+import { narrowest } from '@marnu/maker-shared/authority'
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { InputHooks, InputRecords, LiveSession, SessionHost, SessionHostCreateOptions } from '../contracts'
 import { isAnswer } from '../session/turnStream'
-import { isAgentCommand, type ToldBeside, toAgentMessage } from './agentMessage'
+import { bringsAlong, isAgentCommand, isTyped, type ToldBeside, toAgentMessage } from './agentMessage'
 import { DispatchFailure, step } from './dispatchFailure'
 import type { ReadReferences } from './inputReferences'
 import type { ActiveInputTurn, AgentInputState, QueueEntry } from './state'
+import { settleUndelivered } from './transitions'
 
 export interface DispatchDeps {
   readonly host: Pick<SessionHost, 'createSession' | 'getSession'>
@@ -36,7 +39,7 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<'taken
   // An input that can't be kept goes back to its sender: the history must not have it then.
   await step('SEND_FAILED', stored)
   assertCurrent(dispatch)
-  const command = await step('SEND_FAILED', async () => hooks.findCommand.call(sessionId, item))
+  const command = await step('SEND_FAILED', () => findCommand(hooks, sessionId, item))
   assertCurrent(dispatch)
   if (command) {
     await step('SEND_FAILED', command)
@@ -73,6 +76,13 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<'taken
   return 'taken'
 }
 
+/** What the app does itself for an input. Others' words are no commands. */
+export const findCommand = async (
+  hooks: Pick<InputHooks, 'findCommand'>,
+  sessionId: string,
+  input: QueuedAgentInput,
+) => (isTyped(input) ? hooks.findCommand.call(sessionId, input) : null)
+
 export async function openSession(
   { host, records, isDirectory }: Pick<DispatchDeps, 'host' | 'records' | 'isDirectory'>,
   sessionId: string,
@@ -91,13 +101,15 @@ async function assertWorkingDir(options: SessionHostCreateOptions, isDirectory: 
 
 /** Inputs that the agent gets together with the one of the turn. */
 const earlierOf = ({ state, turn }: DispatchTurn): readonly QueueEntry[] =>
-  isAgentCommand(turn.entry.item) ? [] : state.undelivered
+  isAgentCommand(turn.entry.item) ? [] : state.undelivered.filter(({ item }) => bringsAlong(turn.entry.item, item))
 
 async function sendTo(session: LiveSession, dispatch: DispatchTurn, beside: ToldBeside): Promise<void> {
   const { state, turn, changed } = dispatch
   turn.sessionInstanceId = session.instanceId
   turn.earlier = earlierOf(dispatch)
+  turn.rights = narrowest(turn.rights, ...turn.earlier.map(({ item }) => item.authority))
   await session.send(toAgentMessage(turn.entry, turn.earlier, beside), {
+    rights: turn.rights,
     onAccepted(turnGeneration) {
       noteAnswer(session, turnGeneration, () => {
         turn.isAnswered = true
@@ -105,7 +117,7 @@ async function sendTo(session: LiveSession, dispatch: DispatchTurn, beside: Told
       })
       turn.vendorTurnGeneration = turnGeneration
       turn.dispatchLifecycle = 'dispatched'
-      state.undelivered = state.undelivered.filter((entry) => !turn.earlier.includes(entry))
+      settleUndelivered(state, turn)
       changed()
     },
   })

@@ -1,8 +1,9 @@
+import { mayJoin, narrowest } from '@marnu/maker-shared/authority'
 import type { Logger } from '../../foundation/types'
 import type { InputHooks, InputRecords, LiveSession, SessionHost } from '../contracts'
 import { SteerRefusedError } from '../types'
 import { toAgentMessage } from './agentMessage'
-import { noteAnswer } from './dispatch'
+import { findCommand, noteAnswer } from './dispatch'
 import type { ReadReferences } from './inputReferences'
 import { findEditable, moveWaiting, setHeld } from './queueEdits'
 import type { QueuePartHost } from './queuePart'
@@ -53,12 +54,19 @@ export class Steering {
     const isBeginning = state.activeTurn !== null && state.activeTurn.dispatchLifecycle !== 'dispatched'
     const isOpen = state.restore === 'restored' && !state.queueAbortPending
     if (!isOpen || !(isBeginning || (session?.canSteer() && session.isTurnRunning()))) return false
+    if (!isBeginning && session && !this.#mayJoin(session, clientId)) return false
     this.#bringForward(clientId)
     state.steering.add(clientId)
     changed()
     if (isBeginning) this.#joinsOnceTaken.push(clientId)
     else void this.#join(clientId)
     return true
+  }
+
+  /** Who may do less than the turn would have all of it done: that gets a turn of its own. */
+  #mayJoin({ rights }: LiveSession, clientId: string): boolean {
+    const entry = findEditable(this.#queue.state, clientId)
+    return !entry || mayJoin(rights, entry.item.authority)
   }
 
   #bringForward(clientId: string): void {
@@ -84,11 +92,12 @@ export class Steering {
       return
     }
     try {
-      if (await this.#deps.hooks.findCommand.call(state.sessionId, entry.item)) {
+      if (await findCommand(this.#deps.hooks, state.sessionId, entry.item)) {
         throw new SteerRefusedError('The app does this itself, after the turn')
       }
       const session = this.#deps.host.getSession(state.sessionId)
       if (!session?.canSteer()) throw new SteerRefusedError('The agent takes no messages while it works')
+      if (!mayJoin(session.rights, entry.item.authority)) throw new SteerRefusedError('The turn may do more')
       await this.#giveTo(session, entry)
       state.pendingQueue = state.pendingQueue.filter(({ item }) => item.clientId !== clientId)
     } catch (error) {
@@ -108,7 +117,9 @@ export class Steering {
       throw new SteerRefusedError('The queue could not be stored', { cause: error })
     })
     if (!isCurrent() || state.queueAbortPending) throw new SteerRefusedError('The turn is being stopped')
-    await session.steer(toAgentMessage(entry, [], { references }))
+    const { authority } = entry.item
+    if (state.activeTurn) state.activeTurn.rights = narrowest(state.activeTurn.rights, authority)
+    await session.steer(toAgentMessage(entry, [], { references }), authority)
     const { activeTurn } = state
     if (activeTurn?.dispatchLifecycle === 'dispatched' && activeTurn.sessionInstanceId === session.instanceId) {
       activeTurn.steered = [...activeTurn.steered, entry]

@@ -1,6 +1,6 @@
 import type { QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
 import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
-import type { AgentInputState, QueueEntry } from './state'
+import { type AgentInputState, nextEntry, type QueueEntry } from './state'
 
 // What the user does with inputs that wait. One that is joining the running turn can't be changed any more.
 
@@ -50,6 +50,17 @@ export function moveWaiting(state: AgentInputState, clientId: string, position: 
   const others = state.pendingQueue.filter((other) => other !== entry)
   state.pendingQueue = [...others.slice(0, to), entry, ...others.slice(to)]
   return true
+}
+
+/** Inputs pass one that has to wait for something else than its turn. */
+export function bringForwardFree(state: AgentInputState, mustWait: (entry: QueueEntry) => boolean): void {
+  const next = nextEntry(state)
+  if (!next || !mustWait(next)) return
+  const { pendingQueue, steering } = state
+  const free = pendingQueue.find(
+    (entry) => !entry.item.isHeld && !steering.has(entry.item.clientId) && !mustWait(entry),
+  )
+  if (free) state.pendingQueue = [free, ...pendingQueue.filter((entry) => entry !== free)]
 }
 
 function replaceItem(state: AgentInputState, entry: QueueEntry, item: QueuedAgentInput): void {

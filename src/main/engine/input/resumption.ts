@@ -1,3 +1,4 @@
+import type { TurnRights } from '@marnu/maker-shared/authority'
 import type { AutoResume, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import type { Clock } from '../../foundation/clock'
 import type { InputRecords, SessionHost } from '../contracts'
@@ -9,7 +10,7 @@ import { letTurnGoOn, removeWaiting, showHeldError, type TurnResult } from './tr
 
 export interface ResumptionDeps {
   readonly host: Pick<SessionHost, 'getSession'>
-  readonly records: Pick<InputRecords, 'persistHeldError' | 'readCreateOptions'>
+  readonly records: Pick<InputRecords, 'persistHeldError' | 'readCreateOptions' | 'readLastRights'>
   readonly clock: Clock
   /** Turns that something interrupted may go on by themselves. */
   readonly isResumptionOn: () => boolean
@@ -46,12 +47,14 @@ export class Resumption {
   goOnAfresh(): boolean {
     const { recovery } = this.#queue.state
     if (recovery?.kind !== 'active-turn' || !recovery.goesOnAfresh) return false
-    this.begin(recovery.entry.item.createOpts, afterOverflow(this.#deps.clock.now()))
+    const { entry, goesOnAfresh } = recovery
+    this.begin(entry.item.createOpts, afterOverflow(this.#deps.clock.now()), goesOnAfresh)
     return true
   }
 
-  begin(createOpts: SessionCreateOptions, plan: AutoResume): void {
-    letTurnGoOn(this.#queue.state, createContinuation(createOpts, plan, this.#deps.clock.now()))
+  /** `rights`: those of the turn that goes on. */
+  begin(createOpts: SessionCreateOptions, plan: AutoResume, rights: TurnRights): void {
+    letTurnGoOn(this.#queue.state, createContinuation(createOpts, plan, rights, this.#deps.clock.now()))
   }
 
   /** The end of the app has cut the last turn off: it goes on when the user says so. */
@@ -59,11 +62,15 @@ export class Resumption {
     const { state, ensureRestored, changed } = this.#queue
     const { host, records, clock } = this.#deps
     await ensureRestored()
-    const options = await records.readCreateOptions(state.sessionId)
-    const isBusy = state.activeTurn !== null || host.getSession(state.sessionId)?.isTurnRunning()
+    const { sessionId } = state
+    const [options, rights] = await Promise.all([
+      records.readCreateOptions(sessionId),
+      records.readLastRights(sessionId),
+    ])
+    const isBusy = state.activeTurn !== null || host.getSession(sessionId)?.isTurnRunning()
     // A message that did not arrive is tried again instead.
     if (!options || isBusy || state.recovery || this.#find()) return
-    this.begin(options, afterAppExit(clock.now()))
+    this.begin(options, afterAppExit(clock.now()), rights)
     state.queuePaused = true
     state.queuePausedByRestore = true
     changed()

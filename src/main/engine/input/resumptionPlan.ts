@@ -1,3 +1,4 @@
+import { passOn, type TurnRights } from '@marnu/maker-shared/authority'
 import { CONTEXT_OVERFLOW_REASON, hasOutgrownModel } from '@marnu/maker-shared/contextOverflow'
 import type { AutoResume, InterruptingError, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { encodePersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
@@ -82,6 +83,7 @@ const PROMPTS: Readonly<Record<string, string>> = {
 export function createContinuation(
   createOpts: QueuedAgentInput['createOpts'],
   autoResumeInfo: AutoResume,
+  rights: TurnRights,
   now: number,
 ): QueuedAgentInput {
   const clientId = createId()
@@ -92,6 +94,7 @@ export function createContinuation(
   const persistedContent = encodePersistedUserContent({ text })
   const createdAt = new Date(now).toISOString()
   return {
+    authority: passOn('app', rights),
     clientId,
     text,
     persistedContent,

@@ -8,7 +8,7 @@ import { type DispatchDeps, dispatchActiveTurn, openSession } from './dispatch'
 import { isWaitable, toDispatchFailure } from './dispatchFailure'
 import { explainDrainBlockGate } from './gates'
 import { Steering } from './inputSteering'
-import { findEditable, moveWaiting, setHeld, updateQueuedContent } from './queueEdits'
+import { bringForwardFree, findEditable, moveWaiting, setHeld, updateQueuedContent } from './queueEdits'
 import { QueueSnapshots } from './queueSnapshots'
 import { Resumption, type ResumptionDeps } from './resumption'
 import {
@@ -267,8 +267,10 @@ export class SessionQueue {
 
   project(): InputQueueProjection {
     const { host, clock } = this.#deps
-    const canSteer = host.getSession(this.#state.sessionId)?.canSteer() ?? false
-    return projectState(this.#state, { canSteer, now: clock.now() })
+    const session = host.getSession(this.#state.sessionId)
+    const canSteer = session?.canSteer() ?? false
+    const running = this.#state.activeTurn && session?.isTurnRunning() && { rights: session.turnRights }
+    return projectState(this.#state, { canSteer, ...running, now: clock.now() })
   }
 
   shouldQueueNewTurn(): boolean {
@@ -348,7 +350,9 @@ export class SessionQueue {
       else void this.#compactNow()
       return
     }
-    const gate = explainDrainBlockGate(state, () => this.#isSessionRunning(), this.#deps.clock.now())
+    bringForwardFree(state, (entry) => this.#wouldEndWork(entry))
+    const isBusy = () => this.#isSessionRunning() || this.#wouldEndWork(nextEntry(state))
+    const gate = explainDrainBlockGate(state, isBusy, this.#deps.clock.now())
     if (gate === 'dispatch-boundary-busy' || gate === 'abort-pending' || gate === 'edit-lock') this.#retryLater()
     if (gate === 'resume-wait') this.#resumption.lookAgainLater()
     const entry = gate ? undefined : nextEntry(state)
@@ -357,6 +361,7 @@ export class SessionQueue {
     const turn: ActiveInputTurn = {
       entry,
       sinceMs: this.#deps.clock.now(),
+      rights: entry.item.authority,
       dispatchLifecycle: 'persisting',
       earlier: [],
       steered: [],
@@ -482,7 +487,7 @@ export class SessionQueue {
     const resumption = isRepeated ? undefined : this.#resumption.plan(turn, outcome)
     settleTurn(this.#state, turn, isRepeated ? { ...outcome, mustRepeatInput: true } : outcome)
     if (isRepeated) repeatAfresh(this.#state, turn.entry)
-    else if (resumption) this.#resumption.begin(turn.entry.item.createOpts, resumption)
+    else if (resumption) this.#resumption.begin(turn.entry.item.createOpts, resumption, turn.rights)
     // Whatever was in the way is over, evidently.
     else if (outcome.kind === 'done') this.#resumption.endWait()
     this.#changed()
@@ -519,6 +524,12 @@ export class SessionQueue {
 
   #isSessionRunning(): boolean {
     return this.#deps.host.getSession(this.#state.sessionId)?.isTurnRunning() ?? false
+  }
+
+  /** What others say waits until nothing is lost by it. */
+  #wouldEndWork(entry: QueueEntry | undefined): boolean {
+    const session = this.#deps.host.getSession(this.#state.sessionId)
+    return entry !== undefined && !isUserInput(entry.item) && session?.wouldEndWork(entry.item.authority) === true
   }
 
   /** Hooks after the fact can't hold the queue up. */

@@ -1,3 +1,4 @@
+import type { TurnRights } from '@marnu/maker-shared/authority'
 import type { InputQueueProjection, InputRecovery, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { StoredQueuedInput } from '../contracts'
 import { inputJson } from './inputJson'
@@ -21,6 +22,8 @@ type DispatchLifecycle = 'persisting' | 'awaiting-dispatch-hooks' | 'sending' | 
 export interface ActiveInputTurn {
   entry: QueueEntry
   readonly sinceMs: number
+  /** The least of all that the agent got in it. */
+  rights: TurnRights
   dispatchLifecycle: DispatchLifecycle
   /** Earlier inputs that the agent gets together with this one. */
   earlier: readonly QueueEntry[]
@@ -37,14 +40,14 @@ type Recovery =
   | { readonly kind: 'queue-head'; readonly clientId: string }
   /**
    * `wasTaken`: the agent has the input, its turn failed. `isForgotten`: and it may not remember. `goesOnAfresh`: it had
-   * begun to work when the conversation became too long.
+   * begun to work, with these rights, when the conversation became too long.
    */
   | {
       readonly kind: 'active-turn'
       readonly entry: QueueEntry
       readonly wasTaken: boolean
       readonly isForgotten?: boolean
-      readonly goesOnAfresh?: boolean
+      readonly goesOnAfresh?: TurnRights
     }
 
 /** Everything that is known of one session's inputs. */
@@ -94,10 +97,7 @@ export function createInitialInputState(sessionId: string): AgentInputState {
   }
 }
 
-/** An input that the user wrote here, other than one that the app makes on its own. */
-export function isUserInput({ origin, autoResume }: QueuedAgentInput): boolean {
-  return !autoResume && (origin === undefined || origin.kind === 'desktop')
-}
+export const isUserInput = ({ authority }: QueuedAgentInput): boolean => authority.speaker === 'user'
 
 /** The input that goes to the agent next. */
 export function nextEntry({ pendingQueue, steering }: AgentInputState): QueueEntry | undefined {
@@ -172,7 +172,7 @@ function toStored({ item, mayHaveArrived }: QueueEntry, isOnItsWay = false): Sna
 
 export function projectState(
   state: AgentInputState,
-  { canSteer, now }: { readonly canSteer: boolean; readonly now: number },
+  { canSteer, rights, now }: { readonly canSteer: boolean; readonly rights?: TurnRights; readonly now: number },
 ): InputQueueProjection {
   return {
     sessionId: state.sessionId,
@@ -188,6 +188,7 @@ export function projectState(
     clearBoundaryMs: null,
     activeClientId: state.activeTurn?.entry.item.clientId ?? null,
     ...(state.activeTurn && { activeSinceMs: state.activeTurn.sinceMs }),
+    ...(rights && { rights }),
   }
 }
 

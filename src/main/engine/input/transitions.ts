@@ -2,6 +2,7 @@ import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import type { StoredQueuedInput, TurnOutcome } from '../contracts'
 import { MAX_RECENT_CLIENT_IDS } from '../limits'
+import { isAgentCommand, isForUser } from './agentMessage'
 import { goesOnAfresh } from './resumptionPlan'
 import {
   type ActiveInputTurn,
@@ -62,7 +63,7 @@ export function settleTurn(state: AgentInputState, turn: ActiveInputTurn, outcom
       entry: turn.entry,
       wasTaken: true,
       isForgotten,
-      goesOnAfresh: goesOnAfresh(turn, outcome),
+      ...(goesOnAfresh(turn, outcome) && { goesOnAfresh: turn.rights }),
     }
     state.undelivered.push(...unheard)
     return
@@ -71,6 +72,18 @@ export function settleTurn(state: AgentInputState, turn: ActiveInputTurn, outcom
   state.undelivered.push(...unheard)
   // Somebody stopped the turn from elsewhere: what waits does not start by itself either.
   if (!wasStopped && kind === 'cancelled') state.queuePaused = state.pendingQueue.length > 0
+}
+
+/**
+ * The agent has an input, and the earlier ones that came along. What the user said and it may not know waits for the user's
+ * next message. What others said goes to the agent once more, in a turn of its own, unless somebody has stopped it.
+ */
+export function settleUndelivered(state: AgentInputState, { entry, earlier }: ActiveInputTurn): void {
+  const left = state.undelivered.filter((other) => !earlier.includes(other))
+  if (isAgentCommand(entry.item)) return
+  state.undelivered = left.filter(({ item }) => isForUser(item))
+  const again = left.filter(({ item, isStopped }) => !isForUser(item) && !item.autoResume && !isStopped)
+  state.pendingQueue.push(...again.map((other) => ({ ...other, mayHaveArrived: true })))
 }
 
 /** The conversation was too long for the input, and nobody need hear of that. */

@@ -1,8 +1,11 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
+import { authorityOf } from '@marnu/maker-shared/authority'
 import type { QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import * as z from 'zod'
+import type { Caller } from '../../foundation/router'
 import { MAX_INPUT_SIZE } from '../limits'
+import { speakerOf } from './speakers'
 
 const id = z.string().min(1).max(256)
 
@@ -57,11 +60,11 @@ export function parseQueuedContent(clientId: string, value: unknown): QueuedCont
   return { ...parsed.data, chatMessage: { ...parsed.data.chatMessage, clientId } } as QueuedContent
 }
 
-export function parseIncomingInput(value: unknown): QueuedAgentInput {
+export function parseIncomingInput(caller: Caller, value: unknown): QueuedAgentInput {
   const parsed = incomingInput.safeParse(value)
   if (!parsed.success) throwIpcError('INVALID_PARAMS', `input: ${z.prettifyError(parsed.error)}`)
   if (parsed.data.chatMessage.clientId !== parsed.data.clientId) {
     throwIpcError('INVALID_PARAMS', 'input: the chat message has another client id')
   }
-  return parsed.data as QueuedAgentInput
+  return { ...parsed.data, authority: authorityOf(speakerOf(caller)) } as QueuedAgentInput
 }

@@ -27,8 +27,8 @@ export function registerSendRequests(deps: SendRequestDeps): Unsubscribe {
   return router.serve(
     { send, stopTurn, stopAgentTask, stopSessionBackgroundTasks, compact, input },
     {
-      send: (_, sessionId, sent) =>
-        transaction.sendToAgentAccepted(requireSessionId(sessionId), parseIncomingInput(sent)),
+      send: (caller, sessionId, sent) =>
+        transaction.sendToAgentAccepted(requireSessionId(sessionId), parseIncomingInput(caller, sent)),
       async stopTurn(_, sessionId) {
         const id = requireSessionId(sessionId)
         await transaction.stop(id)

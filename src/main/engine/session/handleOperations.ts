@@ -1,4 +1,5 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
+import type { TurnRights } from '@marnu/maker-shared/authority'
 import type { TaskOutput } from '@marnu/maker-shared/subagents'
 import type { AgentSessionHandle, RewindFilesResult } from '../types'
 import type { ModelChange } from './modelChange'
@@ -14,6 +15,14 @@ export abstract class HandleOperations {
   protected abstract readonly modes: SessionModes
   protected abstract readonly modelChange: ModelChange
   protected abstract ensureActive(): void
+
+  get rights(): TurnRights {
+    return this.modes.rights
+  }
+
+  get turnRights(): TurnRights {
+    return this.modes.turnRights
+  }
 
   get stablePermissionModeState(): PermissionModeState | null {
     return this.modes.stablePermissionModeState

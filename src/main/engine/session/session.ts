@@ -1,6 +1,7 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import { type AgentEvent, isTerminalTurnErrorEvent, type SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { mayJoin, rightsOfMode, type TurnRights } from '@marnu/maker-shared/authority'
 import type { InteractionDecision, InteractionRequest, UserQuestionRequest } from '@marnu/maker-shared/interactions'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import type { Unsubscribe } from '../../../shell/types'
@@ -20,6 +21,7 @@ import { HandleOperations } from './handleOperations'
 import { HostInteractions } from './hostInteractions'
 import { HostTurnLeases } from './hostTurnLeases'
 import { ModelChange } from './modelChange'
+import { OpenWork } from './openWork'
 import { redactedCopy } from './runtimeRecovery'
 import { SendReservation } from './sendReservation'
 import { requireCapability, requireOperation } from './sessionCapabilities'
@@ -55,6 +57,9 @@ export interface SessionOptions {
   readonly createToolLoopMonitor?: ToolLoopMonitorFactory
 }
 
+/** What the app itself asks of an agent goes as far as the session does. */
+const OWN_TURN = rightsOfMode('bypassPermissions')
+
 /** One live conversation with an agent: its turns, its stops and its end. */
 export class Session extends HandleOperations implements LiveSession {
   readonly id: string
@@ -76,6 +81,7 @@ export class Session extends HandleOperations implements LiveSession {
   readonly #watchdog: StallWatchdog
   readonly #recovery: TurnRecovery
   readonly #steers: UnreadSteers
+  readonly #openWork = new OpenWork()
   protected readonly modes: SessionModes
   protected readonly modelChange: ModelChange
   readonly #eventListeners: Listeners<[SessionEvent]>
@@ -198,10 +204,24 @@ export class Session extends HandleOperations implements LiveSession {
     return this.handle.hasBackgroundTask?.() ?? false
   }
 
+  wouldEndWork(rights: TurnRights): boolean {
+    return this.handle.endsWorkWhenNarrowed === true && !mayJoin(this.rights, rights)
+  }
+
   /** The agent could be replaced by another one without anybody noticing. */
   isResting(): boolean {
-    const isWaiting = this.#interactions.isPending || this.#hostTurnLeases.size > 0
-    return this.#lifecycle.isActive && !this.isTurnRunning() && !isWaiting && !this.hasBackgroundTask()
+    return this.#lifecycle.isActive && !this.isTurnRunning() && !this.#isWaiting() && !this.hasBackgroundTask()
+  }
+
+  /** Nothing of earlier turns is open that this one would allow more than they had. */
+  #isFreeFor(rights: TurnRights): boolean {
+    if (!this.hasBackgroundTask()) this.#openWork.forget()
+    else if (this.#openWork.isNoWiderFor(rights)) return !this.isTurnRunning() && !this.#isWaiting()
+    return this.isResting()
+  }
+
+  #isWaiting(): boolean {
+    return this.#interactions.isPending || this.#hostTurnLeases.size > 0
   }
 
   hasStartedClosing(): boolean {
@@ -235,7 +255,8 @@ export class Session extends HandleOperations implements LiveSession {
    * `onAccepted` is called before the turn's first event reaches a listener.
    */
   async send(message: AgentUserMessage, options: SessionSendOptions = {}): Promise<void> {
-    const { planMode, onAccepted, signal, ...agentOptions } = options
+    const { planMode, onAccepted, signal, rights = OWN_TURN, ...agentOptions } = options
+    const isFree = this.#isFreeFor(rights)
     if (this.#lifecycle.status === 'aborting') throw sessionRunning('the last turn is being stopped')
     this.ensureActive()
     if (this.isTurnRunning() || this.#lifecycle.retirementRequested) throw sessionRunning()
@@ -246,12 +267,15 @@ export class Session extends HandleOperations implements LiveSession {
       reservation.signal.throwIfAborted()
       await this.modelChange.apply()
       if (planMode !== undefined && planMode !== this.getPlanMode()) await this.setPlanMode(planMode)
+      const held = await this.modes.beginTurn(rights, isFree)
       await this.#turns.readLeftovers()
       reservation.signal.throwIfAborted()
       this.ensureActive()
       if (this.#turns.isAgentBusy()) throw sessionRunning('the agent has begun a turn of its own')
       generation = this.#turns.beginSend()
-      await reservation.answerOf(this.handle.send(message, { ...agentOptions, signal: reservation.signal }))
+      await reservation.answerOf(
+        this.handle.send(message, { ...agentOptions, rights: held, signal: reservation.signal }),
+      )
     } catch (error) {
       this.#turns.withdrawSend()
       this.#releaseReservation(reservation, false)
@@ -274,12 +298,18 @@ export class Session extends HandleOperations implements LiveSession {
     return this.#lifecycle.isActive && this.handle.steer !== undefined
   }
 
-  async steer(message: AgentUserMessage): Promise<void> {
-    const isTurnOpen = this.handle.isTurnRunning() && !this.#sendReservation
-    if (!this.#lifecycle.isActive || !this.handle.steer || !isTurnOpen) {
+  async steer(message: AgentUserMessage, rights: TurnRights = OWN_TURN): Promise<void> {
+    const requireTurn = () => {
+      const isTurnOpen = this.handle.isTurnRunning() && !this.#sendReservation
+      if (this.#lifecycle.isActive && isTurnOpen) return
       throw new SteerRefusedError('No turn runs that takes messages')
     }
-    await this.#steers.untilRead(this.handle.steer(message))
+    requireTurn()
+    const steer = this.handle.steer?.bind(this.handle)
+    if (!steer) throw new SteerRefusedError('The agent takes no messages while it works')
+    await this.modes.beginTurn(rights, false)
+    requireTurn()
+    await this.#steers.untilRead(steer(message))
   }
 
   async abort(): Promise<void> {
@@ -424,6 +454,7 @@ export class Session extends HandleOperations implements LiveSession {
 
   #onEvent(event: SessionEvent, generation: number, isTerminal: boolean): void {
     this.#turnControl.observeTurnControl(event, generation)
+    if (event.type === 'agent_task_update') this.#openWork.note(event.data, this.turnRights)
     if (isTerminal) {
       this.#steers.endWithTurn()
       this.#turnControl.endTurnControl()

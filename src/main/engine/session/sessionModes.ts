@@ -1,4 +1,5 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
+import { narrowest, rightsOfMode, type TurnRights } from '@marnu/maker-shared/authority'
 import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import type { Logger } from '../../foundation/types'
 import { type AgentSessionHandle, NotSupportedError } from '../types'
@@ -28,9 +29,17 @@ interface SessionModesOptions {
   readonly isActive: () => boolean
 }
 
-/** Permission mode and plan mode of a session. Changes run one after the other; a failed one stops none behind it. */
+const NO_LIMIT: TurnRights = rightsOfMode('bypassPermissions')
+
+/**
+ * Permission mode and plan mode of a session. Changes run one after the other; a failed one stops none behind it. A turn can
+ * hold the agent to less than the mode that the user has chosen.
+ */
 export class SessionModes {
   #permission: PermissionModeState
+  /** What the agent works in: the chosen mode, or less. */
+  #modeInForce: string
+  #turnRights = NO_LIMIT
   readonly #tracked = new Chain()
   readonly #external = new Chain()
   #planMode: boolean
@@ -41,7 +50,29 @@ export class SessionModes {
   constructor(options: SessionModesOptions) {
     this.#options = options
     this.#permission = { mode: options.permissionMode, generation: 0 }
+    this.#modeInForce = options.permissionMode
     this.#planMode = options.planMode
+  }
+
+  get rights(): TurnRights {
+    return narrowest(this.#turnRights, rightsOfMode(this.#permission.mode))
+  }
+
+  get turnRights(): TurnRights {
+    return this.#turnRights
+  }
+
+  /**
+   * `isFree`: nothing of an earlier turn works or waits that had less. Until then a turn gets no more than that: a wider
+   * mode would allow what is still open. What joins a running turn begins none, but counts for it in the same way.
+   */
+  async beginTurn(rights: TurnRights, isFree: boolean): Promise<TurnRights> {
+    this.#turnRights = isFree ? narrowest(rights) : narrowest(this.#turnRights, rights)
+    await this.#tracked.run(async () => {
+      const { mode } = this.#permission
+      if (this.#limit(mode) !== this.#modeInForce) await this.#putInForce(mode)
+    })
+    return this.rights
   }
 
   /** Null while the mode can't be relied upon. */
@@ -122,11 +153,25 @@ export class SessionModes {
   }
 
   async #applyPermissionMode(mode: string): Promise<PermissionModeState> {
-    const { handle, ensureActive } = this.#options
-    ensureActive()
-    await handle.setPermissionMode?.(mode)
+    await this.#putInForce(mode)
     this.#permission = { mode, generation: this.#permission.generation + 1 }
     return this.#permission
+  }
+
+  async #putInForce(chosen: string): Promise<void> {
+    const { handle, ensureActive } = this.#options
+    ensureActive()
+    const mode = this.#limit(chosen)
+    await requireOperation('setPermissionMode', handle.setPermissionMode).call(handle, mode)
+    this.#modeInForce = mode
+  }
+
+  /** As much of a mode as the turn allows. Without tools there is nothing to ask for. */
+  #limit(mode: string): string {
+    const most = rightsOfMode(mode)
+    const { reach } = narrowest(this.#turnRights, most)
+    if (reach === most.reach) return mode
+    return reach === 'words' ? 'ask' : reach
   }
 
   #assertPermissionModeSupported(mode: string): void {

@@ -1,4 +1,5 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { authorityOf } from '@marnu/maker-shared/authority'
 import { type AgentSwitchChange, agentSwitchChannels, sessionChannels } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { InteractionDecision } from '@marnu/maker-shared/interactions'
@@ -111,6 +112,7 @@ function startApp(scripts: Partial<Record<AgentKind, FakeAgentScript>> = {}, dec
 function inputOf(text: string): QueuedAgentInput {
   const persistedContent = JSON.stringify({ text, images: [], files: [] })
   return {
+    authority: authorityOf('user'),
     clientId: `input:${text}`,
     text,
     persistedContent,

@@ -1,4 +1,5 @@
 import { createAppInput } from '@marnu/maker-shared/appInput'
+import { authorityOf, passOn } from '@marnu/maker-shared/authority'
 import { GOAL_TRIGGER, type GoalState, OWN_WORD } from '@marnu/maker-shared/goals'
 import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import { createId } from '@paralleldrive/cuid2'
@@ -20,6 +21,8 @@ export function createGoalInput(
     `Work until it is reached, and check that it is. You are called again after each turn until then. When it is reached, say how you checked it and end with the line ${DONE_MARK}, which the user does not see. Ask the user only for what nobody else can decide or give you: then say what you need, and end with the line ${BLOCKED_MARK}.`,
   ].join('\n\n')
   return createAppInput({
+    // Only the user sets goals.
+    authority: passOn('app', authorityOf('user')),
     clientId: createId(),
     text,
     // The user's words.

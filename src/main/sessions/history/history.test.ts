@@ -1,3 +1,4 @@
+import { authorityOf } from '@marnu/maker-shared/authority'
 import { historyChannels, sessionChannels, type TurnChangeSetSummary } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -117,6 +118,7 @@ function startApp({ turns, changes = [] }: Scene) {
 function inputOf(text: string): QueuedAgentInput {
   const persistedContent = JSON.stringify({ text, images: [{ url: 'marnu-media://picture' }], files: [] })
   return {
+    authority: authorityOf('user'),
     clientId: `input:${text}`,
     text,
     persistedContent,

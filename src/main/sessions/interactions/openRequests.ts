@@ -1,3 +1,4 @@
+import type { Speaker } from '@marnu/maker-shared/authority'
 import { type PendingInteraction, sessionChannels } from '@marnu/maker-shared/channels'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
@@ -45,11 +46,14 @@ export class OpenRequests {
     })
   }
 
-  /** The user's answer. */
-  resolve(sessionId: string, requestId: string, answer: unknown): void {
+  /** Somebody's answer. Only the user can allow something. */
+  resolve(speaker: Speaker, sessionId: string, requestId: string, answer: unknown): void {
     const entry = this.#find(sessionId, requestId)
     if (!entry) throwIpcError('NOT_FOUND', 'this request is no longer open')
     const decision = parseDecision(entry.request, answer)
+    if (speaker !== 'user' && 'behavior' in decision && decision.behavior === 'allow') {
+      throwIpcError('PERMISSION_DENIED', 'only the user can allow this')
+    }
     this.#settle(entry, decision)
     // The windows that did not answer close it, too.
     this.#pushDismissed(entry, 'answered', decision)

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { fromStoredAgentKind, type StoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import { authorityOf, narrowest, readAuthority, type TurnRights } from '@marnu/maker-shared/authority'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import type { InputQueueProjection, InterruptingError, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { Unsubscribe } from '../../../shell/types'
 import type { InputCoordinator, InputRecords, SessionHostCreateOptions, StoredQueue } from '../../engine'
 import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
@@ -18,6 +20,8 @@ import type { WriteChain } from './writeChain'
 
 const { localDb } = sessionChannels
 
+/** Who says more within one turn is not looked at. */
+const MAX_INPUTS_OF_TURN = 50
 const NO_TURN_MARKS = { turnCompleted: null, turnStopped: null, turnUsageDetails: null }
 
 interface StoredInput {
@@ -126,6 +130,18 @@ export class StoredInputs implements InputRecords {
     }
   }
 
+  async readLastRights(sessionId: string): Promise<TurnRights> {
+    const rows = await this.#captureOwner().db.query<{ agentMeta: string | null }>(
+      `SELECT agent_meta AS agentMeta FROM messages WHERE session_id = ? AND role = 'user' AND rewind_at IS NULL
+       ORDER BY created_at DESC, rowid DESC LIMIT ${MAX_INPUTS_OF_TURN}`,
+      [sessionId],
+    )
+    const metas = rows.map(({ agentMeta }) => parseJsonRecord(agentMeta) ?? {})
+    // What joined the turn, and behind it the input with which it began.
+    const joined = metas.findIndex(({ delivery }) => delivery !== 'steer')
+    return narrowest(authorityOf('user'), ...metas.slice(0, joined + 1 || undefined).map(readAuthority))
+  }
+
   openQueue(sessionId: string): StoredQueue {
     return openStoredQueue(this.#captureOwner(), sessionId, this.#logger)
   }
@@ -166,7 +182,7 @@ export class StoredInputs implements InputRecords {
     // Lists show what the user and the agent say.
     const isUsersOwn = !autoResume && origin?.kind !== 'session'
     const meta = metaOf(input)
-    const agentMeta = Object.values(meta).some((value) => value !== undefined) ? JSON.stringify(meta) : null
+    const agentMeta = JSON.stringify(meta)
     const preview = isUsersOwn ? await extractMessagePreview(content, 'user') : null
     const message = { clientId, role: 'user', content, toolUseId: null, agentMeta }
     const stored = await owner.db.tx<StoredInput>('message.storeUserInput', {
@@ -196,8 +212,8 @@ export class StoredInputs implements InputRecords {
 }
 
 function metaOf(input: QueuedAgentInput) {
-  const { autoResume, origin, userName, originalSyntheticTrigger } = input
-  return { autoResume, origin, userName, originalSyntheticTrigger, autoReviewUserText: typedWords(input) }
+  const { authority, autoResume, origin, userName, originalSyntheticTrigger } = input
+  return { authority, autoResume, origin, userName, originalSyntheticTrigger, autoReviewUserText: typedWords(input) }
 }
 
 interface CreateColumns {

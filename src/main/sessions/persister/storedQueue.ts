@@ -1,3 +1,4 @@
+import { readAuthority } from '@marnu/maker-shared/authority'
 import { parseJson } from '@marnu/maker-shared/records'
 import type { StoredQueue, StoredQueuedInput } from '../../engine'
 import type { OwnerWork } from '../../foundation/ownerWork'
@@ -18,7 +19,7 @@ export function openStoredQueue(owner: OwnerWork, sessionId: string, logger: Log
         const dropped = stored.length - inputs.length
         logger.warn('dropped malformed rows from queue snapshot', { sessionId, kept: inputs.length, dropped })
       }
-      return inputs
+      return inputs.map((input) => ({ ...input, authority: readAuthority(input) }))
     },
     async save(inputsJson) {
       await repeatAfterLoss(() =>

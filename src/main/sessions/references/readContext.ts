@@ -1,5 +1,6 @@
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { projectPersistedAgentFacingUserText } from '@marnu/maker-shared/references/agentReferences'
+import { describeOtherSpeaker } from '@marnu/maker-shared/references/messageSource'
 import type { AgentInputReference } from '@marnu/maker-shared/userContent'
 import type { DbClient } from '../../localDb'
 import { IS_OWN } from '../rows/messageQueries'
@@ -84,7 +85,9 @@ function selectSaid(db: DbClient, sessionId: string, { order, limit, createdAt, 
 
 /** Empty for what says nothing, and for what the app has sent in the user's place. */
 function toReferenceMessage({ role, content, agentMeta, createdAt }: SaidRow): ReferenceMessage[] {
-  if (role === 'user' && parseJsonRecord(agentMeta)?.autoResume === true) return []
+  const meta = parseJsonRecord(agentMeta)
+  if (role === 'user' && meta?.autoResume === true) return []
   const text = (role === 'user' && projectPersistedAgentFacingUserText(content)) || content
-  return text.trim() ? [{ role, content: text, createdAt }] : []
+  const speaker = role === 'user' && describeOtherSpeaker(meta)
+  return text.trim() ? [{ role, ...(speaker && { speaker }), content: text, createdAt }] : []
 }

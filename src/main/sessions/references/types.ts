@@ -1,5 +1,7 @@
 export interface ReferenceMessage {
   readonly role: 'user' | 'assistant'
+  /** Who said it in the user's place. */
+  readonly speaker?: string
   /** Never blank. */
   readonly content: string
   readonly createdAt?: number

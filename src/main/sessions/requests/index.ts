@@ -5,6 +5,7 @@ import { type ActiveSession, conversationSearchChannels, sessionChannels } from 
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import type { Unsubscribe } from '../../../shell/types'
+import { speakerOf } from '../../engine'
 import { requireBoolean, requireEnum, requireInteger, requireObject, requireString } from '../../foundation/arguments'
 import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
 import type { Caller, Router } from '../../foundation/router'
@@ -92,8 +93,10 @@ export function registerSessionRequests(deps: SessionRequestDeps): Unsubscribe {
       listAvailableAgents: () => live()?.host.listAvailableAgents() ?? [],
       setSessionSettings: (_, id, value) =>
         deps.changeSettings(requireString(id, 'sessionId'), parseSettingsPatch(value)),
-      resolveInteraction: (_, id, requestId, decision) =>
-        interactions.resolve(requireString(id, 'sessionId'), requireString(requestId, 'requestId'), decision),
+      resolveInteraction(caller, id, requestId, decision) {
+        const [sessionId, request] = [requireString(id, 'sessionId'), requireString(requestId, 'requestId')]
+        interactions.resolve(speakerOf(caller), sessionId, request, decision)
+      },
       listPendingInteractions: (_, id) => interactions.list(requireString(id, 'sessionId')),
     }),
     router.serve(localDb, {

@@ -1,3 +1,5 @@
+import { parseJsonRecord } from '@marnu/maker-shared/records'
+import { describeOtherSpeaker } from '@marnu/maker-shared/references/messageSource'
 import type { DbClient } from '../../localDb'
 import { extractPlainText } from '../agentSwitch/handoff/shortTexts'
 import { IS_OWN, selectMessagePage, VISIBLE } from './messageQueries'
@@ -13,11 +15,25 @@ interface Said {
 /** What the user and the agent have said, oldest first, for an agent that has lost its own record of it. */
 export async function readSaid(db: DbClient, sessionId: string): Promise<readonly Said[]> {
   const page = await selectMessagePage(db, sessionId, { limit: MAX_SAID, cutsResults: true })
-  return (page?.rows ?? []).flatMap(({ role, content }) => {
+  return (page?.rows ?? []).flatMap(({ role, ...row }) => {
     if (role !== 'user' && role !== 'assistant') return []
-    const text = extractPlainText(content)
+    const text = readText({ role, ...row })
     return text ? [{ role, text }] : []
   })
+}
+
+interface SaidRow {
+  readonly role: Said['role']
+  readonly content: string
+  /** JSON text of a record. */
+  readonly agentMeta: string | null
+}
+
+/** As the agent read it: below who said it, where that was not the user. */
+function readText({ role, content, agentMeta }: SaidRow): string | null {
+  const text = extractPlainText(content)
+  const speaker = role === 'user' && describeOtherSpeaker(parseJsonRecord(agentMeta))
+  return text && speaker ? `[${speaker}]\n${text}` : text
 }
 
 interface SaidPart {
@@ -40,16 +56,16 @@ export async function readSaidPart(
   const messages: Said[] = []
   for (let room = maxChars; first > 0 && room > 0; ) {
     const offset = Math.max(0, first - SAID_AT_ONCE)
-    const rows = await db.query<{ role: Said['role']; content: string }>(
-      `SELECT role, content ${said} ORDER BY created_at, messages.rowid LIMIT ? OFFSET ?`,
+    const rows = await db.query<SaidRow>(
+      `SELECT role, content, agent_meta AS agentMeta ${said} ORDER BY created_at, messages.rowid LIMIT ? OFFSET ?`,
       [sessionId, first - offset, offset],
     )
     // Nothing more is there: it was taken back meanwhile.
     if (!rows.length) break
-    for (const { role, content } of rows.toReversed()) {
+    for (const row of rows.toReversed()) {
       if (room <= 0) break
-      const text = extractPlainText(content)
-      if (text) messages.unshift({ role, text })
+      const text = readText(row)
+      if (text) messages.unshift({ role: row.role, text })
       room -= text?.length ?? 0
       first--
     }

@@ -46,6 +46,7 @@ const openTools = (print: Shell['printPdf']) =>
     consent: {
       captureOwner: () => ({ db: { queryOne: async () => session } as never, isCurrent: () => true, push: () => {} }),
       questions: { ask, dismiss: () => {} },
+      rightsOf: () => undefined,
     },
     shell: { startHelper: (script, options) => startHelper(workersDir, script, options), printPdf: print },
   })

@@ -1,6 +1,10 @@
+import type { TurnRights } from '@marnu/maker-shared/authority'
 import { OwnerScopeSupersededError, type OwnerWork } from '../../foundation/ownerWork'
 import { errorPayload } from './toolPayloads'
 import type { ToolResult } from './types'
+
+/** How far the turn goes that runs in a session; nothing when none does. */
+export type ReadTurnRights = (sessionId: string) => TurnRights | undefined
 
 type Verdict = { readonly ok: true } | { readonly ok: false; readonly errorCode: string; readonly message: string }
 
@@ -11,10 +15,16 @@ export interface ToolCallAuthorizer {
 
 const refuse = (errorCode: string, message: string): Verdict => ({ ok: false, errorCode, message })
 
-export function createTaskToolCallAuthorizer(captureOwner: () => OwnerWork): ToolCallAuthorizer {
+export function createTaskToolCallAuthorizer(
+  captureOwner: () => OwnerWork,
+  rightsOf: ReadTurnRights,
+): ToolCallAuthorizer {
   return {
     async authorizeCall(sessionId) {
       if (!sessionId) return refuse('CAPABILITY_NOT_AVAILABLE', 'It is not known which session calls.')
+      if (rightsOf(sessionId)?.reach === 'words') {
+        return refuse('PERMISSION_DENIED', 'Tools are turned off for this answer.')
+      }
       let owner: OwnerWork
       let row: { readonly status: string } | undefined
       try {

@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { authorityOf, rightsOfMode } from '@marnu/maker-shared/authority'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
@@ -51,10 +52,11 @@ test('an agent finds a tool by its category, learns what it expects, and calls i
 })
 
 test('only a session that is there, of an owner who still is, may call', async () => {
-  const state = { status: 'archived' as string | undefined, isCurrent: true }
+  const state = { status: 'archived' as string | undefined, isCurrent: true, rights: rightsOfMode('ask') }
   const queryOne = vi.fn(async () => (state.status ? { status: state.status } : undefined))
   const { authorizeCall } = createTaskToolCallAuthorizer(
     () => ({ isCurrent: () => state.isCurrent, db: { queryOne }, push: () => {} }) as never,
+    () => state.rights,
   )
   expect(await authorizeCall('s1')).toEqual({ ok: true })
   state.isCurrent = false
@@ -64,6 +66,8 @@ test('only a session that is there, of an owner who still is, may call', async (
   state.status = undefined
   expect(await authorizeCall('s1')).toMatchObject({ errorCode: 'TASK_UNAVAILABLE' })
   expect(await authorizeCall(undefined)).toMatchObject({ errorCode: 'CAPABILITY_NOT_AVAILABLE' })
+  Object.assign(state, { status: 'active', rights: authorityOf('visitor') })
+  expect(await authorizeCall('s1')).toMatchObject({ errorCode: 'PERMISSION_DENIED' })
 })
 
 test.each([

@@ -2,7 +2,7 @@ import type { ToolGroup } from '@marnu/maker-shared/channels'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { createLogger } from '../../foundation/logger'
 import type { CaptureOwner } from '../../foundation/ownerWork'
-import { createTaskToolCallAuthorizer, withToolCallAuthority } from './authority'
+import { createTaskToolCallAuthorizer, type ReadTurnRights, withToolCallAuthority } from './authority'
 import { registerCallToolEntry, registerListToolsEntry, type ToolServer } from './toolEntries'
 import { errorPayload, logToolResultErrorCode, unexpectedFailure } from './toolPayloads'
 import type { ToolRegistry } from './toolRegistry'
@@ -14,14 +14,15 @@ export interface ListedServerOptions<Category extends string> {
   readonly about: string
   readonly registry: ToolRegistry<Category>
   readonly captureOwner: CaptureOwner
+  readonly rightsOf: ReadTurnRights
   /** By which groups the user switches its tools. */
   readonly groups: Readonly<Record<Category, ToolGroup>>
 }
 
 /** A server of tools that act on the app: shown by category, as far as the user lets the caller's project have them. */
 export function createListedServer<Category extends string>(options: ListedServerOptions<Category>): ToolServer {
-  const { name: server, about, registry, captureOwner, groups } = options
-  const authorizer = createTaskToolCallAuthorizer(captureOwner)
+  const { name: server, about, registry, captureOwner, rightsOf, groups } = options
+  const authorizer = createTaskToolCallAuthorizer(captureOwner, rightsOf)
   const logger = createLogger(`tools/${server}`)
   const isOn = (category: Category, { switchedOff }: ToolCaller) => !switchedOff?.includes(groups[category])
 

@@ -8,7 +8,7 @@ export function addControlTools(registry: HelperRegistry, { steer, stopTurn }: H
     name: 'steer_session',
     category: 'control',
     description:
-      'Puts a word into the turn that runs in another session of this computer. It reaches the agent at the next safe moment, without waiting for the end of the turn. A session that is not working, or whose agent takes no messages while it works, refuses it.',
+      'Puts a word into the turn that runs in another session of this computer. It reaches the agent at the next safe moment, without waiting for the end of the turn. A session that is not working, or whose agent takes no messages while it works, refuses it. Where that session may do more than you, your message waits for the end of the turn, and what comes of it may do no more than you.',
     inputShape: { session_id: z.string().min(1), message: z.string().min(1) },
     handler: async ({ session_id, message }, caller) => {
       const { sessionId } = caller
@@ -18,7 +18,7 @@ export function addControlTools(registry: HelperRegistry, { steer, stopTurn }: H
       if (session_id === sessionId) return errorPayload('INVALID_ARGS', 'That is the session that you work in.')
       const answer = await steer({ ...caller, sessionId }, session_id, message)
       return answer.ok
-        ? okPayload({ session_id, queued_message_id: answer.queuedMessageId, steered: true })
+        ? okPayload({ session_id, queued_message_id: answer.queuedMessageId, steered: !answer.waits })
         : errorPayload(answer.errorCode, answer.message)
     },
   })

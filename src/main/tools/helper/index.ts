@@ -18,6 +18,7 @@ export function createHelperTools(operations: HelperOperations): ToolServer & { 
     registry,
     groups: HELPER_GROUPS,
     captureOwner: operations.captureOwner,
+    rightsOf: operations.rightsOf,
   })
   return { ...server, registry }
 }

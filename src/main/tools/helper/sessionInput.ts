@@ -1,6 +1,6 @@
 import { createAppInput } from '@marnu/maker-shared/appInput'
+import { passOn, type TurnRights } from '@marnu/maker-shared/authority'
 import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
-import { describeMessageSourceSender } from '@marnu/maker-shared/references/messageSource'
 
 interface SessionInputRequest {
   readonly clientId: string
@@ -8,17 +8,19 @@ interface SessionInputRequest {
   readonly createOpts: SessionCreateOptions
   readonly caller: { readonly sessionId: string }
   readonly title: string | undefined
+  /** Of the turn in which it was written. */
+  readonly rights: TurnRights
 }
 
-/** A message that one session's agent sends to another's. Its reader is told that the user did not write it. */
-export function sessionInput({ clientId, message, createOpts, caller, title }: SessionInputRequest): QueuedAgentInput {
-  const { sessionId } = caller
-  const sender = describeMessageSourceSender({ kind: 'session', sessionId, ...(title && { title }) })
+/** A message that one session's agent sends to another's. */
+export function sessionInput(request: SessionInputRequest): QueuedAgentInput {
+  const { clientId, message, createOpts, caller, title, rights } = request
   return createAppInput({
+    authority: passOn('agent', rights),
     clientId,
-    text: `[${sender}]\n${message}`,
+    text: message,
     kept: message,
     createOpts,
-    origin: { kind: 'session', senderSessionId: sessionId, ...(title && { senderSessionTitle: title }) },
+    origin: { kind: 'session', senderSessionId: caller.sessionId, ...(title && { senderSessionTitle: title }) },
   })
 }

@@ -1,6 +1,6 @@
 import type { ToolGroup } from '@marnu/maker-shared/channels'
 import type { OwnerWork } from '../../foundation/ownerWork'
-import type { ToolCaller, ToolRegistry } from '../framework'
+import type { ReadTurnRights, ToolCaller, ToolRegistry } from '../framework'
 
 /** "marnu": reading. "control": what acts on other sessions. */
 export const HELPER_CATEGORIES = ['marnu', 'control', 'team'] as const
@@ -23,6 +23,7 @@ type Done<Fields = unknown> =
 /** What the app does for the tools. */
 export interface HelperOperations {
   readonly captureOwner: () => OwnerWork
+  readonly rightsOf: ReadTurnRights
   isWorking(sessionId: string): boolean
   search(owner: OwnerWork, query: string, limit: number): Promise<readonly FoundPassage[]>
   /** What was said last before a place, and where that begins. */
@@ -35,12 +36,15 @@ export interface HelperOperations {
     readonly messages: readonly { readonly role: string; readonly text: string }[]
   }>
   rename(owner: OwnerWork, sessionId: string, title: string): Promise<{ readonly title: string | null }>
-  /** Gives a message to the turn that runs in another session. */
+  /**
+   * Gives a message to the turn that runs in another session. `waits`: that may do more than the caller, so the message gets
+   * a turn of its own.
+   */
   steer(
     caller: ToolCaller & { readonly sessionId: string },
     targetSessionId: string,
     message: string,
-  ): Promise<Done<{ readonly queuedMessageId: string }>>
+  ): Promise<Done<{ readonly queuedMessageId: string; readonly waits: boolean }>>
   /** Lets the tools that run come to their end, then stops the turn. */
   stopTurn(targetSessionId: string): Promise<Done<{ readonly status: string }>>
 }

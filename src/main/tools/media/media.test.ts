@@ -51,6 +51,7 @@ function open({ mode = 'ask', planning = 0, behavior = 'allow', isForSession = f
     consent: {
       captureOwner: () => ({ db, isCurrent: () => true, push: () => {} }),
       questions: { ask, dismiss: () => {} },
+      rightsOf: () => undefined,
     },
   })
   async function call(name: string, args: Readonly<Record<string, unknown>>) {

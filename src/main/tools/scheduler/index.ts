@@ -42,7 +42,7 @@ const cycle = {
 
 /** The tools by which agents read and manage the schedules of the user. */
 export function createSchedulerTools({ schedules, ...consentDeps }: SchedulerToolsOptions): ToolServer {
-  const { captureOwner } = consentDeps
+  const { captureOwner, rightsOf } = consentDeps
   const consent = createToolConsent(consentDeps)
   const registry = new ToolRegistry(['scheduler'])
   const category = 'scheduler'
@@ -255,6 +255,7 @@ export function createSchedulerTools({ schedules, ...consentDeps }: SchedulerToo
     registry,
     groups: { scheduler: 'schedules' },
     captureOwner,
+    rightsOf,
   })
 }
 

@@ -1,4 +1,5 @@
 import { createAppInput } from '@marnu/maker-shared/appInput'
+import { authorityOf, passOn } from '@marnu/maker-shared/authority'
 import { reviewFollowUpId } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import { MAX_FOLLOW_UP_RESULT_CHARS } from './limits'
@@ -39,6 +40,8 @@ export function followUpInput(
 ): QueuedAgentInput {
   const text = buildReviewFollowUpMessage(result)
   return createAppInput({
+    // The user has asked for the review and for what follows from it.
+    authority: passOn('app', authorityOf('user')),
     clientId: reviewFollowUpId(runId),
     text,
     kept: APPS_OWN_TEXT + text,

@@ -21,6 +21,7 @@ import { ContinuationNotice } from './ContinuationNotice'
 import { GoalNotice } from './GoalNotice'
 import { usePredictedPrompt } from './promptPrediction'
 import { type ComposerMessage, createQueuedInput, draftOf } from './queuedInput'
+import { RightsNotice } from './RightsNotice'
 import { useCommandNotices } from './slashCommands/useCommandNotices'
 import { WaitingInputs } from './WaitingInputs'
 
@@ -87,6 +88,7 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
   return (
     <div className={styles.composer}>
       <GoalNotice sessionId={sessionId} focusText={() => box.current?.focus()} />
+      <RightsNotice sessionId={sessionId} />
       <ContinuationNotice sessionId={sessionId} focusText={() => box.current?.focus()} />
       <WaitingInputs sessionId={sessionId} focusText={() => box.current?.focus()} />
       <ComposerBox

@@ -1,4 +1,4 @@
-import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { WrittenInput } from '@marnu/maker-shared/inputQueue'
 import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { projectReadableText } from '@marnu/maker-shared/references/agentReferences'
 import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
@@ -12,7 +12,7 @@ import styles from './WaitingInputs.module.css'
 
 interface WaitingInputProps {
   readonly sessionId: string
-  readonly input: QueuedAgentInput
+  readonly input: WrittenInput
   readonly isFirst: boolean
   readonly isLast: boolean
   readonly onEdit: () => void
@@ -96,7 +96,7 @@ export function WaitingInput({ sessionId, input, isFirst, isLast, ...on }: Waiti
   )
 }
 
-function previewOf({ text: agentText, persistedContent, origin }: QueuedAgentInput): string {
+function previewOf({ text: agentText, persistedContent, origin }: WrittenInput): string {
   // What the app says in the name of a session is written for its agent.
   if (origin?.displayText) return origin.displayText
   const content = readPersistedUserContent(persistedContent)

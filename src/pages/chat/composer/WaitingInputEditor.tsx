@@ -1,4 +1,4 @@
-import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { WrittenInput } from '@marnu/maker-shared/inputQueue'
 import { Check, X } from 'lucide-react'
 import { type RefObject, useEffect, useId, useImperativeHandle, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
@@ -21,7 +21,7 @@ import styles from './WaitingInputs.module.css'
 
 interface WaitingInputEditorProps {
   readonly sessionId: string
-  readonly input: QueuedAgentInput
+  readonly input: WrittenInput
   /** Above the list, which would cut the menu off. */
   readonly menuPlace: Element | null
   readonly onEnd: () => void

@@ -1,4 +1,4 @@
-import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { WrittenInput } from '@marnu/maker-shared/inputQueue'
 import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
 import { type DragEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { showFailure } from '../../common/tellFailure'
@@ -53,7 +53,7 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
     setNews(t('composer.waiting.moved', { place: to + 1, count: waiting.length }))
     attempt(sessionStore.moveQueued(sessionId, clientId, position))
   }
-  const remove = async (input: QueuedAgentInput) => {
+  const remove = async (input: WrittenInput) => {
     focusText()
     if (!(await unlessTooLate(sessionStore.dropQueued(sessionId, input.clientId)))) return
     const putBack = () => {
@@ -63,11 +63,11 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
     const offer = isUsersOwn(input) ? { label: t('composer.waiting.putBack'), onSelect: putBack } : undefined
     notices.info(t('composer.waiting.removed'), offer)
   }
-  const hold = (input: QueuedAgentInput) => {
+  const hold = (input: WrittenInput) => {
     setNews(t(input.isHeld ? 'composer.waiting.released' : 'composer.waiting.held'))
     attempt(sessionStore.holdQueued(sessionId, input.clientId, !input.isHeld))
   }
-  const sendNow = (input: QueuedAgentInput) => {
+  const sendNow = (input: WrittenInput) => {
     focusText()
     attempt(unlessTooLate(sessionStore.sendQueuedNow(sessionId, input.clientId)))
   }
@@ -177,7 +177,7 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
 }
 
 /** A row that moves takes the focus along. */
-function useKeptFocus(waiting: readonly QueuedAgentInput[]): () => void {
+function useKeptFocus(waiting: readonly WrittenInput[]): () => void {
   const focused = useRef<HTMLElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the rows move with the list.
   useLayoutEffect(() => {

@@ -1,5 +1,5 @@
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
-import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
+import type { SessionCreateOptions, WrittenInput } from '@marnu/maker-shared/inputQueue'
 import { encodePersistedUserContent, readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { projectAgentFacingText } from '@marnu/maker-shared/references/agentReferences'
 import type { PersistedUserContent } from '@marnu/maker-shared/userContent'
@@ -31,7 +31,7 @@ export function messageOf({ text, attachments, clientId }: ComposerDraft): Compo
 }
 
 /** The input as it goes to the host. */
-export function createQueuedInput(message: ComposerMessage, createOpts: SessionCreateOptions): QueuedAgentInput {
+export function createQueuedInput(message: ComposerMessage, createOpts: SessionCreateOptions): WrittenInput {
   const { attachments, document, clientId = createId(), isUrgent: _, ...written } = message
   if (document) sentDocuments.set(clientId, document)
   const persistedContent = encodePersistedUserContent({ ...written, ...toPersisted(attachments) })
@@ -58,7 +58,7 @@ export function draftOf({
   text,
   persistedContent,
   files = [],
-}: Pick<QueuedAgentInput, 'clientId' | 'text' | 'persistedContent' | 'files'>): ComposerDraft {
+}: Pick<WrittenInput, 'clientId' | 'text' | 'persistedContent' | 'files'>): ComposerDraft {
   const document =
     sentDocuments.get(clientId) ?? documentFromText(readPersistedUserContent(persistedContent) ?? { text })
   return { ...(document ? { text: document } : {}), attachments: fromQueuedFiles(files) }

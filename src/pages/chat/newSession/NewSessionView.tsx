@@ -1,6 +1,6 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
-import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { WrittenInput } from '@marnu/maker-shared/inputQueue'
 import { useEffect, useRef, useState } from 'react'
 import { useLocation } from 'react-router'
 import { showFailure } from '../../common/tellFailure'
@@ -92,7 +92,7 @@ function SessionStart() {
     if (agent) updateAgentSelection(agent, selection)
   }
   /** Makes the session and sends its first message. */
-  const create = async (input: QueuedAgentInput, leaves: DraftSend['leaves']): Promise<Made> => {
+  const create = async (input: WrittenInput, leaves: DraftSend['leaves']): Promise<Made> => {
     const { workingDir } = input.createOpts
     const workspaceKind = workingDir ? ('project' as const) : ('dialogue' as const)
     // Only folders that were opened for writing need the planned id. A page that ended in the middle may have used it.
@@ -127,7 +127,7 @@ function SessionStart() {
     return { sessionId }
   }
   /** What a session refuses waits in its own composer. */
-  const sendTo = async (sessionId: string, input: QueuedAgentInput): Promise<undefined> => {
+  const sendTo = async (sessionId: string, input: WrittenInput): Promise<undefined> => {
     const problem = await sendInput(t, sessionId, input)
     if (problem) composerDrafts.setComposerDraft(sessionId, { ...draftOf(input), problem })
   }

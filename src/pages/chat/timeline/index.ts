@@ -1,2 +1,3 @@
 export { adviceFor } from './model/turnFailures'
+export { StopAllTasks } from './rows/StopAllTasks'
 export { SessionTimeline } from './SessionTimeline'

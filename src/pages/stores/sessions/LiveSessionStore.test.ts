@@ -1,4 +1,4 @@
-import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { WrittenInput } from '@marnu/maker-shared/inputQueue'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { expect, test, vi } from 'vitest'
 import { emptySession } from './emptySession'
@@ -19,7 +19,7 @@ const event = (type: string, data: object, persistId?: string, textOffset?: numb
 const row = (clientId: string, role: string, content: string, more: Partial<SessionMessage> = {}): HostStep => ({
   row: { clientId, id: `row-${clientId}`, role, content, createdAt: timeOf(clientId), ...more },
 })
-const input = (clientId: string): QueuedAgentInput => ({
+const input = (clientId: string): WrittenInput => ({
   clientId,
   text: 'Mend the tests',
   persistedContent: '{"text":"Mend the tests"}',

@@ -1,5 +1,5 @@
 import type { CreateSessionRequest, SendOutcome, SessionSettingsPatch } from '@marnu/maker-shared/channels'
-import type { InputQueueProjection, QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
+import type { InputQueueProjection, QueuedContent, WrittenInput } from '@marnu/maker-shared/inputQueue'
 import type { InteractionDecision } from '@marnu/maker-shared/interactions'
 import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
@@ -139,7 +139,7 @@ export class LiveSessionStore implements SessionStore {
     await this.#options.bridgeOf(request.id).maker.createSession(request)
   }
 
-  readonly send = async (sessionId: string, input: QueuedAgentInput): Promise<SendOutcome> => {
+  readonly send = async (sessionId: string, input: WrittenInput): Promise<SendOutcome> => {
     const { clientId } = input
     const { generation } = this.#records
     this.#records.apply(sessionId, (record) => addSend(record, input))

@@ -26,6 +26,7 @@ export function emptySession(sessionId: string): SessionState {
     steeringIds: [],
     editingIds: [],
     canSteer: false,
+    turnLimit: null,
     continuation: null,
     queuePaused: false,
     queueAbortPending: false,

@@ -1,4 +1,5 @@
-import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { InputQueueProjection, WrittenInput } from '@marnu/maker-shared/inputQueue'
+import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
 import { findMessage, putMessage, removeMessages } from './messageList'
 import { isIn, type PendingSend, type SessionRecord } from './record'
 import { type Continuation, HISTORY_NOT_LOADED, type SessionError, type SessionState } from './types'
@@ -6,7 +7,7 @@ import { type Continuation, HISTORY_NOT_LOADED, type SessionError, type SessionS
 // Where the user's inputs stand on the page: in the queue while they wait, in the conversation from then on, even before
 // their row is stored. So an input never vanishes on its way and never stands in both places.
 
-export function addSend(record: SessionRecord, input: QueuedAgentInput): SessionRecord {
+export function addSend(record: SessionRecord, input: WrittenInput): SessionRecord {
   const { status, pendingQueue, queuePaused, continuation } = record.state
   const isBehindOthers = pendingQueue.some(({ isHeld }) => !isHeld) || continuation?.kind === 'usage-limit'
   const isWaiting = status.isRunning || isBehindOthers || queuePaused
@@ -29,10 +30,12 @@ export function applyProjection(record: SessionRecord, projection: InputQueuePro
   const { activeClientId, pendingQueue, queuePaused, queueAbortPending } = projection
   const known = [record.underway, ...record.sends.map(({ input }) => input), ...(record.projection?.pendingQueue ?? [])]
   const inQueue = new Set(pendingQueue.map(({ clientId }) => clientId))
+  const underway = known.find((input) => input && input.clientId === activeClientId) ?? null
+  const { rights } = projection
   return placeInputs({
     ...record,
     projection,
-    underway: known.find((input) => input && input.clientId === activeClientId) ?? null,
+    underway,
     // A queue that was told after the answer and has no such input is done with it.
     sends: record.sends.filter(
       ({ input, isAccepted }) => !isAccepted && !inQueue.has(input.clientId) && input.clientId !== activeClientId,
@@ -42,6 +45,7 @@ export function applyProjection(record: SessionRecord, projection: InputQueuePro
       steeringIds: projection.steeringQueueClientIds,
       editingIds: projection.editingClientIds ?? [],
       canSteer: projection.canSteer ?? false,
+      turnLimit: rights ? { rights, isUsersOwn: underway !== null && isUsersOwn(underway) } : null,
       continuation: continuationOf(projection),
       queuePaused,
       queueAbortPending,
@@ -66,7 +70,7 @@ function errorOf(projection: InputQueueProjection, shown: SessionError | null): 
 /** To be called after every change of the queue, of the sends and of stored user messages. */
 export function placeInputs(record: SessionRecord): SessionRecord {
   const { projection, sends, underway, state } = record
-  const isStored = ({ clientId }: QueuedAgentInput) => {
+  const isStored = ({ clientId }: WrittenInput) => {
     const message = findMessage(state.messages, clientId)
     return message !== undefined && !message.isPendingPersist
   }
@@ -100,11 +104,11 @@ export function withTurn(record: SessionRecord): SessionRecord {
   return { ...record, state: { ...state, status: { ...status, isRunning, startedAtMs, label } } }
 }
 
-function timeOf(input: QueuedAgentInput | null): number | null {
+function timeOf(input: WrittenInput | null): number | null {
   return input && Date.parse(input.chatMessage.createdAt)
 }
 
-function showPending(messages: SessionState['messages'], shown: readonly QueuedAgentInput[]): SessionState['messages'] {
+function showPending(messages: SessionState['messages'], shown: readonly WrittenInput[]): SessionState['messages'] {
   const ids = new Set(shown.map(({ clientId }) => clientId))
   const gone = messages.filter((message) => message.isPendingPersist && !ids.has(message.clientId))
   const kept = gone.length ? removeMessages(messages, new Set(gone.map(({ clientId }) => clientId))) : messages
@@ -121,6 +125,6 @@ function withoutSend({ sends }: SessionRecord, clientId: string): readonly Pendi
   return sends.filter(({ input }) => input.clientId !== clientId)
 }
 
-function sameItems(a: readonly QueuedAgentInput[], b: readonly QueuedAgentInput[]): boolean {
+function sameItems(a: readonly WrittenInput[], b: readonly WrittenInput[]): boolean {
   return a.length === b.length && a.every((item, index) => item === b[index])
 }

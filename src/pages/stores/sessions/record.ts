@@ -1,4 +1,4 @@
-import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { InputQueueProjection, WrittenInput } from '@marnu/maker-shared/inputQueue'
 import { emptySession } from './emptySession'
 import type { StreamedText } from './streamedText'
 import type { SessionState } from './types'
@@ -20,7 +20,7 @@ export interface SessionRecord {
   /** Inputs of this page that the host's queue has not shown yet. */
   readonly sends: readonly PendingSend[]
   /** The input that left the queue last, until its row arrives. */
-  readonly underway: QueuedAgentInput | null
+  readonly underway: WrittenInput | null
 }
 
 interface TurnMark {
@@ -29,7 +29,7 @@ interface TurnMark {
 }
 
 export interface PendingSend {
-  readonly input: QueuedAgentInput
+  readonly input: WrittenInput
   /** Others go first, so it belongs into the queue and not into the conversation. */
   readonly isWaiting: boolean
   readonly isAccepted: boolean

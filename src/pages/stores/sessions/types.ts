@@ -1,7 +1,8 @@
 import type { AgentTaskUpdate } from '@marnu/maker-shared/agentEvents'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { TurnRights } from '@marnu/maker-shared/authority'
 import type { CreateSessionRequest, SendOutcome, SessionSettingsPatch } from '@marnu/maker-shared/channels'
-import type { AutoResume, QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
+import type { AutoResume, QueuedContent, WrittenInput } from '@marnu/maker-shared/inputQueue'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import type { SessionMessage, SessionRow } from '@marnu/maker-shared/sessionRecords'
 
@@ -22,13 +23,15 @@ export interface SessionState {
   readonly isLoadingMore: boolean
   /** Where the reader was led to a message so far up that the ones between it and `messages` are missing. */
   readonly excerpt: Excerpt | null
-  readonly pendingQueue: readonly QueuedAgentInput[]
+  readonly pendingQueue: readonly WrittenInput[]
   /** Those of them that join the running turn, as soon as the agent reads them. */
   readonly steeringIds: readonly string[]
   /** Those of them that somebody edits, in whatever window. */
   readonly editingIds: readonly string[]
   /** The agent takes messages while it works. */
   readonly canSteer: boolean
+  /** What the running turn is held to, whatever mode is chosen, and whether the user has begun it. */
+  readonly turnLimit: { readonly rights: TurnRights; readonly isUsersOwn: boolean } | null
   /** By what an interrupted turn goes on by itself. */
   readonly continuation: Continuation | null
   readonly queuePaused: boolean
@@ -120,7 +123,7 @@ export interface SessionStore {
   /** Reads the rest of a message that came cut. */
   complete(sessionId: string, clientId: string): Promise<void>
   create(request: CreateSessionRequest & { readonly id: string }): Promise<void>
-  send(sessionId: string, input: QueuedAgentInput): Promise<SendOutcome>
+  send(sessionId: string, input: WrittenInput): Promise<SendOutcome>
   stop(sessionId: string): Promise<void>
   dropQueued(sessionId: string, clientId: string): Promise<boolean>
   /** Changes what a waiting message says; false when it was on its way already. */

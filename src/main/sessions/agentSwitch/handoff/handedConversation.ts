@@ -1,6 +1,7 @@
 import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { extractPlanTodos, isExplicitPlanClear, type PlanTodo } from '@marnu/maker-shared/plans'
 import { isRecord, type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
+import { describeOtherSpeaker } from '@marnu/maker-shared/references/messageSource'
 import { parentToolUseIdOf } from '@marnu/maker-shared/subagents'
 import { isTaskTool, type TaskCall, tasksAfter } from '@marnu/maker-shared/taskPlans'
 import { MESSAGE_CHAR_CAP } from '../limits'
@@ -53,7 +54,8 @@ export function tellConversation(messages: readonly ToldMessage[], findPicture: 
     const said = tellMessage(message, meta, findPicture)
     if (!said.length) continue
     endWork()
-    entries.push(...said.map((text) => ({ text, isFromUser: message.role === 'user' })))
+    const isFromUser = message.role === 'user' && !describeOtherSpeaker(meta)
+    entries.push(...said.map((text) => ({ text, isFromUser })))
   }
   endWork()
   return entries
@@ -63,7 +65,9 @@ function tellMessage({ role, content }: ToldMessage, meta: JsonRecord, findPictu
   switch (role) {
     case 'user':
       // The app has sent those by itself to let the agent go on.
-      return meta.autoResume ? [] : [...imContextForHandoff(meta), tellUserMessage(content, findPicture)]
+      return meta.autoResume
+        ? []
+        : [...imContextForHandoff(meta), tellUserMessage(content, describeOtherSpeaker(meta), findPicture)]
     case 'assistant':
       return textOf(content) ? [`Agent: ${truncate(content, MESSAGE_CHAR_CAP)}`] : []
     case 'ask_user':
@@ -82,13 +86,13 @@ function tellMessage({ role, content }: ToldMessage, meta: JsonRecord, findPictu
   }
 }
 
-function tellUserMessage(content: string, findPicture: FindPicture): string {
+function tellUserMessage(content: string, speaker = 'User', findPicture: FindPicture): string {
   const { images = [], files = [] } = readPersistedUserContent(content) ?? {}
   const attached = [
     ...images.map(({ url, name }) => `[picture: ${findPicture(url) ?? name ?? 'no longer there'}]`),
     ...files.map(({ path }) => `[file: ${path}]`),
   ]
-  return [`User: ${truncate(extractPlainText(content), MESSAGE_CHAR_CAP)}`, ...attached].join('\n')
+  return [`${speaker}: ${truncate(extractPlainText(content), MESSAGE_CHAR_CAP)}`, ...attached].join('\n')
 }
 
 function tellQuestions({ questions, answers }: JsonRecord): readonly string[] {
