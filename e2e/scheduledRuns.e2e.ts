@@ -18,11 +18,9 @@ test('a schedule fires by itself: once, late, for what came while the app was cl
     const made = await schedules.create({
       name: 'Logs',
       prompt: 'look at the logs',
-      cronExpr: '0 8 * * *',
+      trigger: { kind: 'cron', cronExpr: '0 8 * * *' },
       timezone: 'Europe/Berlin',
       recurring: true,
-      manual: false,
-      intervalMs: null,
       agentKind: 'claude-code',
       model: 'scripted-model',
       providerId: 'scripted',

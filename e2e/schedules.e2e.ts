@@ -17,6 +17,13 @@ const shoot = async (page: Page, name: string) => {
 
 const startedApp = sharedApp()
 
+/** They have a place of their own once there is one. */
+async function openSchedules(page: Page): Promise<void> {
+  const own = page.getByRole('link', { name: 'Schedules' })
+  if (await own.count()) await own.click()
+  else await openMore(page, 'Schedules')
+}
+
 test('a schedule made by hand runs when it is told to, and one that an agent makes is confirmed first', async () => {
   const model = await modelServer([
     { user: 'look at the logs', answer: { text: 'No errors in the logs.' } },
@@ -40,7 +47,7 @@ test('a schedule made by hand runs when it is told to, and one that an agent mak
   const { page } = app
   await openSession(app, model)
   const session = await page.evaluate(() => location.hash)
-  await openMore(page, 'Schedules')
+  await openSchedules(page)
   await page.getByText('Nothing is scheduled').waitFor()
   await page.getByRole('button', { name: 'New schedule' }).click()
   const dialog = page.getByRole('dialog')
@@ -69,7 +76,7 @@ test('a schedule made by hand runs when it is told to, and one that an agent mak
     .first()
     .click()
   await page.getByText('It is planned.').waitFor()
-  await openMore(page, 'Schedules')
+  await openSchedules(page)
   await page
     .getByRole('region', { name: 'Reminder' })
     .getByText(/Every weekday at 08:00/)
@@ -172,7 +179,7 @@ test('runs work in a worktree or in a chosen session, and one that can not run s
   await openSession(app, model, project)
   await say(page, 'keep an eye on the garden')
   await page.getByRole('log').getByText('Understood.').waitFor()
-  await openMore(page, 'Schedules')
+  await openSchedules(page)
   const dialog = page.getByRole('dialog')
   const save = async () => {
     await dialog.getByRole('button', { name: 'Save' }).click()
@@ -213,7 +220,7 @@ test('runs work in a worktree or in a chosen session, and one that can not run s
   await again.getByRole('button', { name: 'Open session' }).click()
   await page.getByRole('log').getByText('Understood.').waitFor()
 
-  await openMore(page, 'Schedules')
+  await openSchedules(page)
   await page.getByRole('button', { name: 'New schedule' }).click()
   await dialog.getByLabel('Name').fill('Backup')
   await dialog.getByRole('radio', { name: 'A script' }).click()

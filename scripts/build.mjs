@@ -12,7 +12,11 @@ const workers = fs.readdirSync(path.join(root, 'src/workers')).filter((name) => 
 const migrations = path.join(root, 'dist/migrations')
 
 fs.rmSync(migrations, { recursive: true, force: true })
-fs.cpSync(path.join(root, 'src/main/localDb/migrations'), migrations, { recursive: true })
+// What they do in code is a part of the start-up thread.
+fs.cpSync(path.join(root, 'src/main/localDb/migrations'), migrations, {
+  recursive: true,
+  filter: (source) => !source.endsWith('.ts'),
+})
 const KEPT_MS = 24 * 60 * 60 * 1000
 
 /** Pieces of earlier builds have other names and would pile up. An app that still runs may load them, so they stay a day. */

@@ -7,14 +7,14 @@ const parseNumber = (value: unknown) => (typeof value === 'number' ? value : und
 const channels: ChannelTree = {
   group: {
     count: sync<() => number>('group:count', parseNumber, 0),
-    onCount: push<number>('group:counted', parseNumber),
+    onCount: push<number>('group:counted', { parse: parseNumber }),
   },
   openPath: request('shell:open-path'),
   accessibilitySupport: {
     getSync: sync<() => boolean>('accessibility-support:get-sync', (value) => value !== false, true),
-    onChanged: push<boolean>('accessibility-support:changed', (value) =>
-      typeof value === 'boolean' ? value : undefined,
-    ),
+    onChanged: push<boolean>('accessibility-support:changed', {
+      parse: (value) => (typeof value === 'boolean' ? value : undefined),
+    }),
   },
 }
 

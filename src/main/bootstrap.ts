@@ -42,7 +42,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   connectSpending(core, data, models, sessions, noteUse)
   connectPermissionReview(core, data, sessions, requestText)
   connectTurns(core, data, models, sessions, requestText)
-  serveOnDemand(core, data, sessions, models, requestText)
+  const { onScheduleNews } = serveOnDemand(core, data, sessions, models, requestText)
 
   const mainWindow = createMainWindow({ shell, router, texts, settings: settings.windowBehavior, quit })
   mainWindow.onReady((window) => {
@@ -51,7 +51,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   })
   registerSessionWindows({ shell, router, backgroundColor: mainWindow.backgroundColor })
   serveSidebar(core, data, mainWindow)
-  connectNotifications(core, data, sessions, mainWindow)
+  connectNotifications(core, data, sessions, mainWindow, onScheduleNews)
   shell.lifecycle.onWillQuit(closeLogging)
 
   /** The user decides whether the turns go on that the end of the app cut off. */
@@ -78,7 +78,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
         log.error(`start-up without its ${what}`, error)
       }
     }
-    accounts.requestStableOwnerPostCommit('auth-initialize')
+    accounts.ownerOpened()
   }
   await nextTurn()
   if (shell.lifecycle.isQuitting()) return

@@ -5,6 +5,7 @@ import type {
   localModelChannels,
   providerChannels,
 } from '@marnu/maker-shared/channels'
+import { ownPushesOf } from './ownPushes'
 
 declare global {
   interface Window {
@@ -80,7 +81,7 @@ type Without<All, Taken> = {
     : Member]: Member extends keyof Taken ? Without<All[Member], Taken[Member]> : All[Member]
 }
 
-const thisComputer: HostBridge = window.hostBridge
+const thisComputer: HostBridge = ownPushesOf(window.hostBridge)
 
 /**
  * The only way from a page to the host, for what belongs to the app or to this computer. An ordinary browser tab has none,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { cycleOf, timingOf } from './scheduleCycles'
+import { cycleOf, triggerOf } from './scheduleCycles'
 
 test.each([
   ['30 8 * * *', { mode: 'daily', hour: 8, minute: 30 }],
@@ -11,8 +11,8 @@ test.each([
   ['0 */5 * * *', { mode: 'custom', customCron: '0 */5 * * *' }],
   ['*/7 3 * * *', { mode: 'custom', customCron: '*/7 3 * * *' }],
 ])('%s is shown in its form, and comes out of it as it was', (cronExpr, expected) => {
-  const timing = { cronExpr, intervalMs: null, manual: false }
-  const cycle = cycleOf(timing)
+  const trigger = { kind: 'cron', cronExpr } as const
+  const cycle = cycleOf(trigger)
   expect(cycle).toMatchObject(expected)
-  expect(timingOf(cycle)).toEqual(timing)
+  expect(triggerOf(cycle)).toEqual(trigger)
 })

@@ -1,5 +1,5 @@
 import { parseCron } from './cron'
-import type { ScheduleInput } from './schedules'
+import { type ScheduleTrigger, USUAL_CRON } from './schedules'
 
 export const SCHEDULE_CYCLES = [
   'daily',
@@ -36,10 +36,8 @@ const USUAL: ScheduleCycle = {
   monthDay: 1,
   intervalMinutes: 30,
   intervalHours: 1,
-  customCron: '0 9 * * *',
+  customCron: USUAL_CRON,
 }
-
-type Timing = Pick<ScheduleInput, 'cronExpr' | 'intervalMs' | 'manual'>
 
 export function presetToCron(cycle: ScheduleCycle): string {
   const { mode, minute, hour, weekday, monthDay, intervalHours, customCron } = cycle
@@ -60,20 +58,19 @@ export function presetToCron(cycle: ScheduleCycle): string {
   }
 }
 
-export function timingOf(cycle: ScheduleCycle): Timing {
-  return {
-    cronExpr: presetToCron(cycle),
-    manual: cycle.mode === 'manual',
-    intervalMs: cycle.mode === 'intervalMinutes' ? cycle.intervalMinutes * 60_000 : null,
-  }
+export function triggerOf(cycle: ScheduleCycle): ScheduleTrigger {
+  if (cycle.mode === 'manual') return { kind: 'manual' }
+  if (cycle.mode === 'intervalMinutes') return { kind: 'interval', intervalMs: cycle.intervalMinutes * 60_000 }
+  return { kind: 'cron', cronExpr: presetToCron(cycle) }
 }
 
 /** What none of the forms says is shown as it is written. */
-export function cycleOf({ cronExpr, intervalMs, manual }: Timing): ScheduleCycle {
+export function cycleOf(trigger: ScheduleTrigger): ScheduleCycle {
+  if (trigger.kind === 'manual') return { ...USUAL, mode: 'manual' }
+  if (trigger.kind === 'interval')
+    return { ...USUAL, mode: 'intervalMinutes', intervalMinutes: Math.round(trigger.intervalMs / 60_000) }
+  const { cronExpr } = trigger
   const custom = { ...USUAL, customCron: cronExpr }
-  if (manual) return { ...custom, mode: 'manual' }
-  if (intervalMs !== null)
-    return { ...custom, mode: 'intervalMinutes', intervalMinutes: Math.round(intervalMs / 60_000) }
   const [minute = 0, hour = 9] = readNumbers(cronExpr)
   const everyHours = Number(/^0 \*\/(\d+) /.exec(cronExpr.trim())?.[1] ?? 1)
   const cycle = { ...custom, minute, hour }

@@ -8,20 +8,26 @@ export interface PreRunHook {
   readonly timeoutMs?: number
 }
 
+/** What starts a schedule. Whoever adds one is led by the compiler to the rest. */
+export type ScheduleTrigger =
+  /** Five fields, on the clock of the schedule's time zone. */
+  | { readonly kind: 'cron'; readonly cronExpr: string }
+  | { readonly kind: 'interval'; readonly intervalMs: number }
+  /** Only the user starts it. */
+  | { readonly kind: 'manual' }
+
+/** For where there has to be a time. */
+export const USUAL_CRON = '0 9 * * *'
+
 /** What the user sets. */
 export interface ScheduleInput {
   readonly name: string
   /** What the agent is asked; empty for a script. */
   readonly prompt: string
-  /** Five fields, on the clock of `timezone`. */
-  readonly cronExpr: string
+  readonly trigger: ScheduleTrigger
   readonly timezone: string
   /** Without this it runs once. */
   readonly recurring: boolean
-  /** It runs only when the user starts it. */
-  readonly manual: boolean
-  /** Takes the place of `cronExpr`. */
-  readonly intervalMs: number | null
   readonly agentKind: AgentKind
   readonly model: string | null
   readonly providerId: string | null
@@ -75,16 +81,25 @@ export interface ScheduleRunRecord {
 
 /** When it runs next; null when it doesn't. Throws for a wrong expression. */
 export function nextFireAt(
-  schedule: Pick<ScheduleInput, 'manual' | 'intervalMs' | 'cronExpr' | 'timezone'>,
+  { trigger, timezone }: Pick<ScheduleInput, 'trigger' | 'timezone'>,
   after: number,
 ): number | null {
-  if (schedule.manual) return null
-  if (schedule.intervalMs !== null) return after + schedule.intervalMs
-  const cron = parseCron(schedule.cronExpr)
+  switch (trigger.kind) {
+    case 'manual':
+      return null
+    case 'interval':
+      return after + trigger.intervalMs
+    case 'cron':
+      return nextCronFire(trigger.cronExpr, after, timezone)
+  }
+}
+
+function nextCronFire(cronExpr: string, after: number, timezone: string): number | null {
+  const cron = parseCron(cronExpr)
   const [day] = cron.dayOfMonth
   const isMonthly =
     cron.dayOfMonth.length === 1 && !cron.dowRestricted && cron.month.length === 12 && day !== undefined && day > 28
-  return isMonthly ? nextMonthlyFire(cron, day, after, schedule.timezone) : nextCronTime(cron, after, schedule.timezone)
+  return isMonthly ? nextMonthlyFire(cron, day, after, timezone) : nextCronTime(cron, after, timezone)
 }
 
 /** On the last day of months that are too short for it. */
@@ -109,9 +124,9 @@ function nextMonthlyFire(
 export function validateSchedule(schedule: ScheduleInput): void {
   const { prompt, executionMode, scriptConfig, workspaceKind, workingDir, persistentSession, useWorktree } = schedule
   if (!schedule.name.trim()) throw new Error('a schedule needs a name')
-  if (!schedule.manual && nextFireAt(schedule, Date.now()) === null) {
-    throw new Error(`invalid schedule: "${schedule.cronExpr}" never comes due`)
-  }
+  const { trigger } = schedule
+  const isDue = nextFireAt(schedule, Date.now()) !== null
+  if (trigger.kind === 'cron' && !isDue) throw new Error(`invalid schedule: "${trigger.cronExpr}" never comes due`)
   if (executionMode === 'agent') {
     if (!prompt.trim()) throw new Error('invalid schedule: prompt is required for agent execution mode')
     if (useWorktree && !workingDir?.trim()) throw new Error('invalid schedule: a worktree needs a project folder')

@@ -20,15 +20,42 @@ test('a first start works for the local owner at once, and the next start finds 
   await expect(first.withStableOwnerBoundaryMutation('local', () => 'done')).resolves.toBe('done')
   await expect(first.withStableOwnerBoundaryMutation('someone', () => 'done')).rejects.toThrow('is not stable')
 
+  const allowed = path.join(userData, 'trusted-folders.json')
+  fs.writeFileSync(allowed, '{}')
   const second = open(userData)
-  const reasons: string[] = []
-  second.onStableOwnerPostCommit((reason) => reasons.push(reason))
   expect(second.isGhostSkillProjectionBoundaryStableForOwner('local')).toBe(true)
   await second.startLocalOwner()
-  second.requestStableOwnerPostCommit('auth-initialize')
-  expect(reasons).toEqual(['auth-initialize'])
+  expect([fs.existsSync(allowed), fs.readdirSync(second.ownerScopedUserDataPath())]).toEqual([
+    false,
+    ['trusted-folders.json'],
+  ])
   const { generation } = second.getActiveAppSession()
   expect((await second.startLocalOwner()).generation).toBe(generation)
+})
+
+test('what works for an owner begins once the data is open, late comers too, and has ended before the next', async () => {
+  const accounts = open(makeUserData())
+  const told: string[] = []
+  const workAs = (name: string) => () => {
+    told.push(`${name} begins`)
+    return async () => {
+      await Promise.resolve()
+      told.push(`${name} ends`)
+    }
+  }
+  accounts.onOwnerOpened(() => {
+    throw new Error('this one is broken')
+  })
+  accounts.onOwnerOpened(workAs('first'))
+  expect(told).toEqual([])
+  accounts.ownerOpened()
+  const leave = accounts.onOwnerOpened(workAs('late'))
+  expect(told.splice(0)).toEqual(['first begins', 'late begins'])
+  await accounts.endOwnerWork()
+  expect(told.splice(0)).toEqual(['first ends', 'late ends'])
+  leave()
+  accounts.ownerOpened()
+  expect(told).toEqual(['first begins'])
 })
 
 test('the app starts although nothing can be settled on disk', async () => {

@@ -1,16 +1,17 @@
 import type { StringEncryption } from '../../shell/types'
-import { Listeners } from '../foundation/listeners'
 import { createLogger } from '../foundation/logger'
 import { createAppSessions } from './appSession'
 import { startLocalOwner } from './localOwner'
 import { createOwnerBoundary } from './ownerBoundary'
 import { createOwnerFolders } from './ownerFolders'
+import { createOwnerStay } from './ownerStay'
 import { createPersistedAppSession } from './persistedSession'
 import { createSecrets } from './secrets'
-import type { Accounts, PostCommitReason } from './types'
+import type { Accounts } from './types'
 
 export { AuthApiError } from './authApiError'
 export * from './credentialKeys'
+export { createOwnerStay } from './ownerStay'
 export { hasPersistedSessionHint } from './persistedSession'
 export * from './types'
 
@@ -27,16 +28,13 @@ export function createAccounts({ userDataDir, encryption, passive = false }: Acc
   const persisted = createPersistedAppSession(userDataDir)
   const sessions = createAppSessions({ persistMode: persisted.writeMode, log })
   const boundary = createOwnerBoundary({ userDataDir, passive, log })
-  const listeners = new Listeners<[PostCommitReason]>('owner commit', log)
 
   return {
     ...sessions,
     ...createOwnerFolders(userDataDir, () => sessions.getActiveAppSession().dataOwnerId),
     ...boundary,
+    ...createOwnerStay(log),
     secrets: createSecrets({ userDataDir, encryption, session: sessions, log }),
-    startLocalOwner: () => startLocalOwner({ sessions, boundary, passive, log }),
-    requestStableOwnerPostCommit: (reason) => listeners.call(reason),
-    onStableOwnerPostCommit: (listener) => listeners.add(listener),
-    dispose: () => listeners.clear(),
+    startLocalOwner: () => startLocalOwner({ sessions, boundary, userDataDir, passive, log }),
   }
 }

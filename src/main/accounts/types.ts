@@ -39,8 +39,6 @@ export interface OwnerChange {
   readonly next: Omit<AppSession, 'generation'>
 }
 
-export type PostCommitReason = 'auth-initialize'
-
 export interface AppSessions {
   getActiveAppSession(): AppSession
   /** Persists the mode. Cloud mode needs the verified owner's id. */
@@ -188,12 +186,20 @@ export interface Secrets extends SecretIo, SecretFiles, ProviderSecrets, GhostSe
   migrateLegacySecretsForCloudOwner(ownerId: string): void
 }
 
-export interface Accounts extends AppSessions, OwnerFolders, StableOwnerBoundary {
+/** Begins what works for the owner whose data is open now. A function that it answers ends that again. */
+export type BeginForOwner = () => unknown
+
+export interface OwnerStay {
+  /** Called with each owner whose data is open, at once where that is so already. */
+  onOwnerOpened(begin: BeginForOwner): Unsubscribe
+  /** The owner's data is open: what works for him begins. */
+  ownerOpened(): void
+  /** The owner is about to leave. Resolves when nothing works for him any more; until then his data has to stay open. */
+  endOwnerWork(): Promise<void>
+}
+
+export interface Accounts extends AppSessions, OwnerFolders, StableOwnerBoundary, OwnerStay {
   readonly secrets: Secrets
   /** Commits the local owner at start-up. Without a writable disk or the lock on the user data the session is volatile. */
   startLocalOwner(): Promise<AppSession>
-  /** Asks for the steps that follow a settled owner. */
-  requestStableOwnerPostCommit(reason: PostCommitReason): void
-  onStableOwnerPostCommit(listener: (reason: PostCommitReason) => void): Unsubscribe
-  dispose(): void
 }

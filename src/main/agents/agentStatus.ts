@@ -3,6 +3,7 @@ import { type AgentStatus, sessionChannels } from '@marnu/maker-shared/channels'
 import { requireBoolean, requireEnum, requireObject } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
 import type { Router } from '../foundation/router'
+import { createStops } from '../foundation/stops'
 import type { AgentBinaries } from './binaries'
 import type { Agent } from './types'
 
@@ -39,7 +40,8 @@ export function createAgentStatus({ router, binaries, agents }: AgentStatusOptio
     return status
   }
 
-  const served = [
+  const served = createStops()
+  served.add(
     router.handle(agent.getStatus, (_caller, kind) => read(requireEnum(kind, AGENT_KINDS, 'agentKind'))),
     router.handle(agent.binaryVersion, (_caller, wanted, options) => {
       const kind = requireEnum(wanted, AGENT_KINDS, 'agentKind')
@@ -59,7 +61,7 @@ export function createAgentStatus({ router, binaries, agents }: AgentStatusOptio
         return tell(kind, errorText(error))
       }
     }),
-  ]
+  )
 
   return {
     noteDownload(kind: AgentKind, percent: number): void {
@@ -73,8 +75,6 @@ export function createAgentStatus({ router, binaries, agents }: AgentStatusOptio
         // Whoever looks at the agent next asks again.
       })
     },
-    dispose(): void {
-      for (const stop of served) stop()
-    },
+    dispose: served.dispose,
   }
 }

@@ -44,6 +44,8 @@ export interface AgentsOptions
   > {
   /** The root of the app. */
   readonly appDir: string
+  /** The folder of the data owner's files. */
+  readonly ownerDir: () => string
   readonly workersDir: string
   readonly network: Pick<Network, 'fetch' | 'resolveProxy'>
   readonly catalog: AgentDeps['catalog'] & Pick<ModelCatalogStore, 'onChanged'>
@@ -115,7 +117,7 @@ export function createAgents(options: AgentsOptions): Agents {
       askThread(path.join(workersDir, 'usedConversations.js'), userDataDir, { limitMs: USED_CONVERSATIONS_LIMIT_MS }),
     rewriteDatabases: (files) =>
       askThread(path.join(workersDir, 'rewriteDatabases.js'), files, { limitMs: REWRITE_LIMIT_MS }),
-    folderTrust: createFolderTrust(userDataDir),
+    folderTrust: createFolderTrust(options.ownerDir),
     // A conversation can do without them.
     findSkills: (workingDir) =>
       appSkills.call(workingDir).catch((error) => {

@@ -5,7 +5,7 @@ import { createLogger } from '../foundation/logger'
 import { runGit } from '../workspace/git'
 import type { Core } from './core'
 import type { Data } from './data'
-import { createOnDemand, loadOnce } from './onDemand'
+import { createOnDemand, loadOnce, whenThere } from './onDemand'
 import type { Sessions } from './sessions'
 
 /** Which of the app's own tools the agents get in a project. */
@@ -35,8 +35,8 @@ export function connectToolServers(core: Core, { captureOwner }: Data, { tools, 
     })
   })
   tools.addSource(async () => {
-    const hasAny = await captureOwner().db.queryOne('SELECT 1 FROM custom_mcp_servers LIMIT 1')
-    return hasAny ? (await customServers()).listServers() : []
+    const isAnyThere = () => captureOwner().db.queryOne('SELECT 1 FROM custom_mcp_servers LIMIT 1')
+    return (await whenThere(isAnyThere, customServers, (all) => all.listServers())) ?? []
   })
 }
 

@@ -6,13 +6,13 @@ import type { Sessions } from './sessions'
 
 /** What the agents find for a folder, and how it carries over between them. */
 export function serveCustomizations(core: Core, { agents }: Sessions): void {
-  const { shell, router, texts, userDataDir } = core
+  const { shell, router, texts, accounts } = core
   const { folderTrust: _, ...channels } = customizationChannels
   createOnDemand(core)('customizations', channels, async () => {
     const { createCustomizations } = await import('../agents/customizations')
     return createCustomizations({
       router,
-      userDataDir,
+      ownerDir: accounts.ownerScopedUserDataPath,
       text: texts.t,
       log: createLogger('customizations'),
       workersDir: shell.paths.workers,

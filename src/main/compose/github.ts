@@ -7,10 +7,12 @@ import type { Sessions } from './sessions'
 /** GitHub, for the pull requests that sessions name. */
 export function connectGithub(core: Core, { captureOwner }: Data, { records }: Sessions): void {
   const { userDataDir, accounts, network, router, log } = core
-  const github = createOnDemand(core)('github', githubChannels, async () => {
+  const load = async () => {
     const { createGithub } = await import('../workspace/github')
     return createGithub({ userDataDir, accounts, network, router, captureOwner })
-  })
+  }
+  // Another owner has a token of his own, or none.
+  const github = createOnDemand(core)('github', githubChannels, load, { ofOwner: true })
   records.onTurnEnded(({ id }) => {
     records
       .whenStored()

@@ -6,7 +6,7 @@ import { createOnDemand } from './onDemand'
 /** What the owner has taken into use. Whoever can change that calls the answer. */
 export function serveInUse(core: Core, { captureOwner }: Data): () => Promise<void> {
   const { router, log } = core
-  const record = createOnDemand(core)('what is in use', inUseChannels, async () => {
+  const load = async () => {
     const { createInUse } = await import('../inUse')
     return createInUse({
       router,
@@ -15,7 +15,8 @@ export function serveInUse(core: Core, { captureOwner }: Data): () => Promise<vo
         schedules: async ({ db }) => Boolean(await db.queryOne('SELECT 1 FROM schedules LIMIT 1')),
       },
     })
-  })
+  }
+  const record = createOnDemand(core)('what is in use', inUseChannels, load, { ofOwner: true })
   return async () => {
     try {
       await (await record()).lookAgain()

@@ -34,13 +34,7 @@ import { connectTeams } from './teams'
 import { serveLocalThemes } from './themes'
 
 /** What the first window doesn't need: each loads with the first request for it. */
-export function serveOnDemand(
-  core: Core,
-  data: Data,
-  sessions: Sessions,
-  models: Models,
-  requestText: RequestText,
-): void {
+export function serveOnDemand(core: Core, data: Data, sessions: Sessions, models: Models, requestText: RequestText) {
   const { captureOwner, media } = data
   const { agents } = sessions
   const { shell, router, accounts, texts, userDataDir, isPathAllowed } = core
@@ -76,7 +70,7 @@ export function serveOnDemand(
   connectSubagentRuns(core, data, sessions)
   connectGithub(core, data, sessions)
   const lookWhatIsInUse = serveInUse(core, data)
-  connectSchedules(core, data, sessions, requestText, lookWhatIsInUse)
+  const onScheduleNews = connectSchedules(core, data, sessions, requestText, lookWhatIsInUse)
   connectTeams(core, data, sessions)
   serveArrangement(core, data, sessions)
   connectHelperTools(data, sessions)
@@ -90,4 +84,5 @@ export function serveOnDemand(
   connectMediaGeneration(core, data, models, sessions)
   serveLocalModels(core, sessions, models)
   connectSystemIntegration(core)
+  return { onScheduleNews }
 }

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { createOwnerStay } from '../accounts/ownerStay'
 import { createReadySteps } from '../foundation/ready/readySteps'
 import { silentLogger } from '../sessions/records.testing'
 import { connectGoals } from './goals'
@@ -9,7 +10,7 @@ test('what works by itself begins also when the database opens long after the wi
   const readySteps = createReadySteps(silentLogger)
   const queryOne = vi.fn(async (_query: string) => undefined)
   let isOpen = false
-  const noteOpen: (() => void)[] = []
+  const stay = createOwnerStay(silentLogger)
   const captureOwner = () => {
     if (!isOpen) throw new Error('the database is not open')
     return { db: { queryOne } }
@@ -19,7 +20,7 @@ test('what works by itself begins also when the database opens long after the wi
     readySteps,
     router: { serveLater: () => {} },
     quit: { onQuit: () => {} },
-    accounts: { onStableOwnerPostCommit: (listener: () => void) => void noteOpen.push(listener) },
+    accounts: stay,
   }
   const sessions = {
     records: { onTurnEnded: listen, onStatusChanged: listen },
@@ -32,7 +33,7 @@ test('what works by itself begins also when the database opens long after the wi
   }
   await readySteps.run()
   isOpen = true
-  for (const listener of noteOpen) listener()
+  stay.ownerOpened()
   await vi.waitFor(() => expect(queryOne).toHaveBeenCalledTimes(3))
   const asked = queryOne.mock.calls.map(([query]) => /FROM (\w+)/.exec(query)?.[1])
   expect(asked.toSorted()).toEqual(['orca_workers', 'schedules', 'session_goals'])

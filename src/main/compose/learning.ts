@@ -5,7 +5,7 @@ import { hasOpenRuns } from '../skills/learning/runs'
 import type { Learning } from '../skills/learning/types'
 import type { Core } from './core'
 import type { Data } from './data'
-import { createOnDemand } from './onDemand'
+import { createOnDemand, whenThere } from './onDemand'
 import type { Sessions } from './sessions'
 
 const MAX_FOUND = 20
@@ -18,7 +18,7 @@ export function connectLearning(
   skills: () => Promise<Skills>,
 ): DesktopCommand {
   const { userDataDir, accounts, router, texts, quit, log } = core
-  const learning = createOnDemand(core)('learning', learningChannels, async () => {
+  const load = async () => {
     const [{ createLearning }, { askReviewer }, rows, { searchConversations }, { readToldMessages }, handoff] =
       await Promise.all([
         import('../skills/learning'),
@@ -51,18 +51,16 @@ export function connectLearning(
       },
       isShuttingDown: quit.isShuttingDown,
     })
-  })
-  const withOpenRuns = async (act: (learning: Learning) => unknown) => {
-    try {
-      if (await hasOpenRuns(captureOwner())) await act(await learning())
-    } catch (error) {
-      log.warn('open runs of learning were left as they are', error)
-    }
   }
+  const learning = createOnDemand(core)('learning', learningChannels, load, { ofOwner: true })
+  const withOpenRuns = (act: (learning: Learning) => unknown) =>
+    whenThere(() => hasOpenRuns(captureOwner()), learning, act).catch((error) =>
+      log.warn('open runs of learning were left as they are', error),
+    )
   records.onStatusChanged(({ id, status }) => {
     if (status === 'deleted') void withOpenRuns((runs) => runs.endOf(id))
   })
-  accounts.onStableOwnerPostCommit(() => void withOpenRuns((runs) => runs.recover()))
+  accounts.onOwnerOpened(() => void withOpenRuns((runs) => runs.recover()))
   return {
     name: 'learn',
     description: () => texts.t('learn.command'),

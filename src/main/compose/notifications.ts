@@ -4,6 +4,7 @@ import { showsSession } from '../foundation/window/sessionWindows'
 import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand } from './onDemand'
+import type { connectSchedules } from './schedules'
 import type { Sessions } from './sessions'
 
 /** The desktop tells of sessions while the user is elsewhere. Nothing of it is needed before the first window. */
@@ -12,6 +13,7 @@ export function connectNotifications(
   { captureOwner }: Data,
   { records, coordinator }: Sessions,
   mainWindow: Pick<ReturnType<typeof createMainWindow>, 'tell'>,
+  onScheduleNews: ReturnType<typeof connectSchedules>,
 ): void {
   const { shell, router, userDataDir, texts, readySteps } = core
   const { turnNotifications, attention } = settingsChannels
@@ -24,6 +26,7 @@ export function connectNotifications(
       captureOwner,
       records,
       coordinator,
+      onScheduleNews,
       text: texts.t,
       showsSession,
       openInMainWindow: (sessionId) => void mainWindow.tell(turnNotifications.onClicked, { sessionId }),

@@ -16,7 +16,7 @@ export function connectPermissionReview(
   { agents, records, sessionHost, rightsOf }: Sessions,
   requestText: RequestText,
 ): void {
-  const { userDataDir, router, texts } = core
+  const { accounts, router, texts } = core
   async function readSessionModel(sessionId: string): Promise<SessionModel | undefined> {
     const row = await captureOwner().db.queryOne<SessionColumns>(
       'SELECT agent_kind AS agentKind, provider_id AS providerId, model FROM sessions WHERE id = ?',
@@ -24,10 +24,10 @@ export function connectPermissionReview(
     )
     return row && { ...row, agentKind: fromStoredAgentKind(row.agentKind), model: row.model ?? '' }
   }
-  const reviewer = createOnDemand(core)('permission review', permissionReviewChannels, async () => {
+  const load = async () => {
     const { createPermissionReview } = await import('../permissionReview')
     return createPermissionReview({
-      userDataDir,
+      ownerDir: accounts.ownerScopedUserDataPath(),
       workersDir: core.shell.paths.workers,
       router,
       captureOwner,
@@ -38,7 +38,8 @@ export function connectPermissionReview(
       log: core.log,
       onClaudeRuleRemoved: agents.noteTakenBack,
     })
-  })
+  }
+  const reviewer = createOnDemand(core)('permission review', permissionReviewChannels, load, { ofOwner: true })
   agents.reviewPermission.set(async (request, call) => {
     try {
       return await (await reviewer()).review(request, call)

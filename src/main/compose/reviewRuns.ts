@@ -5,7 +5,7 @@ import type { ReviewRuns } from '../workspace/reviewRuns'
 import { hasOpenReviews } from '../workspace/reviewRuns/reviewerRows'
 import type { Core } from './core'
 import type { Data } from './data'
-import { createOnDemand } from './onDemand'
+import { createOnDemand, whenThere } from './onDemand'
 import type { Sessions } from './sessions'
 
 /**
@@ -19,7 +19,7 @@ export function connectReviewRuns(
   turnChanges: TurnChanges,
 ): DesktopCommand {
   const { shell, userDataDir, accounts, router, texts, quit, log } = core
-  const reviewRuns = createOnDemand(core)('review runs', reviewRunChannels, async () => {
+  const load = async () => {
     const [{ createReviewRuns }, { createRepositoryThread }] = await Promise.all([
       import('../workspace/reviewRuns'),
       import('../workspace/review/repositoryWorker'),
@@ -37,18 +37,16 @@ export function connectReviewRuns(
       isShuttingDown: quit.isShuttingDown,
       readLastChanges: turnChanges.readLatest,
     })
-  })
-  const withOpenReviews = async (act: (runs: ReviewRuns) => unknown) => {
-    try {
-      if (await hasOpenReviews(captureOwner())) await act(await reviewRuns())
-    } catch (error) {
-      log.warn('open reviews were left as they are', error)
-    }
   }
+  const reviewRuns = createOnDemand(core)('review runs', reviewRunChannels, load, { ofOwner: true })
+  const withOpenReviews = (act: (runs: ReviewRuns) => unknown) =>
+    whenThere(() => hasOpenReviews(captureOwner()), reviewRuns, act).catch((error) =>
+      log.warn('open reviews were left as they are', error),
+    )
   records.onStatusChanged(({ id, status }) => {
     if (status !== 'active') void withOpenReviews((runs) => runs.stop(id, 'session-closed'))
   })
-  accounts.onStableOwnerPostCommit(() => void withOpenReviews((runs) => runs.recover()))
+  accounts.onOwnerOpened(() => void withOpenReviews((runs) => runs.recover()))
   return {
     name: 'review',
     description: () => texts.t('commands.review.description'),

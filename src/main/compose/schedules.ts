@@ -1,29 +1,32 @@
 import { access } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { scheduleChannels } from '@marnu/maker-shared/channels'
+import { type ScheduleNews, scheduleChannels } from '@marnu/maker-shared/channels'
 import { AUTOMATIONS_REL_PATH } from '@marnu/maker-shared/projectSchedules'
 import { markedProcessName } from '../agents/processes'
+import { Listeners } from '../foundation/listeners'
 import type { RequestText } from '../providers'
 import { readLastAnswer } from '../sessions/rows/said'
 import type { Core } from './core'
 import type { Data } from './data'
-import { createOnDemand, loadOnce } from './onDemand'
+import { createOnDemand, loadOnce, whenThere } from './onDemand'
 import type { Sessions } from './sessions'
 
-/** Schedules load once the window is shown; who has none needs nothing of it. */
+/** Schedules load once the window is shown; who has none needs nothing of it. Answers who tells of their runs. */
 export function connectSchedules(
   core: Core,
   { captureOwner }: Data,
   { agents, records, coordinator, sessionHost, tools, rightsOf }: Sessions,
   requestText: RequestText,
   onMadeOrGone: () => void,
-): void {
+): (listener: (news: ScheduleNews) => void) => void {
+  const news = new Listeners<[ScheduleNews]>('news of schedules', core.log)
   const { router, accounts, readySteps, userDataDir, log } = core
-  const schedules = createOnDemand(core)('schedules', scheduleChannels, async () => {
+  const load = async () => {
     const { createSchedules } = await import('../schedules')
     return createSchedules({
       onMadeOrGone,
+      onNews: (told) => news.call(told),
       router,
       captureOwner,
       coordinator,
@@ -36,12 +39,12 @@ export function connectSchedules(
       processName: (scheduleId) => markedProcessName('sh', scheduleId),
       readLastAnswer: (sessionId, since) => readLastAnswer(captureOwner().db, sessionId, since),
     })
-  })
-  const beginSchedules = async () => {
-    if (await captureOwner().db.queryOne('SELECT 1 FROM schedules LIMIT 1')) await schedules()
   }
-  // The window can be ready long before the database is.
-  accounts.onStableOwnerPostCommit(() => void readySteps.add('schedules', beginSchedules))
+  const schedules = createOnDemand(core)('schedules', scheduleChannels, load, { ofOwner: true })
+  const isAnyThere = () => captureOwner().db.queryOne('SELECT 1 FROM schedules LIMIT 1')
+  // They begin to work as they load.
+  const beginSchedules = () => whenThere(isAnyThere, schedules, () => {})
+  accounts.onOwnerOpened(() => readySteps.add('schedules', beginSchedules))
   // Who begins to work in a project hears of the schedules that it brings along.
   sessionHost.onSession(({ workDir }) => {
     access(path.join(workDir, AUTOMATIONS_REL_PATH)).then(
@@ -57,4 +60,5 @@ export function connectSchedules(
     return createSchedulerTools({ captureOwner, schedules, questions: records.questions, rightsOf })
   })
   tools.addSource(async () => [await schedulerTools()])
+  return (listener) => void news.add(listener)
 }

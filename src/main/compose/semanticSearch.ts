@@ -45,7 +45,7 @@ export function connectSemanticSearch(core: Core, { captureOwner }: Data, { reco
     return search
   })
 
-  accounts.onStableOwnerPostCommit(() => {
+  accounts.onOwnerOpened(() => {
     getSearch()
       .then((search) => search.changeOwner())
       .catch((error) => log.warn('messages are not embedded', { error }))

@@ -22,6 +22,7 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     connectTools: tools.connect,
     openAddress: hostRequests.openExternal,
     userDataDir,
+    ownerDir: accounts.ownerScopedUserDataPath,
     appDir: shell.paths.app,
     workersDir: shell.paths.workers,
     network,
@@ -77,7 +78,7 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     for (const end of await Promise.allSettled(ends)) if (end.status === 'rejected') throw end.reason
   })
   // It can take minutes, and nothing else waits for it.
-  accounts.onStableOwnerPostCommit(() => {
+  accounts.onOwnerOpened(() => {
     readySteps.add('deleted sessions', () => {
       records.finishDeletions().catch((error) => core.log.warn('deletions are finished at the next start', { error }))
     })

@@ -92,7 +92,7 @@ export function connectStorage(core: Core, data: Data, sessions: Sessions): void
       },
     })
   })
-  accounts.onStableOwnerPostCommit(() => {
+  accounts.onOwnerOpened(() => {
     const letGo = async () => {
       const { letGoOfRemovedTasks } = await import('../localDb/slimming')
       await letGoOfRemovedTasks(data.captureOwner().db, {

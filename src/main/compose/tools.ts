@@ -9,7 +9,7 @@ type SwitchedOffIn = (folder: string) => Promise<readonly ToolGroup[]>
 type AddHelperTools = (registry: HelperRegistry) => Promise<void>
 
 /** The app's tools for agents. They load with the first conversation that gets any. */
-export function createToolAccess(core: Pick<Core, 'router' | 'quit'>) {
+export function createToolAccess(core: Pick<Core, 'router' | 'quit' | 'accounts'>) {
   const sources: ToolSource[] = []
   const helperTools: AddHelperTools[] = []
   /** What the user has switched off in a project. */

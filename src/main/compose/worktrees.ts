@@ -16,7 +16,7 @@ const UNANSWERED_MS = 5 * 60_000
 /** Worktrees of sessions: made by request, put away and brought back with their session. */
 export function connectWorktrees(core: Core, data: Data, { sessionHost, coordinator, records }: Sessions) {
   const { shell, userDataDir, router, accounts, quit, readySteps, isPathAllowed, texts, log, showNotice } = core
-  const worktrees = createOnDemand(core)('worktrees', worktreeChannels, async () => {
+  const load = async () => {
     const { createWorktrees } = await import('../workspace/worktrees')
     return createWorktrees({
       userDataDir,
@@ -44,7 +44,8 @@ export function connectWorktrees(core: Core, data: Data, { sessionHost, coordina
         return createOwnersUnsavedTexts(accounts).carry(from, to)
       },
     })
-  })
+  }
+  const worktrees = createOnDemand(core)('worktrees', worktreeChannels, load, { ofOwner: true })
   records.makeWorktree.set(async (worktree) => (await worktrees()).makeFor(worktree))
   const gitThread = createGitThread(shell.paths.workers)
   runGit.set(gitThread.run)
@@ -65,7 +66,7 @@ export function connectWorktrees(core: Core, data: Data, { sessionHost, coordina
         cancelId: 1,
       })) === 0,
   })
-  const answers = createFolderTrust(userDataDir)
+  const answers = createFolderTrust(accounts.ownerScopedUserDataPath)
   connectRepositoryPrograms({
     judge: (repository, programs) => answers.judge(repository, programs).verdict,
     async ask(repository, programs, lines) {
@@ -85,9 +86,10 @@ export function connectWorktrees(core: Core, data: Data, { sessionHost, coordina
     },
   })
   // It finishes what the last run was in the middle of. Who never had a worktree has nothing to finish.
-  readySteps.add('worktrees', async () => {
+  const finishLast = async () => {
     if (existsSync(path.join(userDataDir, 'worktrees'))) await worktrees()
-  })
+  }
+  accounts.onOwnerOpened(() => readySteps.add('worktrees', finishLast))
   records.onStatusChanged(({ id, status, workingDir }) => {
     if (!managedWorktreePlace(workingDir)) return
     worktrees()

@@ -114,6 +114,17 @@ export interface TurnOutcome {
   readonly mustRepeatInput?: boolean
 }
 
+/** What became of an input, with all that its turn went on with by itself. */
+export interface InputEnd {
+  /** "left": the app ends or the data owner leaves before it is over. Who follows it again later hears more. */
+  readonly kind: 'done' | 'cancelled' | 'error' | 'left'
+  /** Of an error. */
+  readonly message?: string
+  readonly reason?: string
+  /** An agent had it, and its turn has ended so. False for what never reached one. */
+  readonly wasTaken: boolean
+}
+
 /** What later subsystems do around the dispatch of an input. The first two may fail and so stop the dispatch. */
 export interface InputHooks {
   /** What the app itself does in its turn when the input asks for it; no agent gets such an input. */
@@ -143,6 +154,13 @@ export interface InputCoordinator {
   whenStored(sessionId: string): Promise<void>
   /** `isPaused`: it begins no turn before the user lets the queue go on. A running turn is followed by it as ever. */
   enqueue(sessionId: string, input: QueuedAgentInput, options?: { readonly isPaused?: boolean }): void
+  /**
+   * Answers once, when the work on this input is over. Call it right after `enqueue`, or at any later time: it also knows
+   * the inputs of earlier runs of the app. A turn that goes on by itself is not over.
+   */
+  follow(sessionId: string, clientId: string): Promise<InputEnd>
+  /** The input with which the work on a followed one goes on now: itself at first. For `drop` and the like. */
+  currentOf(sessionId: string, clientId: string): string
   shouldQueueNewTurn(sessionId: string): boolean
   ensureQueueRestored(sessionId: string): Promise<void>
   getProjection(sessionId: string): InputQueueProjection
@@ -187,6 +205,8 @@ export interface InputCoordinator {
   onTurnEnded(sessionId: string, outcome: TurnOutcome): void
   onSessionClosed(sessionId: string): void
   getActiveInputClientIds(sessionId: string): readonly string[]
+  /** The data owner leaves: nothing of his goes to an agent any more. His queues stay as they are stored. */
+  endOwnerWork(): Promise<void>
   dispose(): Promise<void>
 }
 
@@ -212,8 +232,17 @@ export interface StoredQueue {
 
 /** What the coordinator asks of the session records. */
 export interface InputRecords {
-  /** Writes the user row. "exists": it stands already; "withdrawn": its delivery was cancelled for good. */
-  persistUserInput(sessionId: string, input: QueuedAgentInput): Promise<'written' | 'exists' | 'withdrawn'>
+  /**
+   * Writes the user row. "exists": it stands already; "withdrawn": its delivery was cancelled for good; "ended": one that
+   * `isNew` to the queue has had its turn before.
+   */
+  persistUserInput(
+    sessionId: string,
+    input: QueuedAgentInput,
+    options?: { readonly isNew?: boolean },
+  ): Promise<'written' | 'exists' | 'withdrawn' | 'ended'>
+  /** How the turn of an input has ended as far as the history tells; null when it had none. `isLast`: nothing has followed. */
+  readInputEnd(sessionId: string, clientId: string): Promise<(InputEnd & { readonly isLast: boolean }) | null>
   /** Writes the row of an input that has joined the running turn. */
   persistSteeredInput(sessionId: string, input: QueuedAgentInput): Promise<void>
   /** Writes down a turn's error that was held back while the turn was to go on by itself. */

@@ -14,6 +14,7 @@ import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
 import type { Sendable } from '@marnu/maker-shared/wire'
 import type { AppWindow, BridgeCall, Shell, Unsubscribe } from '../../shell/types'
 import { createLogger } from './logger'
+import { createStops } from './stops'
 
 /** Who asks: a window of the app, or one of the user's linked devices. */
 export type Caller =
@@ -60,7 +61,7 @@ export interface Router {
   /** Sends an event to every window of the app, but for the one that knows. */
   push<P>(channel: PushChannel<P>, payload: P, ownerStamp?: DataOwnerPushStamp, knowing?: AppWindow): void
   pushTo<P>(window: AppWindow, channel: PushChannel<P>, payload: P, ownerStamp?: DataOwnerPushStamp): void
-  /** Every push to all windows is offered here first; linked devices listen. */
+  /** Pushes to all windows that linked devices may hear are offered here first. */
   onPush(listener: (channelName: string, payload: unknown, ownerStamp?: DataOwnerPushStamp) => void): Unsubscribe
   dispose(): void
 }
@@ -132,10 +133,9 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
   return {
     handle: (channel, handler) => handle(channel, handler as Parameters<typeof handle>[1]),
     serve(channels, served) {
-      const stops = serveTree(channels, served)
-      return () => {
-        for (const stop of stops) stop()
-      }
+      const stops = createStops(log)
+      stops.add(...serveTree(channels, served))
+      return stops.dispose
     },
     serveLater(channels, load) {
       const later = new Map<string, Channel>()
@@ -146,13 +146,15 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
     holdBackAllBut(channels, ready) {
       const free = new Map<string, Channel>()
       for (const tree of channels) collect(tree, free)
-      const goOn = () => {
-        heldBack = undefined
+      const hold = { free, until: ready.then(goOn, goOn) }
+      function goOn() {
+        // Another owner's data may be on its way already.
+        if (heldBack === hold) heldBack = undefined
       }
-      heldBack = { free, until: ready.then(goOn, goOn) }
+      heldBack = hold
     },
     push(channel, payload, ownerStamp, knowing) {
-      for (const listener of pushListeners) {
+      for (const listener of channel.callers === 'app' ? [] : pushListeners) {
         try {
           listener(channel.name, payload, ownerStamp)
         } catch (error) {

@@ -1,4 +1,5 @@
 import { errorText } from './errorCode'
+import { createLogger } from './logger'
 import type { Logger } from './types'
 
 export interface Stops {
@@ -9,7 +10,7 @@ export interface Stops {
 }
 
 /** All that a subsystem has to end with itself. */
-export function createStops(log: Pick<Logger, 'error'>): Stops {
+export function createStops(log: Pick<Logger, 'error'> = createLogger('stops')): Stops {
   const waiting: (() => unknown)[] = []
   let isOver = false
   const end = (stop: () => unknown) => {

@@ -10,25 +10,19 @@ export interface Migration {
   readonly seq: number
   readonly fileName: string
   readonly sqlPath: string
-  /** A step in code that runs after the SQL, in the same transaction. */
-  readonly scriptPath: string | null
 }
 
 /** Every migration of a directory in its order. A number that two files share is a fault of the build. */
 export function listMigrations(migrationsDir: string): Migration[] {
-  const names = fs.readdirSync(migrationsDir)
-  const migrations = names
+  const migrations = fs
+    .readdirSync(migrationsDir)
     .filter((name) => /^\d{4}_.+\.sql$/.test(name))
     .sort()
-    .map((fileName) => {
-      const script = fileName.replace(/\.sql$/, '.mjs')
-      return {
-        seq: Number(fileName.slice(0, 4)),
-        fileName,
-        sqlPath: path.join(migrationsDir, fileName),
-        scriptPath: names.includes(script) ? path.join(migrationsDir, script) : null,
-      }
-    })
+    .map((fileName) => ({
+      seq: Number(fileName.slice(0, 4)),
+      fileName,
+      sqlPath: path.join(migrationsDir, fileName),
+    }))
   const twin = migrations.find((migration, index) => migrations[index - 1]?.seq === migration.seq)
   if (twin) throw new Error(`two migrations have the number of ${twin.fileName}`)
   return migrations

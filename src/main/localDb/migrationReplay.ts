@@ -1,17 +1,18 @@
 import fs from 'node:fs'
-import { pathToFileURL } from 'node:url'
 import type { Database } from 'better-sqlite3'
 import { errorText } from '../foundation/errorCode'
-import { hashFile, type Migration, pendingMigrations, readSchemaVersion } from './migrationFiles'
-
-interface MigrationScript {
-  readonly run?: (connection: Database) => unknown
-}
+import type { Report } from './databaseFiles'
+import { hashFile, listMigrations, type Migration, pendingMigrations, readSchemaVersion } from './migrationFiles'
+import { MIGRATION_STEPS, type MigrationStep } from './migrations/steps'
 
 export interface MigrationReplayOptions {
   readonly migrationsDir: string
   readonly currentVersion?: number
-  readonly scriptLoader?: (path: string) => Promise<MigrationScript>
+  /** The migrations after this one wait. */
+  readonly lastSeq?: number
+  readonly steps?: Readonly<Record<number, MigrationStep>>
+  /** For what the steps have to say. */
+  readonly report?: Report
   readonly onMigrationStart?: (migration: Migration) => void
   readonly onMigrationApplied?: (migration: Migration, elapsedMs: number) => void
   readonly onMigrationHistoryWriteFailed?: (failure: HistoryWriteFailure) => void
@@ -28,22 +29,25 @@ interface HistoryWriteFailure {
 export async function runMigrationReplay(connection: Database, options: MigrationReplayOptions) {
   const currentVersion = options.currentVersion ?? readSchemaVersion(connection)
   const applied: Migration[] = []
-  for (const migration of pendingMigrations(options.migrationsDir, currentVersion)) {
+  const { migrationsDir, lastSeq = Number.POSITIVE_INFINITY, steps = MIGRATION_STEPS } = options
+  const known = new Set(listMigrations(migrationsDir).map(({ seq }) => seq))
+  const lost = Object.keys(steps).find((seq) => !known.has(Number(seq)))
+  if (lost) throw new Error(`the migration step ${lost} has no SQL file beside it`)
+  for (const migration of pendingMigrations(migrationsDir, currentVersion)) {
+    if (migration.seq > lastSeq) break
     options.onMigrationStart?.(migration)
     const started = performance.now()
-    await applyMigration(connection, migration, options)
+    applyMigration(connection, migration, options)
     applied.push(migration)
     options.onMigrationApplied?.(migration, performance.now() - started)
   }
   return { currentVersion, finalVersion: applied.at(-1)?.seq ?? currentVersion, applied }
 }
 
-async function applyMigration(connection: Database, migration: Migration, options: MigrationReplayOptions) {
+function applyMigration(connection: Database, migration: Migration, options: MigrationReplayOptions) {
   const sql = fs.readFileSync(migration.sqlPath, 'utf8')
   const contentHash = hashFile(migration.sqlPath)
-  const script = migration.scriptPath ? await (options.scriptLoader ?? importScript)(migration.scriptPath) : null
-  const { run } = script ?? {}
-  if (script && !run) throw new Error(`migration script without run(): ${migration.scriptPath}`)
+  const { steps = MIGRATION_STEPS, report = () => {} } = options
 
   // With foreign keys on, a table that is dropped to be rebuilt takes the rows of its child tables along. SQLite
   // ignores the switch inside a transaction.
@@ -52,7 +56,7 @@ async function applyMigration(connection: Database, migration: Migration, option
     connection.exec('BEGIN IMMEDIATE')
     const violationsBefore = countViolations(connection)
     connection.exec(sql)
-    await run?.(connection)
+    steps[migration.seq]?.(connection, report)
     connection
       .prepare("INSERT OR REPLACE INTO migration_meta (key, value) VALUES ('schema_version', ?)")
       .run(String(migration.seq))
@@ -104,8 +108,4 @@ function writeMigrationHistory(
     // The history table itself arrives with a migration.
     if (!/no such table/i.test(errorText(error))) onFailed?.({ seq, fileName, contentHash, error })
   }
-}
-
-async function importScript(file: string): Promise<MigrationScript> {
-  return (await import(pathToFileURL(file).href)) as MigrationScript
 }

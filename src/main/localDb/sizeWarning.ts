@@ -11,6 +11,7 @@ import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { Listeners } from '../foundation/listeners'
 import { createOverrideSettingsFile } from '../foundation/overrideSettings'
 import type { Router } from '../foundation/router'
+import { createStops } from '../foundation/stops'
 import type { Logger } from '../foundation/types'
 import { DB_SIDECAR_SUFFIXES } from './databaseFiles'
 
@@ -92,16 +93,15 @@ export function createDatabaseSizeWarning(options: DatabaseSizeWarningOptions): 
 /** Serves the storage settings page. The answer takes the handlers away again. */
 export function registerDatabaseSizeWarning(router: Router, sizeWarning: DatabaseSizeWarning): () => void {
   const channels = databaseChannels.localDb.databaseSizeWarning
-  const stops = [
+  const stops = createStops()
+  stops.add(
     router.handle(channels.getStatus, () => sizeWarning.getStatus()),
     router.handle(channels.measure, () => sizeWarning.measure()),
     router.handle(channels.setSettings, (_caller, patch) => sizeWarning.setSettings(patch)),
     router.handle(channels.resetSettings, () => sizeWarning.resetSettings()),
     sizeWarning.onChanged((status) => router.push(channels.onChanged, status)),
-  ]
-  return () => {
-    for (const stop of stops) stop()
-  }
+  )
+  return stops.dispose
 }
 
 /** The database with the files that SQLite keeps beside it. Whatever can't be read counts as not there. */

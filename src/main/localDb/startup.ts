@@ -183,6 +183,7 @@ async function migrate(
     const { finalVersion } = await runMigrationReplay(connection, {
       migrationsDir,
       currentVersion,
+      report,
       onMigrationApplied: ({ seq, fileName }, elapsedMs) => {
         appliedCount++
         report('info', { event: 'localDb.migrate.applied', seq, fileName, elapsedMs: Math.round(elapsedMs) })

@@ -1,5 +1,8 @@
 import type { BaseSQLiteDatabase } from 'drizzle-orm/sqlite-core'
 import type * as schema from './schema'
+import type { TransactionArgs, TransactionName, TransactionResult } from './transactions'
+
+export type { TransactionResult } from './transactions'
 
 /** What a statement that answers no rows did. */
 export interface DbRunResult {
@@ -38,8 +41,8 @@ export interface DbClient {
   queryOne<Row = Record<string, unknown>>(sql: string, params?: readonly unknown[]): Promise<Row | undefined>
   /** Runs exactly one statement. */
   exec(sql: string, params?: readonly unknown[]): Promise<DbRunResult>
-  /** Runs a named transaction. Its errors arrive with their own message and `code`. */
-  tx<Result = unknown>(name: string, args?: unknown): Promise<Result>
+  /** Runs a named transaction (`localDb/transactions`). Its errors arrive with their own message and `code`. */
+  tx<Name extends TransactionName>(name: Name, args: TransactionArgs<Name>): Promise<TransactionResult<Name>>
   /**
    * For statements that are put together from conditions; a fixed one is plain SQL. The builder and the declared tables
    * load with its first use.

@@ -4,6 +4,7 @@ import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import type { EncodedImage, ImageCodec, TierSpec } from '@marnu/model-bridges/images/codec'
 import type { Helper, Shell } from '../../shell/types'
 import { helperEnvironment } from '../foundation/helperEnvironment'
+import { createStops } from '../foundation/stops'
 import type { Logger } from '../foundation/types'
 import { CODEC_IDLE_MS, ENCODING_LIMIT_MS } from './limits'
 
@@ -65,13 +66,13 @@ export function createPictureCodec({ startHelper, log, limitMs = ENCODING_LIMIT_
   async function ask(wish: Omit<CodecRequest, 'id'> = {}): Promise<CodecReply | undefined> {
     clearTimeout(idle)
     const id = ++count
-    const stops: (() => void)[] = []
+    const stops = createStops()
     try {
       running ??= start()
       const helper = running
       return await new Promise<CodecReply>((resolve, reject) => {
         const timer = setTimeout(() => reject(new Error('it took too long')), limitMs)
-        stops.push(
+        stops.add(
           () => clearTimeout(timer),
           helper.on('exit', () => reject(new Error('the process ended'))),
           helper.on('message', (message) => {
@@ -87,7 +88,7 @@ export function createPictureCodec({ startHelper, log, limitMs = ENCODING_LIMIT_
       end()
       return undefined
     } finally {
-      for (const stop of stops) stop()
+      stops.dispose()
       idle = setTimeout(end, CODEC_IDLE_MS).unref()
     }
   }

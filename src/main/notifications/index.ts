@@ -1,5 +1,5 @@
 import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
-import { type ScheduleNews, scheduleChannels, sessionChannels } from '@marnu/maker-shared/channels'
+import type { ScheduleNews } from '@marnu/maker-shared/channels'
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import type { AppWindow, Shell } from '../../shell/types'
 import type { InputCoordinator } from '../engine'
@@ -7,6 +7,7 @@ import { type Clock, systemClock } from '../foundation/clock'
 import { createLogger } from '../foundation/logger'
 import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
+import { createStops } from '../foundation/stops'
 import type { HostText, Logger } from '../foundation/types'
 import { IS_LISTED, type SessionRecords } from '../sessions'
 import { createAttention } from './attention'
@@ -22,10 +23,11 @@ export interface TurnNotificationsDeps {
     readonly notifications: Shell['notifications']
     readonly badge: Shell['badge']
   }
-  readonly router: Pick<Router, 'serve' | 'onPush'>
+  readonly router: Pick<Router, 'serve'>
   readonly captureOwner: CaptureOwner
   readonly records: Pick<SessionRecords, 'onTurnEnded' | 'questions'>
-  readonly coordinator: Pick<InputCoordinator, 'getProjection' | 'onProjection'>
+  readonly coordinator: Pick<InputCoordinator, 'getProjection' | 'onProjection' | 'follow'>
+  readonly onScheduleNews: (listener: (news: ScheduleNews) => void) => void
   readonly text: HostText
   readonly showsSession: (window: AppWindow, sessionId: string) => boolean
   /** Brings the main window forward, at this session. */
@@ -42,8 +44,8 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
   const attention = createAttention({ router, badge: shell.badge, windows: shell.windows.all })
   /** The questions of each session that nobody has answered. */
   const openQuestions = new Map<string, Map<string, InteractionRequest>>()
-  /** Sessions with a message that is on its way to the agent, or was taken. */
-  const onTheirWay = new Set<string>()
+  /** By session: the message that is on its way to the agent, or was taken. */
+  const onTheirWay = new Map<string, string>()
   let isMissing = false
   const notices = new Notices(clock, (news) => {
     tell(news).catch((error) => log.warn('a notification was not shown', { error }))
@@ -107,7 +109,8 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
     notices.add(sessionId, { kind: 'failed', owner: captureOwner(), isNews })
   }
 
-  const stops = [
+  const stops = createStops()
+  stops.add(
     settings.dispose,
     attention.dispose,
     records.onTurnEnded((session, { kind, willResume }) => {
@@ -122,34 +125,36 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
       notices.add(id, { kind: 'done', owner: captureOwner(), isNews })
     }),
     // A message that never reached its agent has no turn that could end. What an earlier run left behind is no news.
-    coordinator.onProjection(({ sessionId, activeClientId, error }) => {
-      if (activeClientId !== null) onTheirWay.add(sessionId)
-      else if (onTheirWay.delete(sessionId) && error !== null) noteFailure(sessionId)
+    coordinator.onProjection(({ sessionId, activeClientId }) => {
+      if (activeClientId === null || onTheirWay.get(sessionId) === activeClientId) return
+      onTheirWay.set(sessionId, activeClientId)
+      void coordinator.follow(sessionId, activeClientId).then(({ kind, wasTaken }) => {
+        if (onTheirWay.get(sessionId) === activeClientId) onTheirWay.delete(sessionId)
+        if (kind === 'error' && !wasTaken) noteFailure(sessionId)
+      })
     }),
-    router.onPush((channel, payload) => {
-      const { onInteractionRequest, onInteractionDismissed } = sessionChannels.maker
-      if (channel === onInteractionRequest.name) {
-        const { sessionId, request } = payload as NonNullable<typeof onInteractionRequest.types>
-        const open = openQuestions.get(sessionId) ?? new Map<string, InteractionRequest>()
-        openQuestions.set(sessionId, open.set(request.requestId, request))
-        // Who knows of one finds the others beside it.
-        if (open.size > 1) return
-        const isNews = () => openQuestions.has(sessionId) && !isSeen(sessionId)
-        notices.add(sessionId, { kind: 'needs-reply', owner: captureOwner(), isNews })
-      } else if (channel === onInteractionDismissed.name) {
-        const { sessionId, requestId } = payload as NonNullable<typeof onInteractionDismissed.types>
-        const open = openQuestions.get(sessionId)
-        open?.delete(requestId)
-        if (open?.size === 0) openQuestions.delete(sessionId)
-      } else if (channel === scheduleChannels.schedules.onNews.name) {
-        tellOfSchedule(payload as ScheduleNews).catch((error) => log.warn('a notification was not shown', { error }))
-      }
+    records.questions.onAsked(({ sessionId, request }) => {
+      const open = openQuestions.get(sessionId) ?? new Map<string, InteractionRequest>()
+      openQuestions.set(sessionId, open.set(request.requestId, request))
+      // Who knows of one finds the others beside it.
+      if (open.size > 1) return
+      const isNews = () => openQuestions.has(sessionId) && !isSeen(sessionId)
+      notices.add(sessionId, { kind: 'needs-reply', owner: captureOwner(), isNews })
     }),
-  ]
+    records.questions.onSettled(({ sessionId, request: { requestId } }) => {
+      const open = openQuestions.get(sessionId)
+      open?.delete(requestId)
+      if (open?.size === 0) openQuestions.delete(sessionId)
+    }),
+  )
+
+  deps.onScheduleNews((news) => {
+    tellOfSchedule(news).catch((error) => log.warn('a notification was not shown', { error }))
+  })
 
   return {
     dispose() {
-      for (const stop of stops) stop()
+      stops.dispose()
       notices.dispose()
     },
   }

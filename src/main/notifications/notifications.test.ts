@@ -83,6 +83,7 @@ function startApp(turns: readonly FakeTurn[] = [], starts: readonly (string | nu
     }),
     records,
     coordinator,
+    onScheduleNews: () => {},
     text: createHostTexts().t,
     showsSession: (window, sessionId) => window.route() === sessionId,
     openInMainWindow: (sessionId) => opened.push(sessionId),

@@ -18,7 +18,8 @@ import type { ReviewedAction } from './types'
 import { readUserWords } from './userWords'
 
 export interface PermissionReviewOptions {
-  readonly userDataDir: string
+  /** What one owner has allowed holds for nobody else. */
+  readonly ownerDir: string
   readonly workersDir: string
   readonly router: Pick<Router, 'serve'>
   readonly captureOwner: CaptureOwner
@@ -50,7 +51,7 @@ const UNCLEAR: PermissionReview = { verdict: 'ask', ground: 'unclear' }
  */
 export function createPermissionReview(options: PermissionReviewOptions): PermissionReviewer {
   const { captureOwner, router, log } = options
-  const standing = new StandingPermissions(options.userDataDir)
+  const standing = new StandingPermissions(options.ownerDir)
   const blocked = new BoundedMap<string, BlockedActions>(MAX_SESSIONS)
   const rules = createRuleThread(options.workersDir)
   const stopServing = serveStandingPermissions(router, captureOwner, standing, options.onClaudeRuleRemoved)

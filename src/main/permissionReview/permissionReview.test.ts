@@ -53,7 +53,7 @@ function start(
       : ({ ok: false, reason: 'timeout', attempts: [] } as const)
   })
   const reviewer = createPermissionReview({
-    userDataDir: fs.mkdtempSync(path.join(root, 'data-')),
+    ownerDir: fs.mkdtempSync(path.join(root, 'data-')),
     workersDir,
     router: { serve: () => () => {} },
     captureOwner: () => ({ isCurrent: () => true, db: database.client, push() {} }),

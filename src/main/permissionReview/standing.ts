@@ -13,8 +13,8 @@ export type Allowed = Omit<StandingPermission, 'id'>
 export class StandingPermissions {
   readonly #file: string
 
-  constructor(userDataDir: string) {
-    this.#file = path.join(userDataDir, 'standing-permissions.json')
+  constructor(ownerDir: string) {
+    this.#file = path.join(ownerDir, 'standing-permissions.json')
   }
 
   /** The newest first. */

@@ -21,6 +21,7 @@ import { isWireProtocolForAgent } from '@marnu/model-providers/wireProtocols'
 import type { Accounts } from '../accounts/types'
 import { requireBoolean, requireEnum, requireObject, requireString } from '../foundation/arguments'
 import type { Caller, Router } from '../foundation/router'
+import { createStops } from '../foundation/stops'
 import type { BuiltinApiKeys } from './builtinApiKeys'
 import type { ContextLimits } from './contextLimits'
 import { parseHeaders } from './customProviderConfig'
@@ -126,12 +127,12 @@ export function registerProviderRequests(options: ProviderRequestOptions): () =>
       const who = whoIs(caller)
       const leave = () => programLogins.leave(providerId, who)
       // A page that is gone, or was loaded anew, can neither finish it nor see how it ended.
-      const stops =
-        caller.kind === 'window' ? [caller.window.on('closed', leave), caller.window.on('ready', leave)] : []
+      const stops = createStops()
+      if (caller.kind === 'window') stops.add(caller.window.on('closed', leave), caller.window.on('ready', leave))
       try {
         return await programLogins.signIn(providerId, who, mode)
       } finally {
-        for (const stop of stops) stop()
+        stops.dispose()
       }
     },
     cancelProviderOAuthLogin: (caller, id) => programLogins.leave(requireProviderId(id), whoIs(caller)),

@@ -1,6 +1,4 @@
-import { sessionChannels } from '@marnu/maker-shared/channels'
 import { expect, test, vi } from 'vitest'
-import type { TurnOutcome } from '../engine'
 import { inputOf, startApp } from '../engine/input/app.testing'
 import { done, fail, say } from '../engine/testing/fakeAgent'
 import { settled } from '../engine/testing/fakeClock'
@@ -10,23 +8,17 @@ import { clearLeftovers, followInput } from './followInput'
 type App = ReturnType<typeof startApp>
 const scheduled = (text: string) => inputOf(text, { origin: { kind: 'scheduler', scheduleId: 's' } })
 
-/** The real queue, told of the ends of turns in the order in which the session records tell them. */
+/** Runs on the real queue. */
 function follow(options: Parameters<typeof startApp>[0] = {}) {
   const app = startApp(options)
   const { coordinator } = app
-  const turnListeners = new Set<(session: never, outcome: TurnOutcome) => void>()
   const statusListeners = new Set<(session: never) => void>()
-  const endTurn = coordinator.onTurnEnded
-  coordinator.onTurnEnded = (id, outcome) => {
-    const told = { ...outcome, willResume: coordinator.willResume(id, outcome) }
-    for (const listener of turnListeners) listener({ id } as never, told)
-    endTurn(id, outcome)
+  const records = {
+    onStatusChanged(listener: (session: never) => void) {
+      statusListeners.add(listener)
+      return () => statusListeners.delete(listener)
+    },
   }
-  const listen = (listeners: Set<never>) => (listener: unknown) => {
-    listeners.add(listener as never)
-    return () => listeners.delete(listener as never)
-  }
-  const records = { onTurnEnded: listen(turnListeners as never), onStatusChanged: listen(statusListeners as never) }
   const waits: boolean[] = []
   return {
     app,
@@ -113,22 +105,20 @@ test('behind the work of the user a run waits, and goes with its session or its 
 test('a question of a run that nobody answers is closed in the end, one of the user’s own turn before it never', async () => {
   const { app, records } = follow()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const { onInteractionRequest, onInteractionDismissed } = sessionChannels.maker
-  let push = (_channel: string, _payload: object) => {}
   const [dismiss, setWaiting] = [vi.fn(), vi.fn()]
-  const onPush = (listener: typeof push) => {
-    push = listener
+  let tell = { asked: (_: object) => {}, settled: (_: object) => {} }
+  const listenTo = (what: keyof typeof tell) => (listener: (told: object) => void) => {
+    tell = { ...tell, [what]: listener }
     return () => {}
   }
-  const ask = (requestId: string, sessionId = 's1') =>
-    push(onInteractionRequest.name, { sessionId, request: { requestId } })
+  const questions = { dismiss, onAsked: listenTo('asked'), onSettled: listenTo('settled') }
+  const ask = (requestId: string, sessionId = 's1') => tell.asked({ sessionId, request: { requestId } })
   const { coordinator } = app
   coordinator.enqueue('s1', inputOf('mine'))
   await settled()
   const deps = {
     coordinator,
-    router: { onPush },
-    records: { ...records, questions: { dismiss }, whenStored: async () => {} },
+    records: { ...records, questions, whenStored: async () => {} },
     readLastAnswer: async () => 'Fine',
   }
   const context = { signal: new AbortController().signal, setWaiting, firedAt: 1, runId: 'r' }
@@ -145,7 +135,7 @@ test('a question of a run that nobody answers is closed in the end, one of the u
   ask('elsewhere', 'other')
   ask('answered')
   ask('open')
-  push(onInteractionDismissed.name, { sessionId: 's1', requestId: 'answered' })
+  tell.settled({ sessionId: 's1', request: { requestId: 'answered' } })
   expect(setWaiting).toHaveBeenLastCalledWith(true)
   vi.advanceTimersByTime(45 * 60_000)
   expect(dismiss.mock.calls).toEqual([['s1', 'open', 'nobody-answered']])

@@ -1,6 +1,7 @@
-import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { RUN_REASONS } from '@marnu/maker-shared/scheduleRunReasons'
-import type { InputCoordinator } from '../engine'
+import type { InputCoordinator, InputEnd } from '../engine'
+import { createStops } from '../foundation/stops'
 import type { SessionRecords } from '../sessions'
 import { AppEndsError, type RunContext } from './scheduler'
 import type { RunEnd } from './scheduleStore'
@@ -11,12 +12,20 @@ const QUEUE_LIMIT_MS = 60 * 60_000
 export interface FollowInputDeps {
   readonly coordinator: Pick<
     InputCoordinator,
-    'enqueue' | 'drop' | 'stop' | 'onProjection' | 'getProjection' | 'getActiveInputClientIds' | 'clearError'
+    | 'enqueue'
+    | 'follow'
+    | 'currentOf'
+    | 'drop'
+    | 'stop'
+    | 'onProjection'
+    | 'getProjection'
+    | 'getActiveInputClientIds'
+    | 'clearError'
   >
-  readonly records: Pick<SessionRecords, 'onTurnEnded' | 'onStatusChanged'>
+  readonly records: Pick<SessionRecords, 'onStatusChanged'>
 }
 
-/** Puts an input into the queue of a session, and resolves when its turn is over, or when it never comes to one. */
+/** Puts an input into the queue of a session, and resolves when the work on it is over, or when it never comes to that. */
 export function followInput(
   { coordinator, records }: FollowInputDeps,
   sessionId: string,
@@ -24,67 +33,55 @@ export function followInput(
   { signal, setWaiting }: Pick<RunContext, 'signal' | 'setWaiting'>,
 ): Promise<RunEnd> {
   return new Promise((resolve, reject) => {
-    /** A turn that was interrupted goes on with another input than it began with. */
-    let current = input.clientId
-    let hasBegun = false
-    const isActive = () => coordinator.getActiveInputClientIds(sessionId).includes(current)
-
-    const look = ({ sessionId: of, pendingQueue, recovery, error }: InputQueueProjection) => {
-      if (of !== sessionId) return
-      if (isActive()) {
-        hasBegun = true
-        return setWaiting(false)
-      }
-      const continuation = hasBegun && pendingQueue.find(({ autoResumeInfo }) => autoResumeInfo)
-      if (continuation) current = continuation.clientId
-      const hasFailed = recovery?.clientId === current
-      if (!hasFailed && pendingQueue.some(({ clientId }) => clientId === current)) return setWaiting(true)
-      // The next run says it anew.
-      if (hasFailed) giveUp({ status: 'failed', errorMsg: error ?? 'The agent was not reached.' })
-      else settle({ status: 'aborted', errorMsg: RUN_REASONS.stopped })
-    }
+    const current = () => coordinator.currentOf(sessionId, input.clientId)
+    const isActive = () => coordinator.getActiveInputClientIds(sessionId).includes(current())
+    const look = () => setWaiting(!isActive())
     const giveUp = (end: RunEnd) => {
+      const left = current()
       settle(end)
-      coordinator.drop(sessionId, current)
+      coordinator.drop(sessionId, left)
     }
     const abort = async () => {
-      stopFollowing()
+      stops.dispose()
       // With the app the agent ends by itself, and the user may let it go on.
-      if (!isActive()) coordinator.drop(sessionId, current)
+      if (!isActive()) coordinator.drop(sessionId, current())
       else if (!(signal.reason instanceof AppEndsError)) await coordinator.stop(sessionId).catch(() => undefined)
       reject(signal.reason)
     }
     const timer = setTimeout(() => {
       // A turn that goes on after an interruption has a time of its own.
-      if (current === input.clientId && !isActive()) giveUp({ status: 'skipped', errorMsg: RUN_REASONS.sessionBusy })
+      if (current() === input.clientId && !isActive()) giveUp({ status: 'skipped', errorMsg: RUN_REASONS.sessionBusy })
     }, QUEUE_LIMIT_MS).unref()
-    const unsubscribe = [
+    const stops = createStops()
+    stops.add(
       () => clearTimeout(timer),
       () => signal.removeEventListener('abort', abort),
-      // It comes before the queue goes on to the next input.
-      records.onTurnEnded(({ id }, { kind, message, willResume }) => {
-        if (id !== sessionId || willResume || !isActive()) return
-        if (kind === 'done') settle({ status: 'success' })
-        else if (kind === 'cancelled') settle({ status: 'aborted', errorMsg: RUN_REASONS.stopped })
-        else settle({ status: 'failed', errorMsg: message ?? 'The agent failed.' })
-      }),
       records.onStatusChanged(({ id, status }) => {
         if (id === sessionId && status !== 'active') giveUp({ status: 'aborted', errorMsg: RUN_REASONS.sessionPutAway })
       }),
-    ]
-    const stopFollowing = () => {
-      for (const stop of unsubscribe.splice(0)) stop()
-    }
+    )
     const settle = (end: RunEnd) => {
-      stopFollowing()
+      stops.dispose()
       resolve(end)
     }
     signal.addEventListener('abort', abort, { once: true })
     coordinator.enqueue(sessionId, input)
-    // Only now: before, nobody knows of the input.
-    unsubscribe.push(coordinator.onProjection(look))
-    look(coordinator.getProjection(sessionId))
+    void coordinator.follow(sessionId, input.clientId).then((end) => {
+      // The signal tells it, too, and the next start writes it down.
+      if (end.kind === 'left') return
+      // The next run says it anew.
+      if (end.kind === 'error' && !end.wasTaken) coordinator.drop(sessionId, input.clientId)
+      settle(toRunEnd(end))
+    })
+    stops.add(coordinator.onProjection((projection) => projection.sessionId === sessionId && look()))
+    look()
   })
+}
+
+function toRunEnd({ kind, message }: InputEnd): RunEnd {
+  if (kind === 'done') return { status: 'success' }
+  if (kind === 'error') return { status: 'failed', errorMsg: message ?? 'The agent failed.' }
+  return { status: 'aborted', errorMsg: RUN_REASONS.stopped }
 }
 
 /**

@@ -19,10 +19,12 @@ export { parseSchedule } from './parse'
 export type { Scheduler } from './scheduler'
 
 export interface SchedulesOptions extends Omit<RunScheduleDeps, 'store' | 'records'> {
-  readonly router: Pick<Router, 'serve' | 'onPush'>
+  readonly router: Pick<Router, 'serve'>
   readonly captureOwner: CaptureOwner
   readonly records: RunScheduleDeps['records'] & OperationsDeps['records']
   readonly requestText: RequestText
+  /** What the user may want to know while he is elsewhere. */
+  readonly onNews: (news: ScheduleNews) => void
   /** There may be a first one now, or none any more. */
   readonly onMadeOrGone: () => void
 }
@@ -41,16 +43,19 @@ export interface Schedules extends Pick<Operations, 'create' | 'update' | 'remov
 
 /** Work that starts by itself. */
 export async function createSchedules(options: SchedulesOptions): Promise<Schedules> {
-  const { router, captureOwner, onMadeOrGone, ...deps } = options
+  const { router, captureOwner, onMadeOrGone, onNews, ...deps } = options
   const store = new ScheduleStore(captureOwner)
-  const tell = ({ id: scheduleId, name }: ScheduleRecord, kind: ScheduleNews['kind'], sessionId: string | null) =>
-    captureOwner().push(scheduleChannels.schedules.onNews, { scheduleId, name, kind, sessionId })
+  const tell = ({ id: scheduleId, name }: ScheduleRecord, kind: ScheduleNews['kind'], sessionId: string | null) => {
+    const news = { scheduleId, name, kind, sessionId }
+    captureOwner().push(scheduleChannels.schedules.onNews, news)
+    onNews(news)
+  }
   const silenced = new Set<string>()
   const scheduler = new Scheduler({
     store,
     log: createLogger('schedules'),
     onAccepted: (schedule) => acceptScripts(store, schedule),
-    run: (schedule, context) => runSchedule({ ...deps, router, store }, schedule, context),
+    run: (schedule, context) => runSchedule({ ...deps, store }, schedule, context),
     async onEnded(schedule, { status, isLast, errorMsg }, sessionId) {
       const isSilenced = sessionId !== null && silenced.delete(sessionId)
       if (!schedule.notifyDesktop) return

@@ -3,7 +3,7 @@ import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import type { CheckRequest, InstallCheck } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { isRecord } from '@marnu/maker-shared/records'
-import type { PreRunHook, ScheduleInput } from '@marnu/maker-shared/schedules'
+import type { PreRunHook, ScheduleInput, ScheduleTrigger } from '@marnu/maker-shared/schedules'
 import { requireBoolean, requireEnum, requireInteger, requireObject, requireString } from '../foundation/arguments'
 
 const MIN_INTERVAL_MS = 60_000
@@ -25,12 +25,9 @@ export function parseSchedule(value: unknown): ScheduleInput {
   return {
     name: text('name'),
     prompt: text('prompt'),
-    cronExpr: text('cronExpr') || '0 9 * * *',
+    trigger: parseTrigger(given.trigger),
     timezone,
     recurring: given.recurring === undefined || requireBoolean(given.recurring, 'recurring'),
-    manual: flag('manual'),
-    intervalMs:
-      given.intervalMs == null ? null : requireInteger(given.intervalMs, 'intervalMs', { min: MIN_INTERVAL_MS }),
     agentKind: requireEnum(given.agentKind, AGENT_KINDS, 'agentKind'),
     model: text('model') || null,
     providerId: text('providerId') || null,
@@ -46,6 +43,20 @@ export function parseSchedule(value: unknown): ScheduleInput {
     silentWhenIdle: flag('silentWhenIdle'),
     executionMode: requireEnum(given.executionMode ?? 'agent', ['agent', 'script'], 'executionMode'),
     scriptConfig: readCommand(given.scriptConfig),
+  }
+}
+
+function parseTrigger(value: unknown): ScheduleTrigger {
+  const { kind, cronExpr, intervalMs } = requireObject(value, 'trigger')
+  switch (requireEnum(kind, ['cron', 'interval', 'manual'], 'trigger.kind')) {
+    case 'cron':
+      return { kind: 'cron', cronExpr: requireString(cronExpr, 'trigger.cronExpr', { maxLength: 1000 }).trim() }
+    case 'interval': {
+      const limits = { min: MIN_INTERVAL_MS }
+      return { kind: 'interval', intervalMs: requireInteger(intervalMs, 'trigger.intervalMs', limits) }
+    }
+    case 'manual':
+      return { kind: 'manual' }
   }
 }
 

@@ -12,7 +12,7 @@ import { runSchedule } from './runSchedule'
 import { ScheduleStore } from './scheduleStore'
 
 const usual = {
-  ...{ timezone: 'UTC', recurring: true, manual: false, intervalMs: null, agentKind: 'pi', model: null },
+  ...{ timezone: 'UTC', recurring: true, agentKind: 'pi', model: null },
   ...{ providerId: null, effort: null, fastMode: false, workspaceKind: 'project', useWorktree: false },
   ...{ targetSessionId: null, persistentSession: false, notifyDesktop: true, silentWhenIdle: false },
   ...{ executionMode: 'agent', scriptConfig: null },
@@ -91,7 +91,13 @@ test.each([
   const file = path.join(workingDir, changed)
   fs.mkdirSync(path.dirname(file), { recursive: true })
   fs.writeFileSync(file, 'first')
-  const input = { name: 'Look', prompt: 'look', cronExpr: '* * * * *', workingDir, preRunHook: { command } }
+  const input = {
+    name: 'Look',
+    prompt: 'look',
+    trigger: { kind: 'cron', cronExpr: '* * * * *' },
+    workingDir,
+    preRunHook: { command },
+  }
   await store.insert('a', { ...usual, ...input } as ScheduleInput, null, 1, 'look')
   const read = async () => (await store.get('a')) ?? expect.fail('no schedule')
   const look = async () => hasOtherScripts(store, await read())

@@ -63,7 +63,7 @@ export function createOperations(deps: OperationsDeps) {
       projects.inOrder(async () => {
         const before = await store.get(id)
         // As it is stored, so that the two don't differ.
-        const trimmed = { ...input, name: input.name.trim(), cronExpr: input.cronExpr.trim() }
+        const trimmed = { ...input, name: input.name.trim() }
         const settled = await settlePlace(before, trimmed)
         validateSchedule(settled)
         // First in its project: what is stored here alone would be lost to the old file, as if that were news.

@@ -1,79 +1,112 @@
 import { isAgentKind } from '@marnu/maker-shared/agentKinds'
 import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
-import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
+import {
+  type ScheduleInput,
+  type ScheduleRecord,
+  type ScheduleTrigger,
+  USUAL_CRON,
+} from '@marnu/maker-shared/schedules'
 
-export type Row = Readonly<Record<string, string | number | null>>
+type Value = string | number | null
+export type Row = Readonly<Record<string, Value>>
 
-export const COLUMNS = `id, name, prompt, cron_expr, timezone, recurring, manual, interval_ms, agent_kind, model, provider_id, effort,
-  fast_mode, workspace_kind, working_dir, use_worktree, target_session_id, persistent_session, pre_run_hook,
-  notify_desktop, silent_when_idle, execution_mode, script_config, project_config_id, status, next_fire_at, last_fired_at, created_at, updated_at`
+interface Field<T> {
+  /** The columns in which it lies. */
+  write(value: T): Row
+  read(row: Row): T
+}
 
-export function valuesOf(schedule: ScheduleInput) {
-  const { preRunHook, scriptConfig } = schedule
+const text = (row: Row, column: string) => textOf(row[column]) ?? null
+const number = (row: Row, column: string) => (typeof row[column] === 'number' ? row[column] : null)
+
+const textField = (column: string): Field<string> => ({
+  write: (value) => ({ [column]: value }),
+  read: (row) => text(row, column) ?? '',
+})
+const optionalText = (column: string): Field<string | null> => ({
+  write: (value) => ({ [column]: value }),
+  read: (row) => text(row, column),
+})
+const flag = (column: string, usual = false): Field<boolean> => ({
+  write: (value) => ({ [column]: Number(value) }),
+  read: (row) => (usual ? row[column] !== 0 : row[column] === 1),
+})
+
+/** How each thing that the user sets is stored: written and read by this one table. */
+const FIELDS: { readonly [Name in keyof ScheduleInput]: Field<ScheduleInput[Name]> } = {
+  name: { ...textField('name'), write: (name) => ({ name: name.trim() }) },
+  prompt: textField('prompt'),
+  trigger: { write: writeTrigger, read: readTrigger },
+  timezone: textField('timezone'),
+  recurring: flag('recurring', true),
+  agentKind: {
+    write: (kind) => ({ agent_kind: kind }),
+    read: ({ agent_kind: kind }) => (isAgentKind(kind) ? kind : 'claude-code'),
+  },
+  model: optionalText('model'),
+  providerId: optionalText('provider_id'),
+  effort: optionalText('effort'),
+  fastMode: flag('fast_mode'),
+  workspaceKind: {
+    write: (kind) => ({ workspace_kind: kind }),
+    read: ({ workspace_kind: kind }) => (kind === 'dialogue' ? 'dialogue' : 'project'),
+  },
+  workingDir: optionalText('working_dir'),
+  useWorktree: flag('use_worktree'),
+  targetSessionId: optionalText('target_session_id'),
+  persistentSession: flag('persistent_session'),
+  preRunHook: {
+    write: (hook) => ({ pre_run_hook: hook && JSON.stringify(hook) }),
+    read: (row) => readCommand(row.pre_run_hook),
+  },
+  notifyDesktop: flag('notify_desktop', true),
+  silentWhenIdle: flag('silent_when_idle'),
+  executionMode: {
+    write: (mode) => ({ execution_mode: mode }),
+    read: ({ execution_mode: mode }) => (mode === 'script' ? 'script' : 'agent'),
+  },
+  scriptConfig: {
+    write: (script) => ({ script_config: script && JSON.stringify({ capabilities: [], ...script }) }),
+    read: (row) => readCommand(row.script_config),
+  },
+}
+
+/** Statements ask for these columns, too. */
+function writeTrigger(trigger: ScheduleTrigger): Row {
   return {
-    name: schedule.name.trim(),
-    prompt: schedule.prompt,
-    cron_expr: schedule.cronExpr.trim(),
-    timezone: schedule.timezone,
-    recurring: Number(schedule.recurring),
-    manual: Number(schedule.manual),
-    interval_ms: schedule.intervalMs,
-    agent_kind: schedule.agentKind,
-    model: schedule.model,
-    provider_id: schedule.providerId,
-    effort: schedule.effort,
-    fast_mode: Number(schedule.fastMode),
-    workspace_kind: schedule.workspaceKind,
-    working_dir: schedule.workingDir,
-    use_worktree: Number(schedule.useWorktree),
-    target_session_id: schedule.targetSessionId,
-    persistent_session: Number(schedule.persistentSession),
-    pre_run_hook: preRunHook && JSON.stringify(preRunHook),
-    notify_desktop: Number(schedule.notifyDesktop),
-    silent_when_idle: Number(schedule.silentWhenIdle),
-    execution_mode: schedule.executionMode,
-    script_config: scriptConfig && JSON.stringify({ capabilities: [], ...scriptConfig }),
+    manual: Number(trigger.kind === 'manual'),
+    interval_ms: trigger.kind === 'interval' ? trigger.intervalMs : null,
+    cron_expr: trigger.kind === 'cron' ? trigger.cronExpr : USUAL_CRON,
   }
 }
 
+function readTrigger(row: Row): ScheduleTrigger {
+  if (row.manual === 1) return { kind: 'manual' }
+  const intervalMs = number(row, 'interval_ms')
+  return intervalMs === null ? { kind: 'cron', cronExpr: String(row.cron_expr) } : { kind: 'interval', intervalMs }
+}
+
+export function valuesOf(schedule: ScheduleInput): Row {
+  const names = Object.keys(FIELDS) as (keyof ScheduleInput)[]
+  const write = <Name extends keyof ScheduleInput>(name: Name) => FIELDS[name].write(schedule[name])
+  return Object.assign({}, ...names.map(write))
+}
+
 export function toSchedule(row: Row): ScheduleRecord {
-  const text = (name: string) => textOf(row[name]) ?? null
-  const number = (name: string) => (typeof row[name] === 'number' ? row[name] : null)
-  const agentKind = text('agent_kind')
+  const fields = Object.entries(FIELDS).map(([name, field]) => [name, field.read(row)])
   return {
+    ...(Object.fromEntries(fields) as ScheduleInput),
     id: String(row.id),
-    name: String(row.name),
-    prompt: text('prompt') ?? '',
-    cronExpr: String(row.cron_expr),
-    timezone: String(row.timezone),
-    recurring: row.recurring !== 0,
-    manual: row.manual === 1,
-    intervalMs: number('interval_ms'),
-    agentKind: isAgentKind(agentKind) ? agentKind : 'claude-code',
-    model: text('model'),
-    providerId: text('provider_id'),
-    effort: text('effort'),
-    fastMode: row.fast_mode === 1,
-    workspaceKind: row.workspace_kind === 'dialogue' ? 'dialogue' : 'project',
-    workingDir: text('working_dir'),
-    useWorktree: row.use_worktree === 1,
-    targetSessionId: text('target_session_id'),
-    persistentSession: row.persistent_session === 1,
-    preRunHook: readCommand(row.pre_run_hook),
-    notifyDesktop: row.notify_desktop !== 0,
-    silentWhenIdle: row.silent_when_idle === 1,
-    executionMode: row.execution_mode === 'script' ? 'script' : 'agent',
-    scriptConfig: readCommand(row.script_config),
-    projectConfigId: text('project_config_id'),
+    projectConfigId: text(row, 'project_config_id'),
     status: row.status === 'paused' || row.status === 'expired' ? row.status : 'active',
-    nextFireAt: number('next_fire_at'),
-    lastFiredAt: number('last_fired_at'),
+    nextFireAt: number(row, 'next_fire_at'),
+    lastFiredAt: number(row, 'last_fired_at'),
     createdAt: Number(row.created_at),
     updatedAt: Number(row.updated_at),
   }
 }
 
-function readCommand(value: string | number | null | undefined) {
+function readCommand(value: Value | undefined) {
   const { command, timeoutMs } = parseJsonRecord(textOf(value)) ?? {}
   if (typeof command !== 'string' || !command.trim()) return null
   const isLimited = typeof timeoutMs === 'number' && timeoutMs > 0 && Number.isFinite(timeoutMs)

@@ -3,7 +3,7 @@ import { groupBy } from '@marnu/maker-shared/groupBy'
 import { RUN_REASONS } from '@marnu/maker-shared/scheduleRunReasons'
 import type { ScheduleInput, ScheduleRecord, ScheduleRunRecord, ScheduleStatus } from '@marnu/maker-shared/schedules'
 import type { OwnerWork } from '../foundation/ownerWork'
-import { COLUMNS, type Row, toSchedule, valuesOf } from './scheduleRows'
+import { type Row, toSchedule, valuesOf } from './scheduleRows'
 
 /** Nobody can open a deleted session. */
 const RUN_COLUMNS = `id, schedule_id AS scheduleId,
@@ -35,13 +35,13 @@ export class ScheduleStore {
   }
 
   async list(): Promise<readonly ScheduleRecord[]> {
-    const present = `SELECT ${COLUMNS} FROM schedules WHERE kind <> '${AWAY}' ORDER BY created_at`
+    const present = `SELECT * FROM schedules WHERE kind <> '${AWAY}' ORDER BY created_at`
     return (await this.#db.query<Row>(present)).map(toSchedule)
   }
 
   /** Those that projects bring along, or did until lately. */
   async listOfProjects(): Promise<readonly (ScheduleRecord & { readonly isAway: boolean })[]> {
-    const all = `SELECT ${COLUMNS}, kind FROM schedules WHERE source = 'project' ORDER BY created_at`
+    const all = `SELECT * FROM schedules WHERE source = 'project' ORDER BY created_at`
     return (await this.#db.query<Row>(all)).map((row) => ({ ...toSchedule(row), isAway: row.kind === AWAY }))
   }
 
@@ -58,7 +58,7 @@ export class ScheduleStore {
   }
 
   async listDue(now: number): Promise<readonly ScheduleRecord[]> {
-    const due = `SELECT ${COLUMNS} FROM schedules WHERE status = 'active' AND kind <> '${AWAY}'
+    const due = `SELECT * FROM schedules WHERE status = 'active' AND kind <> '${AWAY}'
       AND next_fire_at <= ? ORDER BY next_fire_at`
     return (await this.#db.query<Row>(due, [now])).map(toSchedule)
   }
@@ -71,7 +71,7 @@ export class ScheduleStore {
   }
 
   async get(id: string): Promise<ScheduleRecord | null> {
-    const row = await this.#db.queryOne<Row>(`SELECT ${COLUMNS} FROM schedules WHERE id = ?`, [id])
+    const row = await this.#db.queryOne<Row>(`SELECT * FROM schedules WHERE id = ?`, [id])
     return row ? toSchedule(row) : null
   }
 
@@ -172,7 +172,7 @@ export class ScheduleStore {
    * one, or the computer's clock was ahead when that was made.
    */
   async listUnplanned(now: number): Promise<readonly ScheduleRecord[]> {
-    const lost = `SELECT ${COLUMNS} FROM schedules WHERE status = 'active' AND kind <> '${AWAY}' AND manual = 0
+    const lost = `SELECT * FROM schedules WHERE status = 'active' AND kind <> '${AWAY}' AND manual = 0
       AND (next_fire_at IS NULL OR next_fire_at > ? + interval_ms
         OR (next_fire_at > ? AND max(updated_at, coalesce(last_fired_at, 0)) > ?))`
     return (await this.#db.query<Row>(lost, [now, now, now + DAY_MS])).map(toSchedule)
@@ -269,7 +269,7 @@ export class ScheduleStore {
 
   /** The schedule whose run works in this session now. */
   async findRunningIn(sessionId: string): Promise<ScheduleRecord | null> {
-    const running = `SELECT ${COLUMNS} FROM schedules
+    const running = `SELECT * FROM schedules
       WHERE id IN (SELECT schedule_id FROM schedule_runs WHERE session_id = ? AND status = 'running')`
     const row = await this.#db.queryOne<Row>(running, [sessionId])
     return row ? toSchedule(row) : null

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
 import { RUN_REASONS } from '@marnu/maker-shared/scheduleRunReasons'
 import { nextFireAt, type ScheduleInput, type ScheduleRecord, validateSchedule } from '@marnu/maker-shared/schedules'
 import { errorText } from '../foundation/errorCode'
@@ -10,7 +11,7 @@ const MAX_WAIT_MS = 30_000
 const MAX_CONCURRENT_RUNS = 4
 /** So long a pause or a deletion waits for the runs that it ends. */
 const ABORT_WAIT_MS = 5000
-const TIMING = ['cronExpr', 'timezone', 'recurring', 'manual', 'intervalMs'] as const
+const TIMING = ['trigger', 'timezone', 'recurring'] as const
 
 export interface RunContext {
   readonly runId: string
@@ -171,7 +172,7 @@ export class Scheduler {
   }
 
   async #planNext(schedule: ScheduleRecord): Promise<void> {
-    const isOver = !schedule.recurring && !schedule.manual && schedule.lastFiredAt !== null
+    const isOver = !schedule.recurring && schedule.trigger.kind !== 'manual' && schedule.lastFiredAt !== null
     const next = isOver ? null : this.#nextFireAt(schedule)
     await this.#options.store.planNext(schedule, next, isOver)
   }
@@ -207,7 +208,7 @@ export class Scheduler {
     validateSchedule(input)
     const { store } = this.#options
     const before = await this.#require(id)
-    const isNewTime = TIMING.some((name) => before[name] !== input[name])
+    const isNewTime = TIMING.some((name) => !isDeepStrictEqual(before[name], input[name]))
     const runsAgain = isNewTime && before.status === 'expired'
     await store.update(id, input, this.#now, runsAgain ? 'active' : undefined)
     if (isNewTime) await store.replan(id, nextFireAt(input, this.#now), this.#now)

@@ -11,11 +11,9 @@ const HOUR = 60 * MINUTE
 const input: ScheduleInput = {
   name: 'Look at the pull requests',
   prompt: 'Look.',
-  cronExpr: '0 8 * * *',
+  trigger: { kind: 'cron', cronExpr: '0 8 * * *' },
   timezone: 'UTC',
   recurring: true,
-  manual: false,
-  intervalMs: null,
   agentKind: 'pi',
   model: 'm',
   providerId: null,
@@ -111,7 +109,7 @@ test('a run that was missed while the app was closed comes once, late; one that 
 
 test('pausing ends what runs, and resuming makes up for nothing; a run may pause its own schedule', async () => {
   const scheduler = await start()
-  const { id } = await scheduler.create({ ...input, intervalMs: HOUR })
+  const { id } = await scheduler.create({ ...input, trigger: { kind: 'interval', intervalMs: HOUR } })
   await at(scheduler, '01T08:00')
   await until(() => expect(runs).toHaveLength(1))
   await scheduler.pause(id)
@@ -133,7 +131,7 @@ test('pausing ends what runs, and resuming makes up for nothing; a run may pause
 test('what is deleted or paused while it is about to begin does not run', async () => {
   const scheduler = await start()
   for (const stop of ['delete', 'pause'] as const) {
-    const { id } = await scheduler.create({ ...input, intervalMs: HOUR })
+    const { id } = await scheduler.create({ ...input, trigger: { kind: 'interval', intervalMs: HOUR } })
     now += HOUR
     await Promise.all([scheduler.check(), scheduler[stop](id)])
     expect(runs.filter(({ context }) => !context.signal.aborted)).toEqual([])
@@ -177,18 +175,18 @@ test('a new time counts from when it is set, also while it runs, and lets one ru
   const change = async (part: Partial<ScheduleInput>) =>
     (await scheduler.update(id, { ...input, recurring: false, ...part })).nextFireAt
   await scheduler.runNow(id)
-  expect(await change({ cronExpr: '0 9 * * *' })).toBe(Date.parse('2026-06-01T09:00:00Z'))
+  expect(await change({ trigger: { kind: 'cron', cronExpr: '0 9 * * *' } })).toBe(Date.parse('2026-06-01T09:00:00Z'))
   runs[0]?.end({ status: 'success' })
   await until(async () => expect(await statuses(id)).toEqual(['success']))
   await at(scheduler, '01T08:30')
   expect(runs).toHaveLength(1)
   now = Date.parse('2026-06-01T09:01:00Z')
   // It is due, and what it says changes before it is taken.
-  await change({ cronExpr: '0 9 * * *', prompt: 'Look closely.' })
+  await change({ trigger: { kind: 'cron', cronExpr: '0 9 * * *' }, prompt: 'Look closely.' })
   await until(() => expect(runs[1]?.schedule).toMatchObject({ prompt: 'Look closely.' }))
   runs[1]?.end({ status: 'success' })
   await until(async () => expect(await store.get(id)).toMatchObject({ status: 'expired' }))
-  expect(await change({ intervalMs: HOUR })).toBe(now + HOUR)
+  expect(await change({ trigger: { kind: 'interval', intervalMs: HOUR } })).toBe(now + HOUR)
   // The clock was two hours ahead.
   await at(scheduler, '01T07:01')
   expect(await store.get(id)).toMatchObject({ status: 'active', nextFireAt: now + HOUR })
@@ -240,7 +238,9 @@ test('one that is set for a single time is over after it, and a failure is kept'
   runs[0]?.end({ status: 'failed', errorMsg: 'no' })
   await until(async () => expect(await store.get(id)).toMatchObject({ status: 'expired', nextFireAt: null }))
   expect(await store.listRuns(id)).toMatchObject([{ status: 'failed', errorMsg: 'no' }])
-  await expect(scheduler.create({ ...input, cronExpr: 'x' })).rejects.toThrow('need 5 fields')
+  await expect(scheduler.create({ ...input, trigger: { kind: 'cron', cronExpr: 'x' } })).rejects.toThrow(
+    'need 5 fields',
+  )
   await expect(scheduler.create({ ...input, prompt: ' ' })).rejects.toThrow('prompt is required')
 })
 
@@ -249,5 +249,7 @@ test.each([
   ['2028-02-29T12:00:00Z', '2028-03-31T12:00:00Z'],
   ['2026-12-31T12:00:00Z', '2027-01-31T12:00:00Z'],
 ])('the 31st after %s is %s', (after, expected) => {
-  expect(nextFireAt({ ...input, cronExpr: '0 12 31 * *' }, Date.parse(after))).toBe(Date.parse(expected))
+  expect(nextFireAt({ ...input, trigger: { kind: 'cron', cronExpr: '0 12 31 * *' } }, Date.parse(after))).toBe(
+    Date.parse(expected),
+  )
 })

@@ -1,10 +1,10 @@
 import { createHook } from '@marnu/maker-shared/hook'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
-import type { Unsubscribe } from '../../shell/types'
 import type { InputCoordinator, LiveSession, SessionHost, TurnOutcome } from '../engine'
 import { Listeners } from '../foundation/listeners'
 import { createLogger } from '../foundation/logger'
 import { createOwnerCapture } from '../foundation/ownerWork'
+import { createStops } from '../foundation/stops'
 import { OpenRequests } from './interactions/openRequests'
 import { createMetaStore } from './metaStore'
 import { type ModelsOnOffer, newSessionDefaults } from './newSessionDefaults'
@@ -31,14 +31,15 @@ export type * from './types'
 /** Everything about sessions that is stored and told to the windows. */
 export function createSessionRecords(options: SessionRecordsOptions): SessionRecords {
   const logger = options.logger ?? createLogger('sessions')
-  // Whatever runs when this process starts was begun by an earlier one.
-  const startedBefore = Date.now()
+  // Whatever runs when this process starts was begun by an earlier one, and what ran for an owner ends as he leaves.
+  let startedBefore = Date.now()
+  let isOwnerLeaving = false
   const captureOwner = createOwnerCapture(options)
   const chain = new WriteChain(captureOwner, logger, options.onStorageBlocked)
   const persister = new TurnPersister(chain, options.storePicture)
   const inputRecords = new StoredInputs(captureOwner, chain, persister, logger)
   const delivery = new EventDelivery()
-  const interactions = new OpenRequests(persister, (sessionId) => delivery.flush(sessionId))
+  const interactions = new OpenRequests(persister, (sessionId) => delivery.flush(sessionId), logger)
   const statusListeners = new Listeners<[SessionRow]>('status of a session', logger)
   const turnListeners = new Listeners<[LiveSession, TurnOutcome]>('end of turn', logger)
   const pipeline = new SessionEventPipeline({
@@ -51,7 +52,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
   })
   const grants = new WritableDirectoryGrants()
   const modelsOnOffer = createHook<() => ModelsOnOffer>(() => ({ providers: [], visibility: {} }))
-  const subscriptions: Unsubscribe[] = []
+  const subscriptions = createStops()
   const forgetRecords = createHook<ForgetRecords>(async () => undefined)
   const statusChange = {
     logger,
@@ -66,22 +67,35 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
   function follow(session: LiveSession, { coordinator }: LiveSide): void {
     const { id } = session
     const owner = captureOwner()
-    session.onEvent((event) => pipeline.handleSessionEvent(session, owner, coordinator, event))
-    session.setInteractionListener((request) => interactions.ask(id, owner, request))
-    const stopWatchingOwner = options.accounts.onStableOwnerPostCommit(() => {
-      if (owner.isCurrent()) return
-      session.detach({ reason: 'account-boundary' }).catch((error) => {
-        logger.warn('a session of the last data owner did not end', { sessionId: id, error })
-      })
+    session.onEvent((event) => {
+      // The user has not stopped these turns: they are cut off, as with the end of the app.
+      if (!isOwnerLeaving) pipeline.handleSessionEvent(session, owner, coordinator, event)
     })
+    session.setInteractionListener((request) => interactions.ask(id, owner, request))
     session.onStatusChange((status) => {
       if (status === 'aborting') interactions.cleanupForSession(id, 'session_aborted')
       if (status !== 'closed' && status !== 'error') return
-      stopWatchingOwner()
       interactions.cleanupForSession(id, 'session_closed')
       persister.forget(id)
       coordinator.onSessionClosed(id)
     })
+  }
+
+  /** First the queues, so that the end of a turn starts no other one. */
+  async function endOwnerWork({ host, coordinator }: LiveSide): Promise<void> {
+    isOwnerLeaving = true
+    await coordinator.endOwnerWork()
+    const sessions = host.listActiveSessions()
+    await Promise.all(
+      sessions.map((session) =>
+        session.detach({ reason: 'account-boundary' }).catch((error) => {
+          logger.warn('a session of the last data owner did not end', { sessionId: session.id, error })
+        }),
+      ),
+    )
+    inputRecords.forgetDispatching()
+    startedBefore = Date.now()
+    await persister.storeAll()
   }
 
   const changeStatus: SessionRecords['changeStatus'] = (sessionId, status) =>
@@ -102,6 +116,8 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
       dismiss: (sessionId, requestId, reason) => interactions.dismiss(sessionId, requestId, reason),
       answer: (speaker, sessionId, requestId, decision) =>
         interactions.resolve(speaker, sessionId, requestId, decision),
+      onAsked: (listener) => interactions.onAsked(listener),
+      onSettled: (listener) => interactions.onSettled(listener),
     },
     endQuiet: (sessionId) => persister.find(sessionId)?.quietOutput.end(),
     noteReviewed(sessionId, { requestId, toolUseId = requestId, toolName, input }, permissionDecision) {
@@ -111,7 +127,11 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     attach(host: SessionHost, coordinator: InputCoordinator) {
       const attached = { host, coordinator }
       live = attached
-      subscriptions.push(
+      subscriptions.add(
+        options.accounts.onOwnerOpened(() => {
+          isOwnerLeaving = false
+          return () => endOwnerWork(attached)
+        }),
         host.onSession((session) => follow(session, attached)),
         inputRecords.follow(coordinator),
         coordinator.onProjection((projection) => delivery.deliverQueue(captureOwner(), projection)),
@@ -128,7 +148,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     changeStatus,
     finishDeletions: () => finishDeletions(captureOwner(), (id) => changeStatus(id, 'deleted')),
     registerRequests() {
-      subscriptions.push(
+      subscriptions.add(
         registerSessionRequests({
           ...statusChange,
           router: options.router,
@@ -151,7 +171,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     onTurnEnded: (listener) => turnListeners.add(listener),
     onStatusChanged: (listener) => statusListeners.add(listener),
     async dispose() {
-      for (const unsubscribe of subscriptions.splice(0)) unsubscribe()
+      subscriptions.dispose()
       interactions.dispose()
       await persister.close()
       delivery.dispose()

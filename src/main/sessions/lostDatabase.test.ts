@@ -90,7 +90,7 @@ test('what can not be opened again is told, and fails at once from then on', asy
   const client = localDb.getDbClient()
   fs.renameSync(path.join(workersDir, 'databaseStartup.js'), path.join(workersDir, 'gone.js'))
   endWorker('before')
-  await expect(client.tx('message.store', {})).rejects.toMatchObject({ code: 'DB_TRANSPORT_OUTCOME_UNKNOWN' })
+  await expect(client.tx('message.store', {} as never)).rejects.toMatchObject({ code: 'DB_TRANSPORT_OUTCOME_UNKNOWN' })
   await expect(client.query('SELECT 1')).rejects.toMatchObject({ code: 'DB_TRANSPORT_NOT_SENT' })
   expect(reopened).toMatchObject([{ ready: false, error: { code: 'STARTUP_FAILED' } }])
   expect(localDb.tryGetDbClient()).toBeNull()

@@ -1,6 +1,5 @@
 import type { RequestChannel } from '@marnu/maker-shared/channels'
-import type { PostCommitReason } from '../accounts'
-import { Listeners } from '../foundation/listeners'
+import { createOwnerStay } from '../accounts'
 import { createRouter, type Router } from '../foundation/router'
 import type { DbClient } from '../localDb'
 import { createSessionRecords } from '.'
@@ -20,7 +19,8 @@ export function startTestRecords(client: DbClient, files: Partial<FileSide> = {}
   const pushes: Push[] = []
   let owner = 'local'
   let switches = 0
-  const ownerListeners = new Listeners<[PostCommitReason]>('owner commit', silentLogger)
+  const stay = createOwnerStay(silentLogger)
+  stay.ownerOpened()
   let storageWarnings = 0
   const window = {
     id: 1,
@@ -33,7 +33,7 @@ export function startTestRecords(client: DbClient, files: Partial<FileSide> = {}
     captureDataOwnerBroadcastScope: () => ({ ownerScopeKey: `${owner}#${switches}` }),
     isDataOwnerBroadcastScopeCurrent: ({ ownerScopeKey }: { readonly ownerScopeKey?: string }) =>
       ownerScopeKey === `${owner}#${switches}`,
-    onStableOwnerPostCommit: (listener: (reason: PostCommitReason) => void) => ownerListeners.add(listener),
+    onOwnerOpened: stay.onOwnerOpened,
   }
   const records = createSessionRecords({
     localDb: { getDbClient: () => client },
@@ -52,10 +52,12 @@ export function startTestRecords(client: DbClient, files: Partial<FileSide> = {}
     storageWarnings: () => storageWarnings,
     /** What the windows were told on one channel, oldest first. */
     told: <T>(channel: string) => pushes.filter((push) => push.channel === channel).map(({ payload }) => payload as T),
+    /** Without waiting for anything, as if some of it came too late. */
     switchOwner(next: string) {
       owner = next
       switches++
-      ownerListeners.call('auth-initialize')
+      void stay.endOwnerWork()
+      stay.ownerOpened()
     },
     /** Asks as the window does. */
     async ask<F extends (...args: never[]) => unknown>(

@@ -20,7 +20,7 @@ export interface SessionRecordsOptions {
   readonly localDb: Pick<LocalDb, 'getDbClient'>
   readonly accounts: Pick<
     Accounts,
-    'captureDataOwnerBroadcastScope' | 'isDataOwnerBroadcastScopeCurrent' | 'onStableOwnerPostCommit'
+    'captureDataOwnerBroadcastScope' | 'isDataOwnerBroadcastScopeCurrent' | 'onOwnerOpened'
   >
   readonly router: Pick<Router, 'serve' | 'push'>
   /** Where the folders of dialogues are made, one per session. */
@@ -45,6 +45,18 @@ export interface WorktreeOfSession {
   readonly sessionId: string
   readonly folder: string
   readonly name: string
+}
+
+export interface AskedQuestion {
+  readonly sessionId: string
+  readonly request: InteractionRequest
+}
+
+export interface SettledQuestion extends AskedQuestion {
+  /** What the session goes on with, also where the user has decided nothing. */
+  readonly decision: InteractionDecision
+  /** "answered", or why there is no answer. */
+  readonly reason: string
 }
 
 export interface InterruptedTurn {
@@ -94,6 +106,10 @@ export interface SessionRecords {
     dismiss(sessionId: string, requestId: string, reason: string): void
     /** What the user has decided outside of the windows. Throws when the question is no longer open. */
     answer(speaker: Speaker, sessionId: string, requestId: string, decision: InteractionDecision): void
+    /** Told of everything that a session asks the user: its agent, and the app itself. */
+    onAsked(listener: (asked: AskedQuestion) => void): Unsubscribe
+    /** Told once of each of them: it was answered, or nobody waits for an answer any more. */
+    onSettled(listener: (settled: SettledQuestion) => void): Unsubscribe
   }
   /** The agent of a quiet run has something for the user: from now on the conversation shows what it says. */
   endQuiet(sessionId: string): void

@@ -18,10 +18,10 @@ export interface DeliveryOptions {
 export interface DeliveryDeps {
   readonly coordinator: Pick<
     InputCoordinator,
-    'ensureQueueRestored' | 'enqueue' | 'joinTurn' | 'getProjection' | 'onProjection' | 'shouldQueueNewTurn'
+    'ensureQueueRestored' | 'enqueue' | 'follow' | 'joinTurn' | 'getProjection' | 'shouldQueueNewTurn'
   >
   readonly sessionHost: Pick<SessionHost, 'getSession'>
-  readonly records: Pick<SessionRecords, 'inputRecords' | 'onTurnEnded'>
+  readonly records: Pick<SessionRecords, 'inputRecords'>
 }
 
 /** Brings what sessions say to each other. What reaches no agent has no turn whose end could be told: of that `onFailed` hears. */
@@ -29,25 +29,6 @@ export function createDelivery(
   { coordinator, sessionHost, records }: DeliveryDeps,
   onFailed: (sessionId: string, error: string) => void,
 ) {
-  /** Messages that no agent has had yet, by the session they are for. */
-  const onTheirWay = new Map<string, readonly string[]>()
-  const keep = (sessionId: string, isOnItsWay: (clientId: string) => boolean) => {
-    const left = onTheirWay.get(sessionId)?.filter(isOnItsWay)
-    if (left?.length) onTheirWay.set(sessionId, left)
-    else onTheirWay.delete(sessionId)
-  }
-  const stops = [
-    records.onTurnEnded(({ id }) => {
-      const waiting = new Set(coordinator.getProjection(id).pendingQueue.map(({ clientId }) => clientId))
-      keep(id, (clientId) => waiting.has(clientId))
-    }),
-    coordinator.onProjection(({ sessionId, activeClientId, recovery, error }) => {
-      if (!error || !recovery || activeClientId || !onTheirWay.get(sessionId)?.includes(recovery.clientId)) return
-      keep(sessionId, (clientId) => clientId !== recovery.clientId)
-      onFailed(sessionId, error)
-    }),
-  ]
-
   /** How far the turn of a session goes, or went. */
   async function rightsOf(sessionId: string): Promise<TurnRights> {
     const session = sessionHost.getSession(sessionId)
@@ -75,9 +56,11 @@ export function createDelivery(
     if (!createOpts) return throwIpcError('NOT_FOUND', 'there is no such session')
     const isBusy = coordinator.shouldQueueNewTurn(toSessionId)
     const caller = { sessionId: fromSessionId }
-    onTheirWay.set(toSessionId, [...(onTheirWay.get(toSessionId) ?? []), clientId])
     const input = sessionInput({ clientId, message, createOpts, caller, title: sender?.title, rights })
     coordinator.enqueue(toSessionId, input, { isPaused })
+    void coordinator.follow(toSessionId, clientId).then(({ kind, wasTaken, message: error = '' }) => {
+      if (kind === 'error' && !wasTaken) onFailed(toSessionId, error)
+    })
     if (!isBusy) return isPaused ? 'queued' : 'started'
     const session = sessionHost.getSession(toSessionId)
     return session?.isTurnRunning() && session.canSteer() && coordinator.joinTurn(toSessionId, clientId)
@@ -85,11 +68,5 @@ export function createDelivery(
       : 'queued'
   }
 
-  return {
-    deliver,
-    rightsOf,
-    dispose() {
-      for (const stop of stops) stop()
-    },
-  }
+  return { deliver, rightsOf }
 }

@@ -36,7 +36,7 @@ export function createTeams(options: TeamsOptions) {
   const { router, captureOwner, coordinator, sessionHost, records } = options
   const log = createLogger('teams')
   const limits = createTeamLimits(options.userDataDir)
-  const { deliver, rightsOf, ...delivery } = createDelivery(options, (sessionId, error) => {
+  const { deliver, rightsOf } = createDelivery(options, (sessionId, error) => {
     reports
       .noteUndelivered(sessionId, error)
       .catch((failure) =>
@@ -293,7 +293,6 @@ export function createTeams(options: TeamsOptions) {
     },
     dispose() {
       stopServing()
-      delivery.dispose()
       idleRelease.dispose()
     },
   }

@@ -8,6 +8,7 @@ import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import { PATH_REFUSED_TEXT, type PathGuard } from '../foundation/requests'
 import type { Router } from '../foundation/router'
+import { createStops } from '../foundation/stops'
 import { MAX_ATTACHMENT_BYTES } from './attachments/limits'
 import { createStagedAttachments, type StagedAttachments } from './attachments/stagedAttachments'
 import { createFileLister } from './files/lookup/fileListing'
@@ -78,7 +79,8 @@ export function createWorkspaceFiles(options: WorkspaceFilesOptions): WorkspaceF
     await stagedAttachments.cleanupOwnedUnpersistedStagedChatAttachments({ ownerId, filePaths, canRemove })
   }
 
-  const stops = [
+  const stops = createStops()
+  stops.add(
     router.handle(fileChannels.fileBrowser.listAllFiles, async (_caller, place) => {
       const workdir = requireFolder(requireObject(place, 'place').workdir, 'workdir')
       try {
@@ -109,14 +111,12 @@ export function createWorkspaceFiles(options: WorkspaceFilesOptions): WorkspaceF
     router.handle(fileChannels.cleanupStagedChatAttachments, async (_caller, filePaths) => {
       if (Array.isArray(filePaths)) await removeAttachments(filePaths)
     }),
-  ]
+  )
 
   return {
     stagedAttachments,
     removeAttachments,
-    dispose: () => {
-      for (const stop of stops) stop()
-    },
+    dispose: stops.dispose,
   }
 }
 

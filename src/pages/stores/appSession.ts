@@ -20,6 +20,18 @@ export const appSession = new Store<AppSession>({
   dataOwnerRecoveryEpoch: 0,
 })
 
+/** What a store of the page knows of an owner's data must not stay when another one comes. */
+export function onOwnerChange(forget: () => void): void {
+  let known = ownerKey(appSession.getSnapshot())
+  // The stores live as long as the page, and so does this listener.
+  appSession.subscribe(() => {
+    const next = ownerKey(appSession.getSnapshot())
+    if (next === known) return
+    known = next
+    forget()
+  })
+}
+
 /** Changes with the owner and with each restore: whatever is keyed by it starts anew then. */
 export function ownerKey({ dataOwnerId, dataOwnerRecoveryEpoch }: AppSession): string {
   return `${dataOwnerId ?? 'signed-out'}:${dataOwnerRecoveryEpoch}`

@@ -3,7 +3,6 @@ import { isRecord } from '@marnu/maker-shared/records'
 import { hostBridge } from '../host'
 import { createPageLogger } from '../log'
 import { ownerPreference } from './ownerPreference'
-import { isCurrentOwner } from './sessions/isCurrentOwner'
 
 /** What the owner has taken into use. That of last time stands until the host has answered, so that nothing jumps at the start. */
 export const inUse = ownerPreference(
@@ -14,7 +13,7 @@ export const inUse = ownerPreference(
 /** Keeps it in step with the host until the answer is called. */
 export function followInUse(): () => void {
   const preference = inUse()
-  const stop = hostBridge.inUse.onChanged((next, stamp) => isCurrentOwner(stamp) && preference.set(next))
+  const stop = hostBridge.inUse.onChanged(preference.set)
   hostBridge.inUse
     .get()
     .then(preference.set, (error: unknown) =>

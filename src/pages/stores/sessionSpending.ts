@@ -5,6 +5,7 @@ import { bridgeOf, listenToSessions, type SessionBridge } from '../host'
 import { createPageLogger } from '../log'
 import { Store } from '../ui/Store'
 import { useStore } from '../ui/useStore'
+import { onOwnerChange } from './appSession'
 
 const log = createPageLogger('renderer/session-spending')
 const NOTHING = totalOf([])
@@ -33,6 +34,11 @@ class SessionSpendingStore extends Store<Readonly<Record<string, SpendingTotal>>
       if (others > 0) this.#inSight.set(sessionId, others)
       else this.#inSight.delete(sessionId)
     }
+  }
+
+  readonly forget = (): void => {
+    this.#wanted.clear()
+    this.replace({})
   }
 
   #listen(): void {
@@ -73,6 +79,8 @@ class SessionSpendingStore extends Store<Readonly<Record<string, SpendingTotal>>
 }
 
 const sessionSpending = new SessionSpendingStore()
+
+onOwnerChange(sessionSpending.forget)
 
 /** Nothing for a session that has used nothing, or that nobody has read yet. */
 export function useSessionSpending(sessionId: string): SpendingTotal {

@@ -5,6 +5,7 @@ import { hostBridge } from '../host'
 import { createPageLogger } from '../log'
 import { Store } from '../ui/Store'
 import { useStore } from '../ui/useStore'
+import { onOwnerChange } from './appSession'
 
 type UsageRequests = HostBridge['maker']['usage']
 
@@ -14,6 +15,7 @@ const log = createPageLogger('renderer/subscription-usage')
 export class SubscriptionUsageStore extends Store<Readonly<Record<string, SubscriptionUsage | null>>> {
   readonly #usage: () => UsageRequests
   readonly #asked = new Set<string>()
+  #isListening = false
 
   constructor(usage: () => UsageRequests) {
     super({})
@@ -22,11 +24,17 @@ export class SubscriptionUsageStore extends Store<Readonly<Record<string, Subscr
 
   /** Learns what is known of it, once, and every change from then on. */
   readonly need = (providerId: string): void => {
-    if (!this.#asked.size)
+    if (!this.#isListening)
       this.#usage().onSubscriptionChanged((changed) => this.#take(changed.providerId, changed.usage))
+    this.#isListening = true
     if (this.#asked.has(providerId)) return
     this.#asked.add(providerId)
     void this.#ask(providerId, 'getSubscription')
+  }
+
+  readonly forget = (): void => {
+    this.#asked.clear()
+    this.replace({})
   }
 
   /** Has the service asked how it stands now. */
@@ -49,6 +57,8 @@ export class SubscriptionUsageStore extends Store<Readonly<Record<string, Subscr
 }
 
 export const subscriptionUsage = new SubscriptionUsageStore(() => hostBridge.maker.usage)
+
+onOwnerChange(subscriptionUsage.forget)
 
 export function useSubscriptionUsage(providerId: string | undefined): SubscriptionUsage | null {
   useEffect(() => {

@@ -6,7 +6,7 @@ import type { DataOwnerPushStamp } from '../owner'
  * `hostBridge.dialog.showOpenFile(…)`. The router checks the sender from the same declaration.
  */
 
-/** Who may call: the app's own windows, or the user's linked devices as well. */
+/** Who may call or hear: the app's own windows, or the user's linked devices as well. */
 type Callers = 'app' | 'app-or-device'
 
 /** Turns what came over the wire into the value a page may see, or undefined to drop it. */
@@ -40,10 +40,11 @@ export interface SyncChannel<F extends Call = Call> {
   readonly types?: F
 }
 
-/** An event from the host. Without `parse` the payload passes as it is. */
+/** An event from the host. Without `parse` the payload passes as it is. `callers`: who may hear it. */
 export interface PushChannel<Payload = unknown> {
   readonly kind: 'push'
   readonly name: string
+  readonly callers: Callers
   readonly parse?: Parse<Payload>
   readonly types?: Payload
 }
@@ -70,8 +71,12 @@ export function sync<F extends Call>(name: string, parse: Parse<ReturnType<F>>, 
   return { kind: 'sync', name, callers: 'app', parse, empty }
 }
 
-export function push<Payload = void>(name: string, parse?: Parse<Payload>): PushChannel<Payload> {
-  return parse ? { kind: 'push', name, parse } : { kind: 'push', name }
+interface PushOptions<Payload> extends CallOptions {
+  readonly parse?: Parse<Payload>
+}
+
+export function push<Payload = void>(name: string, options: PushOptions<Payload> = {}): PushChannel<Payload> {
+  return { kind: 'push', name, callers: 'app', ...options }
 }
 
 export function isChannel(node: Channel | ChannelTree): node is Channel {

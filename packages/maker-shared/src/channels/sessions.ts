@@ -192,7 +192,7 @@ export const sessionChannels = {
       reason?: string
       resolvedAs?: 'allow' | 'deny'
     }>('maker:interaction-dismissed'),
-    onEvent: push<SessionEventPush>('maker:event'),
+    onEvent: push<SessionEventPush>('maker:event', forDevices),
     input: {
       getProjection: request<(sessionId: string) => InputQueueProjection>('maker:input:get-projection', forDevices),
       /** Takes a waiting input out of the queue; false when it was on its way already. */
@@ -234,7 +234,7 @@ export const sessionChannels = {
         'maker:input:retry-last-error',
         forDevices,
       ),
-      onProjection: push<InputQueueProjection>('maker:input:projection'),
+      onProjection: push<InputQueueProjection>('maker:input:projection', forDevices),
     },
   },
   localDb: {

@@ -55,7 +55,7 @@ export const sidebarWindowChannels = {
       open: false,
       hostSessionId: null,
     }),
-    onStateChanged: push<SidebarWindowState>('maker:rsb-window:state-changed', parseState),
+    onStateChanged: push<SidebarWindowState>('maker:rsb-window:state-changed', { parse: parseState }),
     /** Gives the sidebar a window of its own, or takes it back. */
     setDetached: request<(detached: boolean) => void>('maker:rsb-window:set-detached'),
     /** For a sidebar that is detached. */

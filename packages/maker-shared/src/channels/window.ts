@@ -13,17 +13,17 @@ const parseCommand: Parse<AppShortcutId> = (value) => (isAppShortcutId(value) ? 
 export const windowChannels = {
   logToMain: send<(line: { level: LogLevel; scope: string; message: string }) => void>('renderer:log'),
   appMenu: {
-    onCommand: push<AppShortcutId>('app-menu:command', parseCommand),
+    onCommand: push<AppShortcutId>('app-menu:command', { parse: parseCommand }),
     setLocale: request<(locale: string) => { ok: true }>('app-menu:set-locale'),
     /** Asks first while an agent is at work. */
     quit: send<() => void>('app-menu:quit'),
   },
   getFullscreenState: request<() => boolean>('window:get-fullscreen-state'),
   windowExitFullscreen: request<() => void>('window:exit-fullscreen'),
-  onFullscreenChange: push<boolean>('fullscreen-change', parseBoolean),
+  onFullscreenChange: push<boolean>('fullscreen-change', { parse: parseBoolean }),
   accessibilitySupport: {
     getSync: sync<() => boolean>('accessibility-support:get-sync', (value) => value !== false, true),
-    onChanged: push<boolean>('accessibility-support:changed', parseBoolean),
+    onChanged: push<boolean>('accessibility-support:changed', { parse: parseBoolean }),
   },
   layout: {
     get: sync<() => { layout: WorkspaceLayout | null }>(

@@ -1,19 +1,14 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
+import { offeredModes } from '../shared/offeredModes'
 
 const supported = { supported: true } as const
 
-/** "auto" asks the reviewer before the user, so without one there is no such mode; "bypassPermissions" asks nobody. */
 export function claudeCodeCapabilities(
   hasReviewer: boolean,
   availableModels: AgentCapabilities['availableModels'],
 ): AgentCapabilities {
   return {
-    permissionModes: [
-      { id: 'ask' },
-      { id: 'acceptEdits' },
-      ...(hasReviewer ? [{ id: 'auto' }] : []),
-      { id: 'bypassPermissions' },
-    ],
+    permissionModes: offeredModes(hasReviewer),
     availableModels,
     setPermissionModeMidSession: supported,
     planMode: supported,

@@ -12,14 +12,15 @@ import type { CustomizationItem } from './types'
 export { listCustomizations } from './listCustomizations'
 
 export interface CustomizationsOptions extends ScanPlaces, Pick<ConversionOptions, 'text' | 'log'> {
-  readonly userDataDir: string
+  /** The folder of the data owner's files. */
+  readonly ownerDir: () => string
   readonly router: Pick<Router, 'serve' | 'push'>
 }
 
 /** What the agents find for a folder, and how it carries over from one to another. */
 export function createCustomizations(options: CustomizationsOptions): { dispose(): void } {
   const { router, workersDir, environment } = options
-  const trust = createFolderTrust(options.userDataDir)
+  const trust = createFolderTrust(options.ownerDir)
   const stopListing = router.serve(customizationChannels.customizations, {
     async list(_caller, folder) {
       const workingDirs = [requireString(folder, 'workingDir')]

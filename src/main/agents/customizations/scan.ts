@@ -31,7 +31,7 @@ export function scanCustomizations(request: CustomizationRequest, homes: ScanHom
   const { agentKind, workingDirs = [] } = request
   const kinds = new Set(request.kinds?.length ? request.kinds : DEFINITIONS)
   const agentKinds: readonly AgentKind[] = agentKind ? [agentKind] : AGENT_KINDS
-  const sources = agentKinds.flatMap((kind) => sourcesOf(kind, workingDirs, homes))
+  const sources = agentKinds.flatMap((kind) => SOURCES[kind](workingDirs, homes))
   const folders = workingDirs.filter((folder) => path.isAbsolute(folder))
   const scans = [
     scanCustomizationSources(sources.filter(({ kind }) => kinds.has(kind))),
@@ -47,9 +47,12 @@ export function scanCustomizations(request: CustomizationRequest, homes: ScanHom
   }
 }
 
-function sourcesOf(agentKind: AgentKind, workingDirs: readonly string[], homes: ScanHomes): CustomizationSource[] {
-  if (agentKind === 'claude-code') return buildClaudeSources(workingDirs, homes['claude-code'])
-  return agentKind === 'codex' ? buildCodexSources(workingDirs, homes) : buildPiSources(workingDirs, homes)
+type FindSources = (workingDirs: readonly string[], homes: ScanHomes) => CustomizationSource[]
+
+const SOURCES: Readonly<Record<AgentKind, FindSources>> = {
+  'claude-code': (workingDirs, homes) => buildClaudeSources(workingDirs, homes['claude-code']),
+  codex: buildCodexSources,
+  pi: buildPiSources,
 }
 
 /** By way of links the same thing can lie in several places. The first is the one that counts in a folder. */

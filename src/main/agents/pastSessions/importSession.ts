@@ -54,9 +54,7 @@ export async function importSession(tools: ImportTools, owner: OwnerWork, reques
       isAllForeign: since !== undefined,
       messages: messages.map((message) => ({ ...message, agentKind: toStoredAgentKind(agent) })),
     }
-    const { insertedClientIds } = await repeatAfterLoss(() =>
-      owner.db.tx<{ insertedClientIds: readonly string[] }>('message.import', args),
-    )
+    const { insertedClientIds } = await repeatAfterLoss(() => owner.db.tx('message.import', args))
     taken.note(messages, new Set(insertedClientIds))
   }
   try {

@@ -1,4 +1,5 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
+import { offeredModes } from '../shared/offeredModes'
 
 const supported = { supported: true } as const
 
@@ -7,12 +8,7 @@ export const piCapabilities = (
   hasReviewer: boolean,
   availableModels: AgentCapabilities['availableModels'],
 ): AgentCapabilities => ({
-  permissionModes: [
-    { id: 'ask' },
-    { id: 'acceptEdits' },
-    ...(hasReviewer ? [{ id: 'auto' }] : []),
-    { id: 'bypassPermissions' },
-  ],
+  permissionModes: offeredModes(hasReviewer),
   availableModels,
   setPermissionModeMidSession: supported,
   planMode: supported,

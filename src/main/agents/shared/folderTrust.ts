@@ -7,6 +7,7 @@ import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { isRecord, type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import type { Router } from '../../foundation/router'
+import { createStops } from '../../foundation/stops'
 
 /** What the user has said of the programs that folders bring along. Kept over restarts, for all agents. */
 export interface FolderTrust {
@@ -53,15 +54,16 @@ const MAX_FOLDERS = 2000
 const MAX_EARLIER = 10_000
 const MAX_COMMAND = 300
 
-export function createFolderTrust(userDataDir: string): FolderTrust {
-  const file = path.join(userDataDir, 'trusted-folders.json')
-  const read = () => parseJsonRecord(readAtomicFileSync(file) ?? '{}') ?? {}
+/** `place`: the folder of the data owner, whoever that is just now. */
+export function createFolderTrust(place: string | (() => string)): FolderTrust {
+  const fileOfOwner = () => path.join(typeof place === 'string' ? place : place(), 'trusted-folders.json')
+  const read = () => parseJsonRecord(readAtomicFileSync(fileOfOwner()) ?? '{}') ?? {}
   const answersOf = (folder: string) => readAnswers(read()[folder])
 
   function remember(folder: string, answers: Answers): void {
     const { [folder]: _, ...others } = read()
     const kept = [...Object.entries(others), [folder, answers] as const].slice(-MAX_FOLDERS)
-    atomicWriteFileSync(file, JSON.stringify(Object.fromEntries(kept)))
+    atomicWriteFileSync(fileOfOwner(), JSON.stringify(Object.fromEntries(kept)))
   }
 
   return {
@@ -118,7 +120,8 @@ export function createFolderTrust(userDataDir: string): FolderTrust {
 /** Lets the user see the answers, and take them back. */
 export function serveFolderTrust(router: Pick<Router, 'handle'>, trust: FolderTrust): () => void {
   const { list, askAgain } = customizationChannels.folderTrust
-  const removers = [
+  const removers = createStops()
+  removers.add(
     router.handle(list, () => trust.list()),
     router.handle(askAgain, (_caller, folder) => {
       const known = trust.list().find((answer) => answer.folder === folder)
@@ -126,10 +129,8 @@ export function serveFolderTrust(router: Pick<Router, 'handle'>, trust: FolderTr
       trust.askAgain(known.folder)
       return trust.list()
     }),
-  ]
-  return () => {
-    for (const remove of removers) remove()
-  }
+  )
+  return removers.dispose
 }
 
 const add = (answered: readonly Answered[], programs: readonly FolderProgram[]) => [

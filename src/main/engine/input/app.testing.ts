@@ -43,6 +43,8 @@ const lastRights = new WeakMap<Disk, TurnRights>()
 /** What outlives the app: the rows and the stored queue of the session "s1". */
 export interface Disk {
   rows: string[]
+  /** How the turns of the rows have ended, as far as a test wants that known. */
+  ends?: Record<string, 'done' | 'error'>
   queue: readonly StoredQueuedInput[]
 }
 
@@ -86,8 +88,14 @@ export function startApp(options: AppOptions = {}) {
   }
   const heldErrors: string[] = []
   const records: InputRecords = {
-    persistUserInput: (_, { clientId, authority }) =>
+    readInputEnd: async (_, clientId) => {
+      const at = disk.rows.indexOf(clientId)
+      const kind = disk.ends?.[clientId]
+      return at < 0 || !kind ? null : { kind, wasTaken: true, isLast: at === disk.rows.length - 1 }
+    },
+    persistUserInput: (_, { clientId, authority }, { isNew = false } = {}) =>
       onDisk('persist', () => {
+        if (isNew && disk.ends?.[clientId]) return 'ended'
         lastRights.set(disk, authority)
         if (disk.rows.includes(clientId)) return 'exists'
         disk.rows.push(clientId)

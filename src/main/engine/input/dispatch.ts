@@ -27,14 +27,17 @@ export interface DispatchTurn extends DispatchDeps {
   readonly isCurrent: () => boolean
 }
 
+/** "carried-out": the app itself has done it. "ended": it had its turn before. In neither case an agent gets it. */
+export type DispatchResult = 'taken' | 'withdrawn' | 'carried-out' | 'ended'
+
 /**
- * Brings the active turn's input to the agent. Resolves when the agent has it, or with "withdrawn" when it must never
- * get it; fails when it did not take it. A turn that was cancelled meanwhile never reaches the agent.
+ * Brings the active turn's input to the agent. Resolves when the agent has it, or when it must never get it; fails when it
+ * did not take it. A turn that was cancelled meanwhile never reaches the agent.
  */
-export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<'taken' | 'withdrawn'> {
+export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<DispatchResult> {
   const { state, turn, records, hooks, changed, stored } = dispatch
   const { sessionId } = state
-  const { item, isRestored = false } = turn.entry
+  const { item, isRestored = false, isPersisted = false } = turn.entry
 
   // An input that can't be kept goes back to its sender: the history must not have it then.
   await step('SEND_FAILED', stored)
@@ -43,15 +46,16 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<'taken
   assertCurrent(dispatch)
   if (command) {
     await step('SEND_FAILED', command)
-    return 'withdrawn'
+    return 'carried-out'
   }
   // An input that was stopped while its row was being written may lack it.
   for (const earlier of state.undelivered.filter(({ isPersisted }) => !isPersisted)) {
     const row = await step('SEND_FAILED', () => records.persistUserInput(sessionId, earlier.item))
     if (row === 'withdrawn') state.undelivered = state.undelivered.filter((entry) => entry !== earlier)
   }
-  const row = await step('SEND_FAILED', () => records.persistUserInput(sessionId, item))
-  if (row === 'withdrawn') return row
+  const isNew = !isRestored && !isPersisted
+  const row = await step('SEND_FAILED', () => records.persistUserInput(sessionId, item, { isNew }))
+  if (row === 'withdrawn' || row === 'ended') return row
   turn.entry = { ...turn.entry, isPersisted: true }
   assertCurrent(dispatch)
   turn.dispatchLifecycle = 'awaiting-dispatch-hooks'

@@ -1,24 +1,41 @@
 import { type AgentInputState, isBeingEdited, nextEntry } from './state'
 
-export type DrainGate =
-  | 'queue-restore-in-progress'
-  | 'queue-restore-failed'
-  | 'queue-empty'
-  | 'queue-paused-by-restore'
-  | 'queue-paused'
-  | 'abort-pending'
-  | 'recovery-pending'
-  | 'dispatch-boundary-busy'
-  | 'steering'
-  | 'edit-lock'
-  | 'resume-wait'
+/**
+ * What can keep the head of the queue from the agent, and who looks again once that may be over. "when-told": whoever opens
+ * the gate drains the queue. "soon": it can open without a word. "in-time": at the time that the input itself names.
+ */
+const LOOKS_AGAIN = {
+  'queue-restore-in-progress': 'when-told',
+  'queue-restore-failed': 'when-told',
+  'queue-empty': 'when-told',
+  'queue-paused-by-restore': 'when-told',
+  'queue-paused': 'when-told',
+  'abort-pending': 'soon',
+  'recovery-pending': 'when-told',
+  'dispatch-boundary-busy': 'soon',
+  steering: 'when-told',
+  'edit-lock': 'soon',
+  'resume-wait': 'in-time',
+} as const
+
+type DrainGate = keyof typeof LOOKS_AGAIN
+
+export interface ClosedGate {
+  readonly gate: DrainGate
+  readonly looksAgain: (typeof LOOKS_AGAIN)[DrainGate]
+}
 
 /** The first closed gate, or null: the head of the queue may go to the agent. */
-export function explainDrainBlockGate(
+export function findClosedGate(
   state: AgentInputState,
   isSessionRunning: () => boolean,
   now: number,
-): DrainGate | null {
+): ClosedGate | null {
+  const gate = explainDrainBlockGate(state, isSessionRunning, now)
+  return gate && { gate, looksAgain: LOOKS_AGAIN[gate] }
+}
+
+function explainDrainBlockGate(state: AgentInputState, isSessionRunning: () => boolean, now: number): DrainGate | null {
   if (state.restore === 'running' || state.restore === 'not-attempted') return 'queue-restore-in-progress'
   if (state.restore === 'failed') return 'queue-restore-failed'
   const next = nextEntry(state)

@@ -59,6 +59,12 @@ export function createInputCoordinator(
     return queue
   }
 
+  async function endOwnerWork(): Promise<void> {
+    const all = [...queues.values()]
+    queues.clear()
+    await Promise.all(all.map((queue) => queue.dispose()))
+  }
+
   return {
     hooks,
     readReferences,
@@ -72,6 +78,8 @@ export function createInputCoordinator(
       if (isDisposed) throw new Error('The app is closing.')
       queueOf(sessionId).enqueue(input, options)
     },
+    follow: (sessionId, clientId) => queueOf(sessionId).ends.follow(clientId),
+    currentOf: (sessionId, clientId) => queues.get(sessionId)?.ends.currentOf(clientId) ?? clientId,
     shouldQueueNewTurn: (sessionId) => queueOf(sessionId).shouldQueueNewTurn(),
     ensureQueueRestored: (sessionId) => queueOf(sessionId).ensureQueueRestored(),
     whenStored: (sessionId) => queueOf(sessionId).whenStored(),
@@ -99,6 +107,7 @@ export function createInputCoordinator(
     onTurnEnded: (sessionId, outcome) => queues.get(sessionId)?.onTurnEnded(outcome),
     onSessionClosed: (sessionId) => queues.get(sessionId)?.onSessionClosed(),
     getActiveInputClientIds: (sessionId) => queues.get(sessionId)?.getActiveInputClientIds() ?? [],
+    endOwnerWork,
     async dispose() {
       isDisposed = true
       await Promise.all([...queues.values()].map((queue) => queue.dispose()))

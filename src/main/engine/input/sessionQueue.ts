@@ -4,9 +4,10 @@ import type { Logger } from '../../foundation/types'
 import type { TurnOutcome } from '../contracts'
 import { EDIT_LOCK_MS, SESSION_RUNNING_RETRY_DELAY_MS } from '../limits'
 import { isAgentCommand } from './agentMessage'
-import { type DispatchDeps, dispatchActiveTurn, openSession } from './dispatch'
+import { type DispatchDeps, type DispatchResult, dispatchActiveTurn, openSession } from './dispatch'
 import { isWaitable, toDispatchFailure } from './dispatchFailure'
-import { explainDrainBlockGate } from './gates'
+import { findClosedGate } from './gates'
+import { InputEnds } from './inputEnds'
 import { Steering } from './inputSteering'
 import { bringForwardFree, findEditable, moveWaiting, setHeld, updateQueuedContent } from './queueEdits'
 import { QueueSnapshots } from './queueSnapshots'
@@ -52,6 +53,7 @@ export class SessionQueue {
   readonly isCurrent: () => boolean
   readonly #steering: Steering
   readonly #resumption: Resumption
+  readonly ends: InputEnds
   #restoring: Promise<void> | undefined
   #cancelRetry: (() => void) | undefined
   #stops = 0
@@ -77,6 +79,7 @@ export class SessionQueue {
     }
     this.#resumption = new Resumption(deps, queue)
     this.#steering = new Steering(deps, queue, this.#resumption)
+    this.ends = new InputEnds(deps, queue)
   }
 
   // What the user and other subsystems ask for
@@ -303,6 +306,7 @@ export class SessionQueue {
     this.#settleCompaction(false)
     this.#cancelRetry?.()
     this.#resumption.dispose()
+    this.ends.dispose()
     // An input on its way goes no further; the stored queue has it.
     this.#state.activeTurn = null
     await this.#snapshots.stored().catch(() => {})
@@ -352,10 +356,10 @@ export class SessionQueue {
     }
     bringForwardFree(state, (entry) => this.#wouldEndWork(entry))
     const isBusy = () => this.#isSessionRunning() || this.#wouldEndWork(nextEntry(state))
-    const gate = explainDrainBlockGate(state, isBusy, this.#deps.clock.now())
-    if (gate === 'dispatch-boundary-busy' || gate === 'abort-pending' || gate === 'edit-lock') this.#retryLater()
-    if (gate === 'resume-wait') this.#resumption.lookAgainLater()
-    const entry = gate ? undefined : nextEntry(state)
+    const closed = findClosedGate(state, isBusy, this.#deps.clock.now())
+    if (closed?.looksAgain === 'soon') this.#retryLater()
+    if (closed?.looksAgain === 'in-time') this.#resumption.lookAgainLater()
+    const entry = closed ? undefined : nextEntry(state)
     if (!entry) return
     state.pendingQueue = state.pendingQueue.filter((other) => other !== entry)
     const turn: ActiveInputTurn = {
@@ -386,16 +390,18 @@ export class SessionQueue {
         isCurrent: () => state.activeTurn === turn && this.isCurrent(),
       })
       // Nothing to do for a taken one: its turn may even be over by now.
-      if (result === 'withdrawn') this.#onWithdrawn(turn)
+      if (result !== 'taken') this.#onWithdrawn(turn, result)
     } catch (error) {
       if (state.activeTurn === turn) this.#onDispatchFailed(turn, error)
     }
     this.#steering.joinBegunTurn()
   }
 
-  #onWithdrawn(turn: ActiveInputTurn): void {
+  #onWithdrawn(turn: ActiveInputTurn, result: DispatchResult): void {
     const state = this.#state
     const { item } = turn.entry
+    if (result === 'carried-out') this.ends.noteCarriedOut(item.clientId)
+    if (result === 'ended') this.ends.lookUp(item.clientId)
     state.undelivered = state.undelivered.filter((entry) => entry.item !== item)
     if (state.activeTurn === turn) state.activeTurn = null
     this.#tell('onDiscardedQueuedMessage', item)
@@ -490,6 +496,7 @@ export class SessionQueue {
     else if (resumption) this.#resumption.begin(turn.entry.item.createOpts, resumption, turn.rights)
     // Whatever was in the way is over, evidently.
     else if (outcome.kind === 'done') this.#resumption.endWait()
+    this.ends.noteTurnEnd(turn, outcome, resumption !== undefined)
     this.#changed()
     this.#drain()
   }
@@ -560,6 +567,7 @@ export class SessionQueue {
   #changed(): void {
     if (this.#isOver) return
     if (this.#state.restore === 'restored') this.#snapshots.offer(computeQueueSnapshot(this.#state))
+    this.ends.look()
     this.#deps.onChange(this.project())
   }
 }

@@ -143,6 +143,12 @@ export function installStoredQueue(state: AgentInputState, stored: readonly Stor
   const goesOn = state.pendingQueue.some(({ item }) => isUserInput(item))
   const waiting: QueueEntry[] = []
   for (const { delivery, failure = APP_ENDED, ...item } of stored) {
+    const again = state.pendingQueue.find((entry) => entry.item.clientId === item.clientId)
+    if (again) {
+      // Its sender was not sure that it had come here. It takes the place of the stored one, with its past.
+      const known = { ...again, isRestored: true, mayHaveArrived: delivery === 'unknown' }
+      state.pendingQueue = state.pendingQueue.map((entry) => (entry === again ? known : entry))
+    }
     if (hasKnownClientId(state, item.clientId)) continue
     rememberClientId(state, item.clientId)
     const entry = {

@@ -1,5 +1,6 @@
 import type { AppWindow, ShellPower, Unsubscribe } from '../../../shell/types'
 import { createLogger } from '../logger'
+import { createStops } from '../stops'
 import type { Logger } from '../types'
 
 interface DiagnosticsOptions {
@@ -12,7 +13,8 @@ export function installPowerEventDiagnostics(
   { now = Date.now, log = createLogger('power') }: DiagnosticsOptions = {},
 ): Unsubscribe {
   let suspendedAt: number | undefined
-  return all(
+  const stops = createStops()
+  stops.add(
     power.on('suspend', () => {
       suspendedAt = now()
       log.info('system suspend')
@@ -25,6 +27,7 @@ export function installPowerEventDiagnostics(
     power.on('lock-screen', () => log.info('screen locked')),
     power.on('unlock-screen', () => log.info('screen unlocked')),
   )
+  return stops.dispose
 }
 
 export function installWindowResponsivenessDiagnostics(
@@ -32,7 +35,8 @@ export function installWindowResponsivenessDiagnostics(
   { now = Date.now, log = createLogger('window') }: DiagnosticsOptions = {},
 ): Unsubscribe {
   let stuckSince: number | undefined
-  return all(
+  const stops = createStops()
+  stops.add(
     window.on('unresponsive', () => {
       if (!window.isAlive()) return
       stuckSince = now()
@@ -45,10 +49,5 @@ export function installWindowResponsivenessDiagnostics(
     }),
     window.on('crashed', () => log.error(`page crashed: label=${window.label} route=${window.route()}`)),
   )
-}
-
-function all(...stops: readonly Unsubscribe[]): Unsubscribe {
-  return () => {
-    for (const stop of stops) stop()
-  }
+  return stops.dispose
 }

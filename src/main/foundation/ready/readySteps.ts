@@ -4,12 +4,12 @@ import { errorText } from '../errorCode'
 import { createLogger } from '../logger'
 import type { Logger } from '../types'
 
-export type ReadyStep = () => void | Promise<void>
+export type ReadyStep = () => unknown
 
 /** Background work that waits until the app can be used. Subsystems join by name; one that fails disturbs no other. */
 export function createReadySteps(log: Logger = createLogger('ready')) {
   const waiting = new Map<string, ReadyStep>()
-  let hasBegun = false
+  let progress: 'before' | 'running' | 'over' = 'before'
 
   async function runStep(name: string, step: ReadyStep): Promise<void> {
     try {
@@ -20,10 +20,10 @@ export function createReadySteps(log: Logger = createLogger('ready')) {
   }
 
   return {
-    /** A step that comes after the start runs at once. */
+    /** One that comes while they run is the last of them, and a later one runs at once. The answer takes it back. */
     add(name: string, step: ReadyStep): Unsubscribe {
       if (waiting.has(name)) throw new Error(`two ready steps with the name ${name}`)
-      if (hasBegun) {
+      if (progress === 'over') {
         void runStep(name, step)
         return () => {}
       }
@@ -32,13 +32,14 @@ export function createReadySteps(log: Logger = createLogger('ready')) {
     },
     /** Runs all steps once, one after another, in the order in which they joined. */
     async run(): Promise<void> {
-      if (hasBegun) return
-      hasBegun = true
+      if (progress !== 'before') return
+      progress = 'running'
       for (const [name, step] of waiting) {
         await nextTurn()
-        await runStep(name, step)
+        // Somebody may have taken it back meanwhile.
+        if (waiting.delete(name)) await runStep(name, step)
       }
-      waiting.clear()
+      progress = 'over'
     },
   }
 }

@@ -3,6 +3,7 @@ import { isIpcError, throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { createLogger } from '../logger'
 import type { OverrideSettingsFile } from '../overrideSettings'
 import type { Router } from '../router'
+import { createStops } from '../stops'
 
 /** All that the host has to know of a group of settings. */
 export interface SettingsGroup<T extends object> {
@@ -46,7 +47,8 @@ export function serveSettingsGroup<T extends object>(
     }
     return state()
   }
-  const stops = [
+  const stops = createStops()
+  stops.add(
     router.handle(channels.get, () => {
       store.invalidateIfChanged()
       return state()
@@ -56,8 +58,6 @@ export function serveSettingsGroup<T extends object>(
       return change('write', () => store.writePatch(patch))
     }),
     router.handle(channels.reset, () => change('reset', () => store.reset())),
-  ]
-  return () => {
-    for (const stop of stops) stop()
-  }
+  )
+  return stops.dispose
 }

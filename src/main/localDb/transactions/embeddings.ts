@@ -8,14 +8,20 @@ const MINUTE_MS = 60_000
 const RETRY_BACKOFF_MS = [MINUTE_MS, 5 * MINUTE_MS, 30 * MINUTE_MS, 4 * 60 * MINUTE_MS]
 const MAX_ERROR_CHARS = 2000
 
-export const EMBEDDING_TRANSACTIONS: NamedTransactions = {
+export const EMBEDDING_TRANSACTIONS = {
   'embedding.enqueue': enqueue,
   'embedding.commit': commit,
   'embedding.recordFailures': recordFailures,
+} satisfies NamedTransactions
+
+interface NewJobs {
+  readonly source: string
+  readonly items: readonly { readonly sourceId: string; readonly modelId: string; readonly vecTable: string }[]
+  readonly now: number
 }
 
 /** One that is known already is skipped. */
-function enqueue(connection: Database, args: unknown): void {
+function enqueue(connection: Database, args: NewJobs): void {
   const given = asRecord(args, 'embedding.enqueue args')
   const source = expectString(given.source, 'source')
   const now = expectTimestamp(given.now, 'now')
@@ -28,8 +34,16 @@ function enqueue(connection: Database, args: unknown): void {
   })
 }
 
+interface Vectors {
+  readonly items: readonly {
+    readonly rowid: number
+    readonly embedding: Float32Array | undefined
+    readonly vecTable: string
+  }[]
+}
+
 /** A job that is gone only loses its old vector. */
-function commit(connection: Database, args: unknown): void {
+function commit(connection: Database, args: Vectors): void {
   const items = expectRecords(asRecord(args, 'embedding.commit args').items, 'items')
   const finish = connection.prepare("UPDATE embedding_jobs SET status = 'done', last_error = NULL WHERE id = ?")
   const tables = new Map<string, { readonly remove: Statement; readonly insert: Statement }>()
@@ -54,8 +68,16 @@ function commit(connection: Database, args: unknown): void {
   })
 }
 
+interface FailedJobs {
+  readonly jobs: readonly { readonly rowid: number; readonly attempts: number }[]
+  readonly errMsg: string
+  readonly now: number
+  /** There is no use in trying again. */
+  readonly terminal?: boolean
+}
+
 /** Tries again later and later, until it has failed too often. */
-function recordFailures(connection: Database, args: unknown): void {
+function recordFailures(connection: Database, args: FailedJobs): void {
   const given = asRecord(args, 'embedding.recordFailures args')
   const message = expectString(given.errMsg, 'errMsg').slice(0, MAX_ERROR_CHARS)
   const now = expectTimestamp(given.now, 'now')

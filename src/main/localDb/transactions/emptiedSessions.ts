@@ -7,9 +7,9 @@ import { asRecord, expectId, expectTimestamp } from './transactionArguments'
 
 // Of a deleted session its row stays, since costs, schedules and forks name it. All that was said in it goes.
 
-export const EMPTIED_SESSION_TRANSACTIONS: NamedTransactions = {
+export const EMPTIED_SESSION_TRANSACTIONS = {
   'session.emptyDeleted': emptyDeleted,
-}
+} satisfies NamedTransactions
 
 /** The user's requests come in between. */
 const MESSAGES_AT_ONCE = 200
@@ -49,11 +49,18 @@ export function removeSessionContents(connection: Database, ids: string): void {
   `)
 }
 
+interface DeletedSession {
+  readonly sessionId: string
+  readonly clearedAt: number
+  /** Its agents keep nothing of it. */
+  readonly isForgotten: boolean
+}
+
 /**
  * One step on the way. True once nothing is left. When its agents have forgotten it, too, `cleared_at` says so from then on:
  * the next start looks after all others again.
  */
-function emptyDeleted(connection: Database, args: unknown): { readonly isEmpty: boolean } {
+function emptyDeleted(connection: Database, args: DeletedSession): { readonly isEmpty: boolean } {
   const given = asRecord(args, 'session.emptyDeleted args')
   const sessionId = expectId(given.sessionId, 'sessionId')
   const clearedAt = expectTimestamp(given.clearedAt, 'clearedAt')

@@ -4,6 +4,7 @@ import { atomically } from './atomically'
 import { remapCopiedAgentMeta, sanitizeForkedMessageContent } from './forkedRows'
 import { insertSessionRow } from './sessionRow'
 import {
+  type Args,
   asRecord,
   expectArray,
   expectBoolean,
@@ -24,11 +25,27 @@ interface SourceRow {
   readonly created_at: number
 }
 
+type Texts = Readonly<Record<string, string>> | readonly (readonly [string, string])[]
+
+interface Fork {
+  /** The columns of the new one. */
+  readonly session: Args
+  readonly sourceSessionId: string
+  readonly lastClientId: string
+  readonly sdkSessionId: string | null
+  readonly uuidMap?: Texts
+  readonly legacyTranscriptParentUuids?: readonly string[]
+  readonly keptParentUuids?: readonly string[]
+  readonly agentSessionMap?: Texts
+  readonly detachAgentSwitchSessions?: boolean
+  readonly resetHandoffBoundaryClientId?: string | null
+}
+
 /**
  * Makes a session that begins with the visible messages of another one, up to and including a given message. Copies keep
  * their client ids and times; what they say about the agent's conversation follows the maps of the caller.
  */
-export function forkSession(connection: Database, args: unknown): { readonly copiedMessages: number } {
+export function forkSession(connection: Database, args: Fork): { readonly copiedMessages: number } {
   const given = asRecord(args, 'session.fork args')
   const session = asRecord(given.session, 'session')
   const sourceSessionId = expectId(given.sourceSessionId, 'sourceSessionId')

@@ -12,12 +12,30 @@ import { asRecord, expectArray, expectId, expectString, expectTimestamp, nullabl
 /** The app stores a message when it is complete, the agent when it began: a long answer lies minutes between. */
 const SAME_MESSAGE_WITHIN_MS = 10 * 60_000
 
+interface MessageImport {
+  readonly sessionId: string
+  readonly clientIdPrefix: string
+  readonly isAllForeign?: boolean
+  readonly messages: readonly {
+    readonly clientId: string
+    readonly role: string
+    readonly content: string
+    readonly createdAt: number
+    readonly toolUseId?: string | null
+    readonly agentMeta?: string | null
+    readonly agentKind?: string | null
+  }[]
+}
+
 /**
  * Stores messages of an agent's own transcript that the session lacks. Their client ids begin with `clientIdPrefix` and
  * stay the same from one import to the next, so that a repeated import adds only what is new. `isAllForeign`: the app has
  * stored none of them itself, even where it has the same words.
  */
-export function importMessages(connection: Database, args: unknown): { readonly insertedClientIds: readonly string[] } {
+export function importMessages(
+  connection: Database,
+  args: MessageImport,
+): { readonly insertedClientIds: readonly string[] } {
   const given = asRecord(args, 'message.import args')
   const sessionId = expectId(given.sessionId, 'sessionId')
   const prefix = expectId(given.clientIdPrefix, 'clientIdPrefix')

@@ -7,19 +7,24 @@ import type { NamedTransactions } from './namedTransaction'
 import { type RewindRow, selectRewindMessageIds } from './rewindSelection'
 import { asRecord, expectEnum, expectId, expectString, expectTimestamp, nullableString } from './transactionArguments'
 
-export const MESSAGE_TRANSACTIONS: NamedTransactions = {
+export const MESSAGE_TRANSACTIONS = {
   'message.updateContent': updateContent,
   'message.rewindUserAfterClear': rewindUserAfterClear,
   'message.leaseMutate': mutateLease,
   'message.rewind': rewindMessages,
   'message.import': importMessages,
-}
+} satisfies NamedTransactions
 
 interface Changes {
   readonly changes: number
 }
 
-function updateContent(connection: Database, args: unknown): Changes {
+interface MessagePlace {
+  readonly sessionId: string
+  readonly clientId: string
+}
+
+function updateContent(connection: Database, args: MessagePlace & { readonly content: string }): Changes {
   const given = asRecord(args, 'message.updateContent args')
   const sessionId = expectString(given.sessionId, 'sessionId')
   const clientId = expectString(given.clientId, 'clientId')
@@ -37,7 +42,7 @@ function updateContent(connection: Database, args: unknown): Changes {
 }
 
 /** Hides an input that was accepted while its session was being cleared. */
-function rewindUserAfterClear(connection: Database, args: unknown): Changes {
+function rewindUserAfterClear(connection: Database, args: MessagePlace & { readonly rewoundAt: number }): Changes {
   const given = asRecord(args, 'message.rewindUserAfterClear args')
   const sessionId = expectString(given.sessionId, 'sessionId')
   const clientId = expectString(given.clientId, 'clientId')
@@ -54,8 +59,16 @@ function rewindUserAfterClear(connection: Database, args: unknown): Changes {
   })
 }
 
+interface Lease extends MessagePlace {
+  readonly op: 'insert'
+  readonly id: string
+  readonly content: string
+  readonly agentMeta: string | null
+  readonly createdAt: number
+}
+
 /** A lease is a message row that no history shows: the unique client id lets exactly one holder insert it. */
-function mutateLease(connection: Database, args: unknown): Changes {
+function mutateLease(connection: Database, args: Lease): Changes {
   const given = asRecord(args, 'message.leaseMutate args')
   expectEnum(given.op, ['insert'], 'op')
   const lease = {
@@ -76,8 +89,16 @@ function mutateLease(connection: Database, args: unknown): Changes {
   return { changes }
 }
 
+interface Rewind {
+  readonly sessionId: string
+  readonly targetClientId: string
+  readonly targetMessageUuid?: string | null
+  readonly preserveMessageUuid?: string | null
+  readonly rewoundAt: number
+}
+
 /** Hides a message and what followed from it. Answers the client ids of the hidden rows; none when it was gone already. */
-function rewindMessages(connection: Database, args: unknown): { readonly clientIds: readonly string[] } {
+function rewindMessages(connection: Database, args: Rewind): { readonly clientIds: readonly string[] } {
   const given = asRecord(args, 'message.rewind args')
   const sessionId = expectId(given.sessionId, 'sessionId')
   const targetClientId = expectId(given.targetClientId, 'targetClientId')

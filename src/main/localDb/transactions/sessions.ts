@@ -1,4 +1,4 @@
-import { parseAgentKind, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import { type AgentKind, parseAgentKind, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { Database } from 'better-sqlite3'
 import { atomically } from './atomically'
 import { forkSession } from './forkSession'
@@ -14,14 +14,21 @@ import {
 } from './transactionArguments'
 import { CodedError } from './transactionErrors'
 
-export const SESSION_TRANSACTIONS: NamedTransactions = {
+export const SESSION_TRANSACTIONS = {
   'session.agentSwitchFallback': agentSwitchFallback,
   'session.fork': forkSession,
   'context.rebuild': rebuildContext,
+} satisfies NamedTransactions
+
+interface SwitchFallback {
+  readonly sessionId: string
+  readonly boundaryClientId: string
+  readonly boundaryContent: string
+  readonly updatedAt: number
 }
 
 /** Leaves the agent's own conversation, and has the next agent get the hand-over text of the switch again. */
-function agentSwitchFallback(connection: Database, args: unknown): void {
+function agentSwitchFallback(connection: Database, args: SwitchFallback): void {
   const given = asRecord(args, 'session.agentSwitchFallback args')
   const sessionId = expectString(given.sessionId, 'sessionId')
   const boundaryClientId = expectString(given.boundaryClientId, 'boundaryClientId')
@@ -44,8 +51,25 @@ function agentSwitchFallback(connection: Database, args: unknown): void {
   })
 }
 
+interface ContextRebuild {
+  readonly sessionId: string
+  readonly markerId: string
+  readonly markerClientId: string
+  readonly markerContent: string
+  readonly markerCreatedAt: number
+  readonly updatedAt: number
+  readonly expectedClearedAt?: number | null
+  readonly replacementRoute?: {
+    readonly expectedSdkSessionId: string | null
+    readonly agentKind?: AgentKind
+    readonly model?: string | null
+    readonly providerId?: string | null
+    readonly effort?: string
+  }
+}
+
 /** Marks where the conversation went on in a fresh one of the agent's, and moves the session to another route if asked. */
-function rebuildContext(connection: Database, args: unknown): void {
+function rebuildContext(connection: Database, args: ContextRebuild): void {
   const given = asRecord(args, 'context.rebuild args')
   const sessionId = expectId(given.sessionId, 'sessionId')
   const marker = {

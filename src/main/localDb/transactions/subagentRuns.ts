@@ -1,3 +1,4 @@
+import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { Database } from 'better-sqlite3'
 import { atomically } from './atomically'
 import type { NamedTransactions } from './namedTransaction'
@@ -12,12 +13,28 @@ import {
   nullableString,
 } from './transactionArguments'
 
-export const SUBAGENT_RUN_TRANSACTIONS: NamedTransactions = {
+export const SUBAGENT_RUN_TRANSACTIONS = {
   'subagentRun.store': storeRun,
+} satisfies NamedTransactions
+
+interface RunToStore {
+  readonly id: string
+  readonly sessionId: string
+  readonly provider: AgentKind
+  readonly logicalAgentId: string
+  readonly parentToolUseId: string | null
+  readonly aliases: readonly string[]
+  readonly providerRunIds: string
+  readonly taskType: string | null
+  readonly capabilities: string
+  readonly activity: string
+  readonly startedAt: number
+  readonly updatedAt: number
+  readonly prompt: string | null
 }
 
 /** Writes a run as it is now, with all names that it is found by. Answers whether it is the session's first one. */
-function storeRun(connection: Database, args: unknown): { readonly firstForSession: boolean } {
+function storeRun(connection: Database, args: RunToStore): { readonly firstForSession: boolean } {
   const run = readRun(asRecord(args, 'subagentRun.store args'))
   const { aliases, prompt, ...columns } = run
   return atomically(connection, () => {
@@ -55,7 +72,7 @@ function readRun(given: Args) {
   return {
     id: expectId(given.id, 'id'),
     sessionId: expectId(given.sessionId, 'sessionId'),
-    provider: expectEnum(given.provider, ['claude-code', 'codex', 'pi'], 'provider'),
+    provider: expectEnum(given.provider, AGENT_KINDS, 'provider'),
     logicalAgentId: expectId(given.logicalAgentId, 'logicalAgentId'),
     parentToolUseId: nullableString(given.parentToolUseId, 'parentToolUseId'),
     aliases: expectArray(given.aliases, 'aliases').map((alias, index) => expectId(alias, `aliases[${index}]`)),

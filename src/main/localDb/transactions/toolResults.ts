@@ -6,12 +6,17 @@ import { asRecord, expectId, expectTimestamp } from './transactionArguments'
 /** Smaller results stay: their text is worth more than the space. Well above the size of the record that replaces them. */
 const COMPACTED_TOOL_RESULT_MIN_BYTES = 4096
 
-export const TOOL_RESULT_TRANSACTIONS: NamedTransactions = {
+export const TOOL_RESULT_TRANSACTIONS = {
   'toolResults.compactSession': compactSession,
+} satisfies NamedTransactions
+
+interface FinishedSession {
+  readonly sessionId: string
+  readonly now: number
 }
 
 /** Replaces the large tool results of a finished session by a note of their size. */
-function compactSession(connection: Database, args: unknown) {
+function compactSession(connection: Database, args: FinishedSession) {
   const given = asRecord(args, 'toolResults.compactSession args')
   const sessionId = expectId(given.sessionId, 'sessionId')
   const now = expectTimestamp(given.now, 'now')

@@ -3,17 +3,31 @@ import { atomically } from './atomically'
 import type { NamedTransactions } from './namedTransaction'
 import { type Args, asRecord, expectId, expectString, expectTimestamp, nullableString } from './transactionArguments'
 import { CodedError } from './transactionErrors'
+import { findTurnEnd, readTurnEnd } from './turnEnds'
 
 /** How a conversation and its turns are written down while they happen. */
-export const TRANSCRIPT_TRANSACTIONS: NamedTransactions = {
+export const TRANSCRIPT_TRANSACTIONS = {
   'message.store': storeMessage,
   'message.storeUserInput': storeUserInput,
+  'message.readTurnEnd': readTurnEnd,
   'session.reportInterrupted': reportInterrupted,
-}
+} satisfies NamedTransactions
 
 interface Preview {
   readonly text: string
   readonly role: string
+}
+
+interface MessageToStore {
+  readonly id: string
+  readonly sessionId: string
+  readonly clientId: string
+  readonly role: string
+  readonly content: string
+  readonly createdAt: number
+  readonly toolUseId?: string | null
+  readonly agentMeta?: string | null
+  readonly preview?: Preview | null
 }
 
 /**
@@ -22,7 +36,7 @@ interface Preview {
  */
 function storeMessage(
   connection: Database,
-  args: unknown,
+  args: MessageToStore,
 ): { readonly id: string; readonly agentMeta: string | null } | null {
   const given = asRecord(args, 'message.store args')
   const message = readMessage(given)
@@ -73,16 +87,25 @@ function updateMessage(connection: Database, message: Message): StoredRow | unde
     .get(message) as StoredRow | undefined
 }
 
-interface StoredInput {
-  readonly state: 'written' | 'exists' | 'withdrawn'
-  readonly id?: string
-  readonly createdAt?: number
-  /** The title, when this input gave the session its first one. */
-  readonly title?: string | null
+type StoredInput =
+  | { readonly state: 'withdrawn' }
+  | { readonly state: 'ended' }
+  | {
+      readonly state: 'written' | 'exists'
+      readonly id: string
+      readonly createdAt: number
+      /** The title, when this input gave the session its first one. */
+      readonly title?: string | null
+    }
+
+interface InputToStore extends MessageToStore {
+  readonly title: string | null
+  /** It comes out of no stored queue, and this is its first try. */
+  readonly isNew?: boolean
 }
 
 /** Writes what the user said and, in the same step, that its turn has begun. */
-function storeUserInput(connection: Database, args: unknown): StoredInput {
+function storeUserInput(connection: Database, args: InputToStore): StoredInput {
   const given = asRecord(args, 'message.storeUserInput args')
   const message = readMessage(given)
   const preview = readPreview(given.preview)
@@ -109,6 +132,8 @@ function storeUserInput(connection: Database, args: unknown): StoredInput {
         const { id, createdAt } = known
         return { state: 'written', id, createdAt, title: session.title === title ? title : null }
       }
+      // Its sender did not know that it had come here before the app ended.
+      if (given.isNew === true && findTurnEnd(connection, { sessionId, clientId })) return { state: 'ended' }
       startTurn.run(at, sessionId)
       return { state: 'exists', id: known.id, createdAt: at }
     }
@@ -136,7 +161,7 @@ function storeUserInput(connection: Database, args: unknown): StoredInput {
  * Ends the turns that an earlier run of the app left open, each with a line in its transcript. The line's client id
  * belongs to the turn, so no turn is reported twice.
  */
-function reportInterrupted(connection: Database, args: unknown) {
+function reportInterrupted(connection: Database, args: { readonly startedBefore: number; readonly content: string }) {
   const given = asRecord(args, 'session.reportInterrupted args')
   const startedBefore = expectTimestamp(given.startedBefore, 'startedBefore')
   const content = expectString(given.content, 'content')

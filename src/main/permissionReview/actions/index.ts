@@ -1,3 +1,4 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { PermissionRequest } from '@marnu/maker-shared/interactions'
 import type { ReviewedCall } from '../../agents/types'
 import type { ReviewedAction } from '../types'
@@ -5,14 +6,18 @@ import { normalizeBuiltinToolForAutoReview } from './claude'
 import { normalizeCodexRequest } from './codexActions'
 import { normalizePiToolForAutoReview } from './pi'
 
+type ReadCall = (request: PermissionRequest, call: ReviewedCall) => readonly ReviewedAction[]
+
+const READ_CALL: Readonly<Record<AgentKind, ReadCall>> = {
+  'claude-code': ({ toolName, input }) => [normalizeBuiltinToolForAutoReview(toolName, input)],
+  codex: ({ toolName, input }, { command }) => normalizeCodexRequest(toolName, input, command),
+  pi: ({ toolName, input }) => [normalizePiToolForAutoReview(toolName, input)],
+}
+
 /** What a call would do. One that changes several files is several actions. */
-export function actionsOf({ toolName, input }: PermissionRequest, call: ReviewedCall): readonly ReviewedAction[] {
-  const { agentKind, cwd, command } = call
-  const actions =
-    agentKind === 'codex'
-      ? normalizeCodexRequest(toolName, input, command)
-      : [(agentKind === 'pi' ? normalizePiToolForAutoReview : normalizeBuiltinToolForAutoReview)(toolName, input)]
-  return actions.map((action) => {
+export function actionsOf(request: PermissionRequest, call: ReviewedCall): readonly ReviewedAction[] {
+  const { agentKind, cwd } = call
+  return READ_CALL[agentKind](request, call).map((action) => {
     if (action.kind !== 'exec') return action
     return cwd === null ? { ...action, cwdUnknown: true } : { ...action, cwd }
   })

@@ -6,7 +6,12 @@ import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { AUTOMATIONS_REL_PATH } from '@marnu/maker-shared/projectSchedules'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
-import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
+import {
+  type ScheduleInput,
+  type ScheduleRecord,
+  type ScheduleTrigger,
+  USUAL_CRON,
+} from '@marnu/maker-shared/schedules'
 import * as z from 'zod'
 import { errorCode } from '../../foundation/errorCode'
 import { isTimezone } from '../parse'
@@ -96,7 +101,7 @@ export async function changeProjectAutomations(
     throwIpcError('INVALID_PARAMS', 'project schedule id must be kebab-case ascii')
   }
   const others = before.filter((other) => other !== old)
-  const schedules = entry ? [...others, { ...(old ?? {}), ...entry, id }] : others
+  const schedules = entry ? [...others, { cronExpr: USUAL_CRON, ...(old ?? {}), ...entry, id }] : others
   const file = path.join(folder, AUTOMATIONS_REL_PATH)
   await fs.mkdir(path.dirname(file), { recursive: true })
   await replaceFileDurably(file, `${JSON.stringify({ version: 1, schedules }, null, 2)}\n`)
@@ -107,11 +112,9 @@ export function scheduleConfigToCreateInput(entry: ProjectScheduleConfig, folder
   return {
     name: entry.name,
     prompt: entry.prompt,
-    cronExpr: entry.cronExpr,
+    trigger: readTrigger(entry),
     timezone: entry.timezone ?? 'Asia/Shanghai',
     recurring: entry.recurring ?? true,
-    manual: entry.manual ?? false,
-    intervalMs: entry.intervalMs ?? null,
     agentKind: entry.agentKind ?? 'claude-code',
     model: entry.model || null,
     providerId: entry.providerId || null,
@@ -132,13 +135,20 @@ export function scheduleConfigToCreateInput(entry: ProjectScheduleConfig, folder
   }
 }
 
+function readTrigger({ cronExpr, intervalMs, manual }: ProjectScheduleConfig): ScheduleTrigger {
+  if (manual) return { kind: 'manual' }
+  return intervalMs ? { kind: 'interval', intervalMs } : { kind: 'cron', cronExpr: cronExpr.trim() }
+}
+
 /** How the file tells a schedule. */
 export function toProjectEntry(schedule: ScheduleRecord): Readonly<Record<string, unknown>> {
-  const { name, prompt, cronExpr, timezone, recurring, manual, intervalMs, agentKind } = schedule
+  const { name, prompt, trigger, timezone, recurring, agentKind } = schedule
   const { model, providerId, effort, fastMode, useWorktree, persistentSession, silentWhenIdle, preRunHook } = schedule
+  const intervalMs = trigger.kind === 'interval' ? trigger.intervalMs : null
   const said = { intervalMs, model, providerId, effort, preRunHook }
   // What is taken away must not survive from the old entry.
   const optional = Object.fromEntries(Object.entries(said).map(([key, value]) => [key, value ?? undefined]))
-  const cycle = { cronExpr, timezone, recurring, manual }
+  const cronExpr = trigger.kind === 'cron' && { cronExpr: trigger.cronExpr }
+  const cycle = { ...cronExpr, timezone, recurring, manual: trigger.kind === 'manual' }
   return { name, prompt, ...cycle, agentKind, fastMode, useWorktree, persistentSession, silentWhenIdle, ...optional }
 }

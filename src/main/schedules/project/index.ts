@@ -179,11 +179,9 @@ export class ProjectAutomationLoader {
 function doesOther(known: ScheduleInput, next: ScheduleInput): boolean {
   const essence = (schedule: ScheduleInput) => [
     schedule.prompt,
-    schedule.cronExpr,
+    schedule.trigger,
     schedule.timezone,
     schedule.recurring,
-    schedule.manual,
-    schedule.intervalMs,
     schedule.agentKind,
     schedule.model,
     schedule.providerId,

@@ -46,7 +46,7 @@ function startApp(skills: readonly AgentSkill[] = [], ownCommands: readonly Desk
     },
     readCreateOptions: (id) => app.records.inputRecords.readCreateOptions(id),
     coordinator: { forgetUndelivered() {}, compact: async () => true } as never,
-    questions: { ask: async () => ({ kind: 'ask_user_question', answers: {} }), dismiss() {}, answer() {} },
+    questions: { ask: async () => ({ kind: 'ask_user_question', answers: {} }), dismiss() {} },
     whenStored: async () => {},
     findSkillFiles: async () => [{ name: 'tidy', source: 'project' }],
     describeShipped: (name) => (name === 'office' ? 'Schreibt Berichte' : undefined),

@@ -40,7 +40,7 @@ export interface DesktopCommandsOptions {
   }
   readonly readCreateOptions: InputRecords['readCreateOptions']
   readonly coordinator: Pick<InputCoordinator, 'onProjection' | 'getProjection' | 'compact' | 'forgetUndelivered'>
-  readonly questions: SessionRecords['questions']
+  readonly questions: Pick<SessionRecords['questions'], 'ask' | 'dismiss'>
   /** Resolves when all that agents have said until now is stored. */
   readonly whenStored: () => Promise<void>
   /** Those that an agent will find, before it runs. */

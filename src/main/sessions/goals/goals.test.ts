@@ -11,6 +11,7 @@ let verdicts: string[]
 let isBusy: boolean
 let isWaiting: boolean
 let tellQueue: (projection: object) => void
+let tellEnd: (end: object) => void
 const enqueue = vi.fn()
 let waitingQueue: object[]
 const resume = vi.fn()
@@ -37,6 +38,10 @@ beforeEach(async () => {
     captureOwner: () => ({ db: database.client, isCurrent: () => true, push: () => {} }),
     coordinator: {
       enqueue,
+      follow: () =>
+        new Promise((resolve) => {
+          tellEnd = resolve
+        }),
       drop,
       ensureQueueRestored: async () => true,
       shouldQueueNewTurn: () => isBusy,
@@ -174,8 +179,7 @@ test('a stopped turn pauses the goal and a failed one waits for the user', async
 
 test('a goal whose message does not reach the agent waits for the user', async () => {
   await set({ objective: 'All tests pass' })
-  const [[, { clientId }] = []] = enqueue.mock.calls
-  tellQueue({ sessionId: 's', recovery: { kind: 'active-turn', clientId }, error: 'not logged in' })
+  tellEnd({ kind: 'error', wasTaken: false, message: 'not logged in' })
   await vi.waitFor(async () => expect(await state()).toMatchObject({ status: 'blocked', lastReason: 'not logged in' }))
 })
 

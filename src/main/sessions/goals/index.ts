@@ -37,6 +37,7 @@ export interface GoalsOptions {
   readonly coordinator: Pick<
     InputCoordinator,
     | 'enqueue'
+    | 'follow'
     | 'drop'
     | 'getProjection'
     | 'onProjection'
@@ -87,21 +88,29 @@ export function createGoals(options: GoalsOptions): Goals {
   }
 
   function send(goal: GoalState, createOpts: SessionCreateOptions): void {
+    const { sessionId } = goal
     const input = createGoalInput(goal, createOpts)
-    sent.set(goal.sessionId, input.clientId)
-    waiting.delete(goal.sessionId)
-    coordinator.enqueue(goal.sessionId, input)
+    const owner = captureOwner()
+    sent.set(sessionId, input.clientId)
+    waiting.delete(sessionId)
+    coordinator.enqueue(sessionId, input)
+    coordinator
+      .follow(sessionId, input.clientId)
+      // A message that never reaches the agent has no turn that could end.
+      .then(async ({ kind, wasTaken, message = '' }) => {
+        if (kind === 'error' && !wasTaken) await noteUnreached(owner, sessionId, message)
+      })
+      .catch((failure) => log.warn('a goal that waits does not say so', { sessionId, error: errorText(failure) }))
   }
 
-  /** A message that never reaches the agent has no turn that could end. */
-  const stopListening = coordinator.onProjection(({ sessionId, recovery, error }) => {
-    if (waiting.has(sessionId) && !coordinator.shouldQueueNewTurn(sessionId)) goOnSoon(sessionId)
-    if (!error || !recovery || recovery.clientId !== sent.get(sessionId)) return
+  async function noteUnreached(owner: OwnerWork, sessionId: string, lastReason: string): Promise<void> {
     sent.delete(sessionId)
-    const owner = captureOwner()
-    readGoal(owner.db, sessionId)
-      .then((goal) => goal?.status === 'active' && change(owner, goal, { status: 'blocked', lastReason: error }))
-      .catch((failure) => log.warn('a goal that waits does not say so', { sessionId, error: errorText(failure) }))
+    const goal = await readGoal(owner.db, sessionId)
+    if (goal?.status === 'active') await change(owner, goal, { status: 'blocked', lastReason })
+  }
+
+  const stopListening = coordinator.onProjection(({ sessionId }) => {
+    if (waiting.has(sessionId) && !coordinator.shouldQueueNewTurn(sessionId)) goOnSoon(sessionId)
   })
 
   /** The end of a turn leads on by itself; a command of the app, or a message that was taken back, has none. */
@@ -273,6 +282,7 @@ export function createGoals(options: GoalsOptions): Goals {
     dispose() {
       stopServing()
       stopListening()
+      waiting.clear()
     },
   }
 }

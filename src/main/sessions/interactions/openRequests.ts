@@ -4,9 +4,13 @@ import type { InteractionDecision, InteractionRequest } from '@marnu/maker-share
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { createId } from '@paralleldrive/cuid2'
+import type { Unsubscribe } from '../../../shell/types'
+import { Listeners } from '../../foundation/listeners'
 import type { OwnerWork } from '../../foundation/ownerWork'
+import type { Logger } from '../../foundation/types'
 import { PERMISSION_INTERACTION_TIMEOUT_MS } from '../limits'
 import type { TurnPersister } from '../persister/turnPersister'
+import type { AskedQuestion, SettledQuestion } from '../types'
 import { decisionWithoutAnswer, parseDecision, storedDecision } from './decisions'
 
 interface Entry extends PendingInteraction {
@@ -22,11 +26,15 @@ export class OpenRequests {
   readonly #beforePush: (sessionId: string) => void
   /** In the order in which they were asked. */
   readonly #entries = new Set<Entry>()
+  readonly #askedListeners: Listeners<[AskedQuestion]>
+  readonly #settledListeners: Listeners<[SettledQuestion]>
 
   /** `beforePush` lets the windows know first what the turn said before it asked. */
-  constructor(persister: TurnPersister, beforePush: (sessionId: string) => void) {
+  constructor(persister: TurnPersister, beforePush: (sessionId: string) => void, logger: Logger) {
     this.#persister = persister
     this.#beforePush = beforePush
+    this.#askedListeners = new Listeners('question', logger)
+    this.#settledListeners = new Listeners('settled question', logger)
   }
 
   ask(sessionId: string, owner: OwnerWork, request: InteractionRequest): Promise<InteractionDecision> {
@@ -43,7 +51,16 @@ export class OpenRequests {
       this.#beforePush(sessionId)
       const pushed = { sessionId, request, ...(persistId && { persistId }) }
       owner.push(sessionChannels.maker.onInteractionRequest, pushed)
+      this.#askedListeners.call({ sessionId, request })
     })
+  }
+
+  onAsked(listener: (asked: AskedQuestion) => void): Unsubscribe {
+    return this.#askedListeners.add(listener)
+  }
+
+  onSettled(listener: (settled: SettledQuestion) => void): Unsubscribe {
+    return this.#settledListeners.add(listener)
   }
 
   /** Somebody's answer. Only the user can allow something. */
@@ -56,7 +73,7 @@ export class OpenRequests {
     }
     this.#settle(entry, decision)
     // The windows that did not answer close it, too.
-    this.#pushDismissed(entry, 'answered', decision)
+    this.#tellSettled(entry, 'answered', decision)
   }
 
   list(sessionId: string): readonly PendingInteraction[] {
@@ -90,7 +107,7 @@ export class OpenRequests {
   #dismiss(entry: Entry, reason: string, resolvedAs: 'allow' | 'deny' = 'deny'): void {
     const decision = decisionWithoutAnswer(entry.request, reason, resolvedAs)
     this.#settle(entry, decision, reason)
-    this.#pushDismissed(entry, reason, decision)
+    this.#tellSettled(entry, reason, decision)
   }
 
   #settle(entry: Entry, decision: InteractionDecision, dismissedBy?: string): void {
@@ -103,10 +120,11 @@ export class OpenRequests {
     entry.resolve(decision)
   }
 
-  #pushDismissed({ sessionId, owner, request }: Entry, reason: string, decision: InteractionDecision): void {
+  #tellSettled({ sessionId, owner, request }: Entry, reason: string, decision: InteractionDecision): void {
     const resolvedAs = 'behavior' in decision ? decision.behavior : reason === 'answered' ? 'allow' : 'deny'
     const { requestId } = request
     owner.push(sessionChannels.maker.onInteractionDismissed, { sessionId, requestId, reason, resolvedAs })
+    this.#settledListeners.call({ sessionId, request, decision, reason })
   }
 
   /** Questions and plans are messages of their own; a permission belongs to the call that it is for. */

@@ -8,8 +8,10 @@ import type { Unsubscribe } from '../../../shell/types'
 import type { InputCoordinator, InputRecords, SessionHostCreateOptions, StoredQueue } from '../../engine'
 import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
+import type { TransactionResult } from '../../localDb'
 import { extractMessagePreview, titleFromMessage } from '../rows/previewText'
 import { toSessionMessage } from '../rows/storedMessage'
+import { readInputEnd } from './inputEnd'
 import { orcaInstructions } from './orcaInstructions'
 import { openStoredQueue, readList } from './storedQueue'
 import { storeMessage } from './storeMessage'
@@ -24,12 +26,7 @@ const { localDb } = sessionChannels
 const MAX_INPUTS_OF_TURN = 50
 const NO_TURN_MARKS = { turnCompleted: null, turnStopped: null, turnUsageDetails: null }
 
-interface StoredInput {
-  readonly state: 'written' | 'exists' | 'withdrawn'
-  readonly id: string
-  readonly createdAt: number
-  readonly title?: string | null
-}
+type StoredInput = TransactionResult<'message.storeUserInput'>
 
 /** The users' inputs as they are stored: their rows, and the queues in which they wait. */
 export class StoredInputs implements InputRecords {
@@ -48,13 +45,17 @@ export class StoredInputs implements InputRecords {
     this.#logger = logger
   }
 
-  async persistUserInput(sessionId: string, input: QueuedAgentInput): Promise<StoredInput['state']> {
+  async persistUserInput(
+    sessionId: string,
+    input: QueuedAgentInput,
+    { isNew = false } = {},
+  ): Promise<StoredInput['state']> {
     const owner = this.#captureOwner()
     // The same one for each try, by which a lost answer is given again.
     const id = randomUUID()
-    const write = () => this.#writeInput(owner, id, sessionId, input)
+    const write = () => this.#writeInput(owner, { id, sessionId, isNew }, input)
     const stored = await this.#chain.enqueueDurableWrite(`user:${sessionId}:${input.clientId}`, write, owner)
-    if (stored.state === 'withdrawn') return stored.state
+    if (stored.state === 'withdrawn' || stored.state === 'ended') return stored.state
     const transcript = this.#persister.transcriptOf(sessionId, owner)
     transcript.beginTurn(stored.createdAt, input.clientId, input.autoResume)
     if (input.origin?.isQuiet) transcript.quietOutput.begin()
@@ -84,6 +85,13 @@ export class StoredInputs implements InputRecords {
     await this.#chain.enqueueDurableWrite(`user:${sessionId}:${input.clientId}`, write, owner)
   }
 
+  /** What the turn said last may still be on its way into the history. */
+  readInputEnd(sessionId: string, clientId: string): ReturnType<InputRecords['readInputEnd']> {
+    return this.#chain.enqueueDurableWrite(`input-end:${sessionId}:${clientId}`, ({ db }) =>
+      readInputEnd(db, sessionId, clientId),
+    )
+  }
+
   persistHeldError(sessionId: string, error: InterruptingError): void {
     const held = redactTurnError({ ...error, isTerminal: true })
     this.#persister.transcriptOf(sessionId, this.#captureOwner()).persistError(held)
@@ -93,7 +101,7 @@ export class StoredInputs implements InputRecords {
     const owner = this.#captureOwner()
     const write = async ({ db, push }: OwnerWork) => {
       const rewound = { sessionId, clientId, rewoundAt: Date.now() }
-      const { changes } = await db.tx<{ changes: number }>('message.rewindUserAfterClear', rewound)
+      const { changes } = await db.tx('message.rewindUserAfterClear', rewound)
       if (changes) push(localDb.messages.onDeleted, { sessionId, clientId, clientIds: [clientId] })
     }
     await this.#chain.enqueueDurableWrite(`user-rewind:${sessionId}:${clientId}`, write, owner)
@@ -159,6 +167,11 @@ export class StoredInputs implements InputRecords {
     this.#dispatching.delete(sessionId)
   }
 
+  /** What was on its way for an owner who has left was cut off, and is told when he is back. */
+  forgetDispatching(): void {
+    this.#dispatching.clear()
+  }
+
   follow(coordinator: Pick<InputCoordinator, 'getProjection' | 'onProjection'>): Unsubscribe {
     this.#coordinator = coordinator
     return coordinator.onProjection((projection) => this.#noteProjection(projection))
@@ -177,7 +190,12 @@ export class StoredInputs implements InputRecords {
     this.#persister.markTurnEnded(sessionId, this.#captureOwner(), { completed: false, isStopped })
   }
 
-  async #writeInput(owner: OwnerWork, id: string, sessionId: string, input: QueuedAgentInput): Promise<StoredInput> {
+  async #writeInput(
+    owner: OwnerWork,
+    place: { readonly id: string; readonly sessionId: string; readonly isNew: boolean },
+    input: QueuedAgentInput,
+  ): Promise<StoredInput> {
+    const { sessionId } = place
     const { clientId, persistedContent: content, autoResume, origin } = input
     // Lists show what the user and the agent say.
     const isUsersOwn = !autoResume && origin?.kind !== 'session'
@@ -185,15 +203,14 @@ export class StoredInputs implements InputRecords {
     const agentMeta = JSON.stringify(meta)
     const preview = isUsersOwn ? await extractMessagePreview(content, 'user') : null
     const message = { clientId, role: 'user', content, toolUseId: null, agentMeta }
-    const stored = await owner.db.tx<StoredInput>('message.storeUserInput', {
+    const stored = await owner.db.tx('message.storeUserInput', {
       ...message,
-      id,
-      sessionId,
+      ...place,
       createdAt: Date.now(),
       preview: preview ? { text: preview, role: 'user' } : null,
       title: (isUsersOwn && titleFromMessage(content)) || null,
     })
-    if (stored.state === 'withdrawn') return stored
+    if (stored.state === 'withdrawn' || stored.state === 'ended') return stored
     const at = new Date(stored.createdAt).toISOString()
     const isNew = stored.state === 'written'
     if (isNew)

@@ -19,7 +19,7 @@ export async function reportInterruptedTurns(
   // First, while the database still tells which turns were cut off.
   await markOpenCalls(db, startedBefore)
   const args = { startedBefore, content: INTERRUPTED_TURN }
-  const ended = await db.tx<readonly (InterruptedTurn & { at: number })[]>('session.reportInterrupted', args)
+  const ended = await db.tx('session.reportInterrupted', args)
   const { onPatched } = sessionChannels.localDb.sessionsPush
   for (const { sessionId, at } of ended) {
     push(onPatched, { sessionId, patch: { turnEndedAt: new Date(at).toISOString() } })

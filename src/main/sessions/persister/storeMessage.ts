@@ -23,7 +23,7 @@ export async function storeMessage(owner: OwnerWork, message: MessageWrite, { si
   const { sessionId, clientId, role, content, createdAt, toolUseId = null } = message
   const preview = message.isPreview ? await extractMessagePreview(content, role) : null
   const agentMeta = message.agentMeta && Object.keys(message.agentMeta).length ? message.agentMeta : null
-  const stored = await owner.db.tx<{ id: string; agentMeta: string | null } | null>('message.store', {
+  const stored = await owner.db.tx('message.store', {
     id: randomUUID(),
     sessionId,
     clientId,

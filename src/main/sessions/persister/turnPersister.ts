@@ -174,7 +174,13 @@ export class TurnPersister {
     return this.#chain.whenStoredOrBlocked(owner)
   }
 
-  /** Everything that was said until now is stored when this resolves. For the end of the app. */
+  /** Everything that was said until now is stored when this resolves. */
+  async storeAll(): Promise<void> {
+    this.#storeGrown()
+    await this.#chain.enqueueDurableWrite('all that was said', async () => {})
+  }
+
+  /** The same for the end of the app. */
   async close(): Promise<void> {
     this.#storeGrown()
     await this.#chain.close()

@@ -47,8 +47,7 @@ export function createEmptying(forgetRecords: ForgetRecords, logger: Logger) {
           return false
         },
       )
-      const empty = () =>
-        owner.db.tx<{ isEmpty: boolean }>('session.emptyDeleted', { sessionId, clearedAt: Date.now(), isForgotten })
+      const empty = () => owner.db.tx('session.emptyDeleted', { sessionId, clearedAt: Date.now(), isForgotten })
       await inOrder(async () => {
         while (!(await repeatAfterLoss(empty)).isEmpty);
       })

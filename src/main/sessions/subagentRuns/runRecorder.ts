@@ -87,7 +87,7 @@ export class RunRecorder {
     const run = { ...news.reduce<StoredRun>(withNews, before), activity: activityAfter(before, news) }
     const prompt = news.map(({ update }) => textOf(update.subagentObservation?.prompt)).find(Boolean)
     const { firstForSession } = await repeatAfterLoss(() =>
-      owner.db.tx<{ firstForSession: boolean }>('subagentRun.store', {
+      owner.db.tx('subagentRun.store', {
         ...run,
         sessionId,
         aliases: readList(run.aliases),

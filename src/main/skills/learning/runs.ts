@@ -22,7 +22,7 @@ export async function storeRun(owner: OwnerWork, { run, content }: StoredRun): P
   const message = { clientId: clientIdOf(runId), role: LEARN_RUN_ROLE }
   const id = randomUUID()
   const stored = await repeatAfterLoss(() =>
-    owner.db.tx<{ id: string } | null>('message.store', {
+    owner.db.tx('message.store', {
       ...{ ...message, id, sessionId, content, createdAt },
       agentMeta: JSON.stringify(agentMeta),
     }),

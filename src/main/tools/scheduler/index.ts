@@ -1,5 +1,5 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
-import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
+import type { ScheduleInput, ScheduleRecord, ScheduleTrigger } from '@marnu/maker-shared/schedules'
 import * as z from 'zod'
 import { errorText } from '../../foundation/errorCode'
 import { parseSchedule, type Schedules } from '../../schedules'
@@ -81,8 +81,9 @@ export function createSchedulerTools({ schedules, ...consentDeps }: SchedulerToo
   ): Promise<ToolResult> {
     const schedule = await (await schedules()).store.get(scheduleId)
     if (schedule?.projectConfigId && schedule.status === 'paused') {
-      const { name, prompt, preRunHook, cronExpr, agentKind, model } = schedule
-      const seen = { name, prompt, ...(preRunHook && { preRunHook: preRunHook.command }), cronExpr, agentKind, model }
+      const { name, prompt, preRunHook, trigger, agentKind, model } = schedule
+      const { kind: _, ...times } = trigger
+      const seen = { name, prompt, ...(preRunHook && { preRunHook: preRunHook.command }), ...times, agentKind, model }
       if (!(await mayStore(caller, toolName, seen, schedule))) return refused()
     }
     return answer((all) => work(all, schedule?.updatedAt))
@@ -267,6 +268,11 @@ async function ownRun(store: Schedules['store'], scheduleId: string, { sessionId
 
 type CycleArgs = z.infer<z.ZodObject<typeof cycle>>
 
+function triggerOf(cron: string | undefined, minutes: number | undefined): ScheduleTrigger | undefined {
+  if (minutes !== undefined) return { kind: 'interval', intervalMs: minutes * 60_000 }
+  return cron ? { kind: 'cron', cronExpr: cron } : undefined
+}
+
 function toInput(
   { name, prompt, cron, interval_minutes: minutes, once, working_dir, ...args }: CycleArgs,
   model: Pick<ScheduleInput, 'agentKind' | 'model' | 'providerId' | 'targetSessionId'>,
@@ -275,9 +281,7 @@ function toInput(
     ...model,
     name,
     prompt,
-    cronExpr: cron ?? '',
-    intervalMs: minutes === undefined ? null : minutes * 60_000,
-    manual: !cron && minutes === undefined,
+    trigger: triggerOf(cron, minutes) ?? { kind: 'manual' },
     recurring: !once,
     timezone: args.timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone,
     workspaceKind: working_dir ? 'project' : 'dialogue',
@@ -303,8 +307,7 @@ function changeSchedule(schedule: ScheduleRecord, args: Partial<CycleArgs>, { se
     ...schedule,
     name,
     prompt,
-    ...(cron && { cronExpr: cron, intervalMs: null, manual: false }),
-    ...(minutes && { intervalMs: minutes * 60_000, manual: false }),
+    trigger: triggerOf(cron, minutes) ?? schedule.trigger,
     ...(working_dir && { workspaceKind: 'project', workingDir: working_dir }),
     timezone: flags.timezone ?? schedule.timezone,
     recurring: flags.once === undefined ? schedule.recurring : !flags.once,

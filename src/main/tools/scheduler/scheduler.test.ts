@@ -19,9 +19,16 @@ async function connect(options: object): Promise<Client> {
 
 test('an agent changes of a schedule what it names, and nothing that the user has set', async () => {
   const stored = {
-    ...{ id: 'a', name: 'Look', prompt: 'Look.', cronExpr: '0 9 * * *', timezone: 'UTC', agentKind: 'pi' },
+    ...{
+      id: 'a',
+      name: 'Look',
+      prompt: 'Look.',
+      trigger: { kind: 'cron', cronExpr: '0 9 * * *' },
+      timezone: 'UTC',
+      agentKind: 'pi',
+    },
     ...{ recurring: false, useWorktree: true, silentWhenIdle: true, persistentSession: true, targetSessionId: null },
-    ...{ workspaceKind: 'project', workingDir: '/work', intervalMs: null, manual: false },
+    ...{ workspaceKind: 'project', workingDir: '/work' },
   } as unknown as ScheduleRecord
   let schedule = stored
   const asked: InteractionRequest[] = []

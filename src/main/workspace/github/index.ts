@@ -19,7 +19,7 @@ import { createTokenStore } from './tokenStore'
 
 export interface GithubOptions {
   readonly userDataDir: string
-  readonly accounts: Pick<Accounts, 'secrets' | 'onStableOwnerPostCommit'>
+  readonly accounts: Pick<Accounts, 'secrets'>
   readonly network: Pick<Network, 'fetch' | 'resolveProxy'>
   readonly router: Pick<Router, 'serve'>
   readonly captureOwner: CaptureOwner
@@ -108,17 +108,11 @@ export function createGithub({ userDataDir, accounts, network, router, captureOw
       },
     },
   })
-  // Another owner has a token of his own, or none.
-  const stopFollowing = accounts.onStableOwnerPostCommit(() => {
-    checked = undefined
-    statuses.forget()
-  })
   return {
     scan: refs.scan,
     dispose() {
       login.cancel()
       stop()
-      stopFollowing()
     },
   }
 }

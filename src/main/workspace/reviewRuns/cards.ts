@@ -23,7 +23,7 @@ export async function storeCard(owner: OwnerWork, { run, content }: ReviewCard):
   const message = { clientId: clientIdOf(runId), role: REVIEW_RUN_ROLE, content }
   const id = randomUUID()
   const stored = await repeatAfterLoss(() =>
-    owner.db.tx<{ id: string } | null>('message.store', {
+    owner.db.tx('message.store', {
       ...message,
       id,
       sessionId,

@@ -19,7 +19,7 @@ export async function tryAcquireReviewSourceLease(
   { runId, owner }: Omit<ReviewSourceLease, 'version'>,
 ): Promise<boolean> {
   const reviewSourceLease: ReviewSourceLease = { version: 1, runId, owner }
-  const { changes } = await db.tx<{ changes: number }>('message.leaseMutate', {
+  const { changes } = await db.tx('message.leaseMutate', {
     op: 'insert',
     sessionId,
     clientId: LEASE_CLIENT_ID,

@@ -6,6 +6,7 @@ import { createLogger } from '../../foundation/logger'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { PathGuard } from '../../foundation/requests'
 import type { Router } from '../../foundation/router'
+import { askThread } from '../../foundation/threads'
 import { Archives, archiveThreads, type RunArchiveOperation } from './archive'
 import { makeWorktreeFor } from './handOff'
 import { RecycleJournal } from './journal'
@@ -14,6 +15,8 @@ import type { CarryTexts, WorktreeNotice } from './types'
 import { WorktreeRegistry } from './worktreeRegistry'
 import { registerWorktreeRequests } from './worktreeRequests'
 import { readSessionFacts } from './worktreeSessions'
+
+const SEARCH_LIMIT_MS = 10 * 60_000
 
 export interface WorktreesOptions {
   readonly userDataDir: string
@@ -63,8 +66,11 @@ export function createWorktrees(options: WorktreesOptions): Worktrees {
     registry: new WorktreeRegistry(folder),
     journal: new RecycleJournal(putAway, log),
     archives: new Archives(putAway, encryption, options.runArchiveOperation ?? archiveThreads(workersDir)),
-    sessions: readSessionFacts(captureOwner, options.liveFolders, (sessionId, workingDir) =>
-      captureOwner().push(onPatched, { sessionId, patch: { workingDir } }),
+    sessions: readSessionFacts(
+      captureOwner,
+      options.liveFolders,
+      (sessionId, workingDir) => captureOwner().push(onPatched, { sessionId, patch: { workingDir } }),
+      () => askThread(path.join(workersDir, 'usedConversations.js'), userDataDir, { limitMs: SEARCH_LIMIT_MS }),
     ),
     restSession: options.restSession,
     onNotice: options.onNotice,

@@ -397,6 +397,7 @@ export class WorktreeManager {
     if (Date.parse(worktree.createdAt) >= this.#startedAt || !(worktree.isUnfinished || worktree.awaitsSession)) return
     if (worktree.isUnfinished) return undoCreation(this.#deps, worktree)
     if ((await sessions.folderOf(worktree.sessionId)) !== undefined) return registry.set(withoutMarks(worktree))
+    if (await sessions.isOfOther(worktree.sessionId)) return
     if (await isUntouched(worktree)) await undoCreation(this.#deps, worktree)
   }
 

@@ -4,7 +4,7 @@ import type { WorktreeInOverview } from '@marnu/maker-shared/channels'
 import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import { isInCheckout } from '../../foundation/checkouts'
 import type { CaptureOwner } from '../../foundation/ownerWork'
-import type { WorktreeReference } from '../../localDb/types'
+import type { UsedConversations, WorktreeReference } from '../../localDb/types'
 
 type SessionInFolder = WorktreeInOverview['sessions'][number]
 
@@ -14,6 +14,8 @@ export type KnownSession = Pick<WorktreeReference, 'id' | 'status' | 'workingDir
 export interface SessionFacts {
   /** Where the session works; undefined when there is no such session. */
   readonly folderOf: (sessionId: string) => Promise<string | undefined>
+  /** Whether another data owner has a session with this id. It takes a while. */
+  readonly isOfOther: (sessionId: string) => Promise<boolean>
   /** Whether a session other than this one works in the folder, or may want to. */
   readonly isInUse: (folder: string, except?: string) => Promise<boolean>
   /** The sessions that work in the folder, or will when they come back. */
@@ -27,12 +29,18 @@ export function readSessionFacts(
   captureOwner: CaptureOwner,
   liveFolders: () => readonly string[],
   onMoved: (sessionId: string, folder: string) => void,
+  /** Those of all owners. */
+  usedConversations: () => Promise<Pick<UsedConversations, 'sessionIds' | 'isComplete'>>,
 ): SessionFacts {
   const references = () => captureOwner().db.readLocalWorktreeReferences()
   return {
     async folderOf(sessionId) {
       const sql = 'SELECT working_dir AS folder FROM sessions WHERE id = ?'
       return (await captureOwner().db.queryOne<{ folder: string | null }>(sql, [sessionId]))?.folder ?? undefined
+    },
+    async isOfOther(sessionId) {
+      const { sessionIds, isComplete } = await usedConversations()
+      return !isComplete || sessionIds.includes(sessionId)
     },
     async isInUse(folder, except) {
       if (liveFolders().some((live) => isInCheckout(folder, live))) return true

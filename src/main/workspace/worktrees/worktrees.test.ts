@@ -17,6 +17,7 @@ let time: number
 /** Where each session works, and which of them are put away. */
 let folders: Map<string, string>
 let putAway: Set<string>
+const ofOthers = new Set(['foreign'])
 
 // The filters and hooks of these repositories are the user's own.
 repositoryPrograms.set(async () => true)
@@ -40,7 +41,7 @@ afterEach(async () => {
   fs.rmSync(home, { recursive: true, force: true })
 })
 
-const start = () => startManager(path.join(home, 'data'), { folders, putAway }, log, () => time, { onNotice })
+const start = () => startManager(path.join(home, 'data'), { folders, putAway, ofOthers }, log, () => time, { onNotice })
 
 /** A session in a fresh worktree. */
 async function create(sessionId = 's1', name = 'fix it') {
@@ -108,17 +109,17 @@ test.each([
   expect(git(repo, 'branch')).toBe('* main\n')
 })
 
-test('a worktree whose session never came to be goes, unless somebody has worked in it', async () => {
+test('a worktree whose session never came to be goes, unless somebody has worked in it or another owner has it', async () => {
   const request = { baseRepo: repo, sourceBranch: 'main' }
-  const [idle, used] = await Promise.all(
-    ['idle', 'used'].map((name) => manager.create({ ...request, sessionId: name, name }, undefined)),
+  const [idle, used, foreign] = await Promise.all(
+    ['idle', 'used', 'foreign'].map((name) => manager.create({ ...request, sessionId: name, name }, undefined)),
   )
   write(used?.path ?? '', '.env', 'SECRET=1')
   time = Date.now() + 1000
   await manager.stop()
   manager = await start()
-  expect([idle, used].map((worktree) => fs.existsSync(worktree?.path ?? ''))).toEqual([false, true])
-  expect(git(repo, 'branch', '--format=%(refname:short)')).toBe('main\nmarnu/used\n')
+  expect([idle, used, foreign].map((worktree) => fs.existsSync(worktree?.path ?? ''))).toEqual([false, true, true])
+  expect(git(repo, 'branch', '--format=%(refname:short)')).toBe('main\nmarnu/foreign\nmarnu/used\n')
   expect(await manager.discardPrecreated('used')).toBe('preserved')
 })
 

@@ -13,6 +13,8 @@ export interface TestSessions {
   readonly folders: Map<string, string>
   readonly putAway: Set<string>
   readonly deleted?: ReadonlySet<string>
+  /** Sessions of other data owners. */
+  readonly ofOthers?: ReadonlySet<string>
 }
 
 type Told = Pick<ManagerDeps, 'onNotice' | 'carryTexts'>
@@ -22,7 +24,7 @@ const isWithin = (folder: string, root: string) => folder === root || folder.sta
 /** The worktrees as an app has them that starts on what its last run has left. */
 export async function startManager(
   data: string,
-  { folders, putAway, deleted = new Set() }: TestSessions,
+  { folders, putAway, ofOthers = new Set(), deleted = new Set() }: TestSessions,
   log: Logger,
   now: () => number,
   { onNotice = () => {}, carryTexts = async () => ({ leftBehind: [], settle: async () => {} }) }: Partial<Told> = {},
@@ -40,6 +42,7 @@ export async function startManager(
     archives: new Archives(path.join(data, 'put-away'), encryption, runArchiveOperation),
     sessions: {
       folderOf: async (id) => folders.get(id),
+      isOfOther: async (id) => ofOthers.has(id),
       isInUse: async (root, except) =>
         [...folders].some(([id, folder]) => ![except, ...putAway, ...deleted].includes(id) && isWithin(folder, root)),
       listIn: async (root) =>

@@ -1,6 +1,5 @@
 import type { ReviewStep } from '@marnu/maker-shared/channels'
 import { listenToSessions } from '../../host'
-import { isCurrentOwner } from '../../stores/sessions/isCurrentOwner'
 import { Store } from '../../ui/Store'
 
 /** What the reviewers look at now, by run. A window shows one or two of them, and the host tells of none that has ended. */
@@ -8,9 +7,7 @@ class ReviewSteps extends Store<ReadonlyMap<string, ReviewStep>> {
   constructor() {
     super(new Map())
     listenToSessions(({ reviewRuns }) =>
-      reviewRuns.onStep((step, stamp) => {
-        if (isCurrentOwner(stamp)) this.replace(new Map(this.getSnapshot()).set(step.runId, step))
-      }),
+      reviewRuns.onStep((step) => this.replace(new Map(this.getSnapshot()).set(step.runId, step))),
     )
   }
 

@@ -1,4 +1,4 @@
-import { HOUR_STEPS, SCHEDULE_CYCLES, type ScheduleCycle, timingOf } from '@marnu/maker-shared/scheduleCycles'
+import { HOUR_STEPS, SCHEDULE_CYCLES, type ScheduleCycle, triggerOf } from '@marnu/maker-shared/scheduleCycles'
 import { useState } from 'react'
 import { useText } from '../../texts'
 import { Checkbox } from '../../ui/Checkbox'
@@ -24,7 +24,7 @@ export function CycleFields({ form, onChange, cronError }: CycleFieldsProps) {
   const t = useText()
   const { cycle, timezone, recurring } = form
   const { mode, weekday, monthDay, intervalMinutes, intervalHours, customCron } = cycle
-  const next = nextRuns({ ...timingOf(cycle), timezone, recurring })
+  const next = nextRuns({ trigger: triggerOf(cycle), timezone, recurring })
   const change = (part: Partial<ScheduleCycle>) => onChange({ cycle: { ...cycle, ...part } })
   const changeTime = (value: string) => {
     const [hour, minute] = value.split(':').map(Number)

@@ -39,7 +39,8 @@ test.each([
 })
 
 test('a copy runs when the other one does, but with neither its check nor its session', () => {
-  const timing = { cronExpr: '0 8 * * 1-5', timezone: 'Asia/Tokyo', recurring: false, manual: false, intervalMs: null }
+  const trigger = { kind: 'cron', cronExpr: '0 8 * * 1-5' } as const
+  const timing = { trigger, timezone: 'Asia/Tokyo', recurring: false }
   const original = {
     ...{
       ...timing,

@@ -1,5 +1,5 @@
-import { cycleOf, isCron, type ScheduleCycle, timingOf } from '@marnu/maker-shared/scheduleCycles'
-import { nextFireAt, type ScheduleInput, type ScheduleRecord } from '@marnu/maker-shared/schedules'
+import { cycleOf, isCron, type ScheduleCycle, triggerOf } from '@marnu/maker-shared/scheduleCycles'
+import { nextFireAt, type ScheduleInput, type ScheduleRecord, USUAL_CRON } from '@marnu/maker-shared/schedules'
 import type { Translate } from '../../texts'
 import type { SessionSettings } from '../modelSelector'
 import { localTimezone } from './localTimezone'
@@ -36,8 +36,6 @@ export type FormProblems = Partial<
   Record<'name' | 'what' | 'parameter' | 'cron' | 'folder' | 'target' | 'check' | 'other', string>
 >
 
-const USUAL_TIMING = { cronExpr: '0 9 * * *', intervalMs: null, manual: false }
-
 export function newForm(t: Translate, template: ScheduleTemplate | undefined): ScheduleForm {
   const usual = {
     name: '',
@@ -46,7 +44,7 @@ export function newForm(t: Translate, template: ScheduleTemplate | undefined): S
     parameter: '',
     command: '',
     check: '',
-    cycle: cycleOf(USUAL_TIMING),
+    cycle: cycleOf({ kind: 'cron', cronExpr: USUAL_CRON }),
     timezone: localTimezone(),
     recurring: true,
     folder: '',
@@ -78,7 +76,7 @@ export function formOf(schedule: ScheduleRecord): ScheduleForm {
     parameter: '',
     command: schedule.scriptConfig?.command ?? '',
     check: schedule.preRunHook?.command ?? '',
-    cycle: cycleOf(schedule),
+    cycle: cycleOf(schedule.trigger),
     timezone: schedule.timezone,
     recurring: schedule.recurring,
     folder: schedule.workingDir ?? '',
@@ -116,7 +114,7 @@ export function findProblems(t: Translate, form: ScheduleForm, template: Schedul
 
 function findCronProblem(t: Translate, { cycle, timezone }: ScheduleForm): FormProblems {
   if (!isCron(cycle.customCron)) return { cron: t('schedules.form.cronWrong') }
-  const isDue = nextFireAt({ ...timingOf(cycle), timezone }, Date.now()) !== null
+  const isDue = nextFireAt({ trigger: triggerOf(cycle), timezone }, Date.now()) !== null
   return isDue ? {} : { cron: t('schedules.form.cronNever') }
 }
 
@@ -135,7 +133,7 @@ export function inputOf(
   const isBound = !isScript && session === 'bound'
   const values = template?.parameter ? { [template.parameter]: form.parameter } : {}
   return {
-    ...timingOf(form.cycle),
+    trigger: triggerOf(form.cycle),
     timezone: form.timezone,
     recurring: form.recurring,
     name: form.name,

@@ -22,8 +22,8 @@ export const clockTime = ({ hour, minute }: { readonly hour: number; readonly mi
   `${twoDigits(hour)}:${twoDigits(minute)}`
 
 export function scheduleLabel(t: Translate, schedule: ScheduleRecord): string {
-  if (!schedule.recurring && !schedule.manual) return t('schedules.cycle.once')
-  const cycle = cycleOf(schedule)
+  if (!schedule.recurring && schedule.trigger.kind !== 'manual') return t('schedules.cycle.once')
+  const cycle = cycleOf(schedule.trigger)
   const words =
     (cycle.mode === 'custom' && cronText(t, cycle.customCron)) ||
     t(`schedules.cycle.${cycle.mode}`, {
@@ -33,7 +33,7 @@ export function scheduleLabel(t: Translate, schedule: ScheduleRecord): string {
       count: cycle.mode === 'hourly' ? cycle.intervalHours : cycle.intervalMinutes,
       cron: cycle.customCron,
     })
-  const isElsewhere = !schedule.manual && schedule.intervalMs === null && schedule.timezone !== localTimezone()
+  const isElsewhere = schedule.trigger.kind === 'cron' && schedule.timezone !== localTimezone()
   return isElsewhere ? `${words} (${schedule.timezone})` : words
 }
 
@@ -64,11 +64,11 @@ const monthName = (month: number) =>
 
 const SHOWN_RUNS = 3
 
-type Timing = Pick<ScheduleInput, 'cronExpr' | 'intervalMs' | 'manual' | 'timezone' | 'recurring'>
+type Timing = Pick<ScheduleInput, 'trigger' | 'timezone' | 'recurring'>
 
 /** When it would run, as far as the expression is a sound one. */
 export function nextRuns(timing: Timing): readonly number[] {
-  if (timing.intervalMs === null && !isCron(timing.cronExpr)) return []
+  if (timing.trigger.kind === 'cron' && !isCron(timing.trigger.cronExpr)) return []
   const times: number[] = []
   for (let after: number | null = Date.now(); times.length < (timing.recurring ? SHOWN_RUNS : 1); times.push(after)) {
     after = nextFireAt(timing, after)
@@ -130,10 +130,10 @@ export function timeText(time: number): string {
   })
 }
 
-export function stateText(t: Translate, { status, nextFireAt, manual }: ScheduleRecord, isRunning: boolean): string {
+export function stateText(t: Translate, { status, nextFireAt, trigger }: ScheduleRecord, isRunning: boolean): string {
   if (isRunning) return t('schedules.running')
   if (status === 'paused') return t('schedules.paused')
   if (status === 'expired') return t('schedules.over')
-  if (manual) return t('schedules.never')
+  if (trigger.kind === 'manual') return t('schedules.never')
   return nextFireAt === null ? '' : t('schedules.next', { time: timeText(nextFireAt) })
 }

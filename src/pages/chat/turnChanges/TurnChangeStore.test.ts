@@ -17,7 +17,6 @@ function start(list: () => Promise<readonly TurnChangeSetSummary[]>) {
   const store = new TurnChangeStore({
     bridgeOf: () => ({ turnChanges }) as never,
     listenToSessions: (listen) => listen({ turnChanges } as never),
-    isCurrentOwner: () => true,
     onFailure: (failure) => failures.push(failure),
   })
   return { store, failures, push: (summary: TurnChangeSetSummary) => push(summary) }

@@ -1,5 +1,4 @@
 import type { TurnChangeSetSummary } from '@marnu/maker-shared/channels'
-import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
 import type { SessionBridge } from '../../host'
 import { Store } from '../../ui/Store'
 
@@ -11,7 +10,6 @@ type Bridge = Pick<SessionBridge, 'turnChanges'>
 interface Deps {
   readonly bridgeOf: (sessionId: string) => Bridge
   readonly listenToSessions: (listen: (bridge: Bridge) => () => void) => void
-  readonly isCurrentOwner: (stamp: DataOwnerPushStamp | undefined) => boolean
   readonly onFailure: (failure: unknown) => void
 }
 
@@ -23,11 +21,7 @@ export class TurnChangeStore extends Store<ChangesByTurn> {
   constructor(deps: Deps) {
     super(new Map())
     this.#deps = deps
-    deps.listenToSessions(({ turnChanges }) =>
-      turnChanges.onUpdated(({ summary }, stamp) => {
-        if (deps.isCurrentOwner(stamp)) this.#put([summary])
-      }),
-    )
+    deps.listenToSessions(({ turnChanges }) => turnChanges.onUpdated(({ summary }) => this.#put([summary])))
   }
 
   /** Reads what was stored before this page was there. Later changes come by themselves. */

@@ -5,7 +5,6 @@ import type { TaskTag } from '@marnu/maker-shared/taskTags'
 import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
 import { sessionStore } from '../../stores/sessions'
-import { isCurrentOwner } from '../../stores/sessions/isCurrentOwner'
 import { Store } from '../../ui/Store'
 
 export interface ArrangementState extends SidebarSettings {
@@ -45,12 +44,12 @@ class Arrangement extends Store<ArrangementState> {
   start(): () => void {
     const { sidebarSettings, localDb } = this.#host
     const stops = [
-      sidebarSettings.onChanged((settings, stamp) => isCurrentOwner(stamp) && this.#change(settings)),
-      localDb.projectAliases.onChanged((aliases, stamp) => isCurrentOwner(stamp) && this.#takeAliases(aliases)),
-      localDb.taskTags.onChanged((result, stamp) => isCurrentOwner(stamp) && this.#takeTags(result)),
+      sidebarSettings.onChanged((settings) => this.#change(settings)),
+      localDb.projectAliases.onChanged((aliases) => this.#takeAliases(aliases)),
+      localDb.taskTags.onChanged((result) => this.#takeTags(result)),
       // Who starts something in a project wants to see it. What schedules, teams and imports make there is no such wish.
-      localDb.sessionsPush.onCreated(({ session }, stamp) => {
-        if (session.workspaceKind !== 'project' || !isCurrentOwner(stamp)) return
+      localDb.sessionsPush.onCreated(({ session }) => {
+        if (session.workspaceKind !== 'project') return
         if (!sessionStore.getSnapshot(session.id).historyLoaded) return
         const identity = projectIdentityOf(projectFolderOf(session.workingDir))
         const hidden = this.getSnapshot().hiddenProjectKeys.find((key) => projectKeyComparisonKey(key) === identity)

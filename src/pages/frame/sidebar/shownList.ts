@@ -1,4 +1,5 @@
 import { hostBridge } from '../../host'
+import { onOwnerChange } from '../../stores/appSession'
 import { ConversationSearch, type SearchScope, WHOLE_SCOPE } from '../../stores/sessions/ConversationSearch'
 import { Store } from '../../ui/Store'
 import { frameState } from '../frameState'
@@ -23,6 +24,11 @@ export function endSearch(): void {
   shownList.change({ query: '', scope: WHOLE_SCOPE })
   void conversationSearch.search('')
 }
+
+onOwnerChange(() => {
+  endSearch()
+  shownList.change({ isArchiveShown: false })
+})
 
 /** In the place of the sessions, and of what a search has found among them. */
 export function showArchive(): void {

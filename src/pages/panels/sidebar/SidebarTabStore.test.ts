@@ -42,7 +42,7 @@ beforeEach(() => {
 
 const report = vi.fn()
 async function openWindow(of: Bridge = bridge) {
-  const store = new SidebarTabStore({ bridge: of, isCurrentOwner: () => true, report })
+  const store = new SidebarTabStore({ bridge: of, report })
   await store.ensureSessionTabs('s')
   return {
     store,

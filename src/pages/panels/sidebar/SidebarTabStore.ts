@@ -1,5 +1,4 @@
 import type { HostBridge } from '@marnu/maker-shared/channels'
-import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
 import {
   DEFAULT_SIDEBAR_TABS,
   type SidebarTab,
@@ -11,7 +10,6 @@ import { Store } from '../../ui/Store'
 
 export interface SidebarTabStoreDeps {
   readonly bridge: HostBridge['rightSidebarTabs']
-  readonly isCurrentOwner: (stamp: DataOwnerPushStamp | undefined) => boolean
   readonly report: (what: 'read' | 'write', failure: unknown) => void
 }
 
@@ -36,9 +34,9 @@ export class SidebarTabStore extends Store<ReadonlyMap<string, SidebarTabs>> {
     super(new Map())
     this.#deps = deps
     // Lives as long as the page.
-    deps.bridge.onChanged(({ sessionId, tabs, activeTabId }, stamp) => {
+    deps.bridge.onChanged(({ sessionId, tabs, activeTabId }) => {
       const writes = this.#writes.get(sessionId)
-      if (!writes || !deps.isCurrentOwner(stamp)) return
+      if (!writes) return
       writes.confirmed = { tabs, activeTabId }
       this.#settle(sessionId)
     })

@@ -2,7 +2,6 @@ import { SIDEBAR_TAB_KINDS, type SidebarTabKind } from '@marnu/maker-shared/side
 import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
 import { LocalPreference } from '../../stores/LocalPreference'
-import { isCurrentOwner } from '../../stores/sessions/isCurrentOwner'
 import { describeFailure } from '../../texts'
 import { notices } from '../../ui/notices'
 import { SidebarTabStore } from './SidebarTabStore'
@@ -11,7 +10,6 @@ const log = createPageLogger('renderer/sidebar-tabs')
 
 export const sidebarTabs = new SidebarTabStore({
   bridge: hostBridge.rightSidebarTabs,
-  isCurrentOwner,
   report(what, failure) {
     log.warn(
       what === 'read' ? 'the tabs of a session could not be read:' : 'a change of the tabs was refused:',

@@ -315,7 +315,6 @@ function openPage(host: FakeHost) {
     bridgeOf: () => host.bridge,
     listenToSessions: (listen) => listen(host.bridge),
     schedule: (run) => frames.push(run),
-    isCurrentOwner: () => true,
     onChanged: () => {},
     onViewed: () => {},
     keptAnswers,

@@ -1,7 +1,6 @@
 import type { CreateSessionRequest, SendOutcome, SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import type { InputQueueProjection, QueuedContent, WrittenInput } from '@marnu/maker-shared/inputQueue'
 import type { InteractionDecision } from '@marnu/maker-shared/interactions'
-import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { bridgeOf, listenToSessions, SessionBridge } from '../../host'
 import { addSend, applyProjection, settleSend } from './inputs'
@@ -20,7 +19,6 @@ export interface SessionStoreOptions {
   readonly bridgeOf: typeof bridgeOf
   readonly listenToSessions: typeof listenToSessions
   readonly schedule: (run: () => void) => void
-  readonly isCurrentOwner: (stamp: DataOwnerPushStamp | undefined) => boolean
   readonly onChanged: (state: SessionState) => void
   readonly onViewed: (sessionId: string) => void
   readonly keptAnswers: KeptAnswers
@@ -273,13 +271,12 @@ export class LiveSessionStore implements SessionStore {
     }
   }
 
-  /** One listener for a push: it drops what belongs to another owner and gathers the rest. */
+  /** One listener for a push, which gathers what comes. */
   #gather<P extends { readonly sessionId: string }>(
     apply: (record: SessionRecord, payload: P) => SessionRecord,
     recordIdOf = (payload: P) => payload.sessionId,
-  ): (payload: P, ownerStamp?: DataOwnerPushStamp) => void {
-    return (payload, ownerStamp) => {
-      if (!this.#options.isCurrentOwner(ownerStamp)) return
+  ): (payload: P) => void {
+    return (payload) => {
       const recordId = recordIdOf(payload)
       // Of subagents there can be many, and they are read from the host when somebody looks.
       if (recordId !== payload.sessionId && !this.#subagents.has(recordId)) return

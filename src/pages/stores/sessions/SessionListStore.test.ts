@@ -77,7 +77,6 @@ function openList(rows: readonly SessionRow[]) {
       setStatus: (id, status: SessionStatus) => later(row(id, 1, { status })),
     }),
     pushes: { onCreated, onPatched },
-    isCurrentOwner: () => true,
     untilAtRest: async () => {},
     soon: (show) => show(),
     status: 'active',

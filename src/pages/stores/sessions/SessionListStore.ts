@@ -1,5 +1,4 @@
 import type { HostBridge } from '@marnu/maker-shared/channels'
-import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import { isListedOnDesktop } from '@marnu/maker-shared/sessionSources'
 import type { SessionBridge } from '../../host'
@@ -19,7 +18,6 @@ export interface SessionListOptions {
   readonly list: HostBridge['localDb']['sessions']['list']
   readonly sessionsOf: (sessionId: string) => SessionBridge['localDb']['sessions']
   readonly pushes: HostBridge['localDb']['sessionsPush']
-  readonly isCurrentOwner: (stamp: DataOwnerPushStamp | undefined) => boolean
   readonly status: 'active' | 'archived'
   /** Between the pages: the first one fills the window, and the others must not keep it from being drawn. */
   readonly untilAtRest: () => Promise<void>
@@ -53,12 +51,10 @@ export class SessionListStore extends Store<SessionListState> {
 
   /** Reads the list and keeps it in step until the answer is called, which forgets it. */
   start(): () => void {
-    const { pushes, isCurrentOwner } = this.#options
+    const { pushes } = this.#options
     const stops = [
-      pushes.onCreated(({ session }, stamp) => isCurrentOwner(stamp) && this.#putSoon(session)),
-      pushes.onPatched(({ sessionId, patch }, stamp) => {
-        if (isCurrentOwner(stamp)) void this.#patch(sessionId, patch)
-      }),
+      pushes.onCreated(({ session }) => this.#putSoon(session)),
+      pushes.onPatched(({ sessionId, patch }) => void this.#patch(sessionId, patch)),
     ]
     void this.load()
     return () => {

@@ -7,7 +7,6 @@
 import { useCallback, useSyncExternalStore } from 'react'
 import { bridgeOf, listenToSessions } from '../../host'
 import { createPageLogger } from '../../log'
-import { isCurrentOwner } from './isCurrentOwner'
 import { createKeptAnswers } from './keptAnswers'
 import { LiveSessionStore } from './LiveSessionStore'
 import { onNextFrame } from './onNextFrame'
@@ -30,7 +29,6 @@ export const sessionStore = new LiveSessionStore({
   bridgeOf,
   listenToSessions,
   schedule: onNextFrame,
-  isCurrentOwner,
   onChanged: (state) => sessionActivity.follow(state, sessionStore.isViewed(state.sessionId)),
   onViewed: sessionActivity.see,
   keptAnswers: createKeptAnswers(sessionStorage),

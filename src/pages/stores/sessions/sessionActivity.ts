@@ -1,5 +1,6 @@
 import { Store } from '../../ui/Store'
-import { LocalPreference } from '../LocalPreference'
+import { onOwnerChange } from '../appSession'
+import { ownerPreference } from '../ownerPreference'
 import type { SessionState } from './types'
 
 /** What a list shows of a session; nothing when it is idle and seen. */
@@ -16,14 +17,32 @@ export type SessionPhases = Readonly<Record<string, SessionPhase>>
 
 const MAX_UNSEEN = 500
 
+const unseenOfOwner = ownerPreference<Readonly<Record<string, UnseenEnd>>>('sessions.unseen', parseUnseen)
+
 /** Which sessions are at work, and which came to an end that nobody has seen. The ends outlive the page. */
 class SessionActivity extends Store<SessionPhases> {
-  readonly #unseen = new LocalPreference<Readonly<Record<string, UnseenEnd>>>('marnu.sessions.unseen', parseUnseen)
+  #unseen = unseenOfOwner()
+  #stopFollowing: (() => void) | undefined
+  readonly #unseenListeners = new Set<() => void>()
 
   constructor() {
     super({})
-    this.replace(this.#unseen.getSnapshot())
-    this.#unseen.subscribe(() => this.#merge(this.#live))
+    this.#followUnseen()
+    onOwnerChange(() => {
+      this.#unseen = unseenOfOwner()
+      this.#background = {}
+      this.#live = {}
+      this.#followUnseen()
+    })
+  }
+
+  #followUnseen(): void {
+    this.#stopFollowing?.()
+    this.#stopFollowing = this.#unseen.subscribe(() => {
+      this.#merge(this.#live)
+      for (const listener of this.#unseenListeners) listener()
+    })
+    this.#merge(this.#live)
   }
 
   #live: Readonly<Record<string, AtWork>> = {}
@@ -50,7 +69,7 @@ class SessionActivity extends Store<SessionPhases> {
 
   /** Takes back what another window notes: it can't know that somebody looks at the session in this one. */
   readonly keepSeen = (isViewed: (sessionId: string) => boolean): void => {
-    this.#unseen.subscribe(() => {
+    this.#unseenListeners.add(() => {
       const seen = Object.keys(this.#unseen.getSnapshot()).find(isViewed)
       if (seen !== undefined) this.see(seen)
     })

@@ -1,5 +1,4 @@
 import { bridgeOf, hostBridge } from '../../host'
-import { isCurrentOwner } from './isCurrentOwner'
 import { SessionListStore } from './SessionListStore'
 import { untilAtRest } from './untilAtRest'
 
@@ -9,7 +8,6 @@ const host = {
   list: hostBridge.localDb.sessions.list,
   sessionsOf: (sessionId: string) => bridgeOf(sessionId).localDb.sessions,
   pushes: hostBridge.localDb.sessionsPush,
-  isCurrentOwner,
   untilAtRest,
   soon: (show: () => void) => void setTimeout(show, A_FRAME_MS),
 }

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { ownPushesOf } from './ownPushes'
+
+test('a page hears nothing of another owner, whatever it listens to, and all that belongs to nobody', () => {
+  type Told = (payload: string, stamp?: object) => void
+  const listeners: Told[] = []
+  const onChanged = (listener: Told) => listeners.push(listener)
+  const bridge = { version: '1', only: () => 'asked', maker: { usage: { onChanged } } }
+  const own = ownPushesOf(bridge)
+  expect([own.version, own.only()]).toEqual(['1', 'asked'])
+  const heard: string[] = []
+  own.maker.usage.onChanged((payload) => heard.push(payload))
+  for (const tell of listeners) {
+    tell('of nobody')
+    tell('own', { dataOwnerId: 'local', ownerGeneration: 1 })
+    tell('of somebody else', { dataOwnerId: 'ada', ownerGeneration: 1 })
+    tell('of a time without an owner', { dataOwnerId: null, ownerGeneration: 1 })
+  }
+  expect(heard).toEqual(['of nobody', 'own'])
+})
