@@ -155,6 +155,8 @@ export interface MessageBox {
   readonly defaultId?: number
   /** The answer when the box is closed without a button. */
   readonly cancelId?: number
+  /** All other answers count once the whole text was in sight for half a second. */
+  readonly mustBeRead?: boolean
   /** Takes the question back, as if the box had been closed. */
   readonly signal?: AbortSignal
   readonly parent?: AppWindow

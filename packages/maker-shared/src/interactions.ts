@@ -97,4 +97,9 @@ export type InteractionDecision =
       readonly reason?: string
       readonly dismissed?: boolean
     }
-  | { readonly kind: 'folder_trust'; readonly behavior: 'allow' | 'deny' }
+  | {
+      readonly kind: 'folder_trust'
+      readonly behavior: 'allow' | 'deny'
+      /** Why there is no answer of the user's. */
+      readonly reason?: string
+    }

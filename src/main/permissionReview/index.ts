@@ -86,9 +86,9 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
     const verdicts = await rules.judge(actions, call)
     const programs = verdicts.flatMap((verdict) => verdict?.programs ?? [])
     if (!programs.length) return verdicts
-    const named = { folder: call.workingDir, programs, mayAsk: true }
-    const isAllowed = await repositoryPrograms.call(named).catch(() => false)
-    return isAllowed ? rules.judge(actions, { ...call, allowsGitPrograms: true }) : verdicts
+    const answer = await repositoryPrograms.call({ folder: call.workingDir, programs }).catch(() => undefined)
+    // Git does without those that were refused, or left out since nobody was there.
+    return answer === undefined ? verdicts : rules.judge(actions, { ...call, allowsGitPrograms: true })
   }
 
   async function judgeByModel(actions: readonly ReviewedAction[], call: ReviewedCall): Promise<PermissionReview> {

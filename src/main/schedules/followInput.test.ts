@@ -112,7 +112,8 @@ test('a question of a run that nobody answers is closed in the end, one of the u
     return () => {}
   }
   const questions = { dismiss, onAsked: listenTo('asked'), onSettled: listenTo('settled') }
-  const ask = (requestId: string, sessionId = 's1') => tell.asked({ sessionId, request: { requestId } })
+  const ask = (requestId: string, sessionId = 's1', kind = 'permission') =>
+    tell.asked({ sessionId, request: { requestId, kind } })
   const { coordinator } = app
   coordinator.enqueue('s1', inputOf('mine'))
   await settled()
@@ -137,8 +138,11 @@ test('a question of a run that nobody answers is closed in the end, one of the u
   ask('open')
   tell.settled({ sessionId: 's1', request: { requestId: 'answered' } })
   expect(setWaiting).toHaveBeenLastCalledWith(true)
+  ask('folder', 's1', 'folder_trust')
+  vi.advanceTimersByTime(1)
+  expect(dismiss.mock.calls).toEqual([['s1', 'folder', 'nobody-answered']])
   vi.advanceTimersByTime(45 * 60_000)
-  expect(dismiss.mock.calls).toEqual([['s1', 'open', 'nobody-answered']])
+  expect(dismiss.mock.calls.slice(1)).toEqual([['s1', 'open', 'nobody-answered']])
   app.agent.handle.emit(done())
   expect(await run).toEqual({ status: 'success', resultText: 'Fine' })
   vi.useRealTimers()

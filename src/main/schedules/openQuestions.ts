@@ -4,6 +4,8 @@ import type { SessionRecords } from '../sessions'
 
 /** So long the user has time to answer. Then the agent hears that nobody did, and decides by itself. */
 const ANSWER_LIMIT_MS = 30 * 60_000
+/** A run that begins by itself does without what its folder would start and the user has not allowed yet. */
+const FOLDER_LIMIT_MS = 0
 
 export interface OpenQuestionsDeps {
   readonly records: Pick<SessionRecords, 'questions'>
@@ -18,10 +20,11 @@ export function watchQuestions(
   const open = new Map<string, NodeJS.Timeout>()
   const stops = createStops()
   stops.add(
-    questions.onAsked(({ sessionId: of, request: { requestId } }) => {
+    questions.onAsked(({ sessionId: of, request: { requestId, kind } }) => {
       if (of !== sessionId || !isOwnTurn()) return
       const dismiss = () => questions.dismiss(sessionId, requestId, 'nobody-answered')
-      open.set(requestId, setTimeout(dismiss, ANSWER_LIMIT_MS).unref())
+      const limit = kind === 'folder_trust' ? FOLDER_LIMIT_MS : ANSWER_LIMIT_MS
+      open.set(requestId, setTimeout(dismiss, limit).unref())
       setWaiting(true)
     }),
     questions.onSettled(({ sessionId: of, request: { requestId } }) => {

@@ -675,7 +675,7 @@ test('a folder is trusted by the user alone, and the question is no message', as
     resolvedAs: 'allow',
   } as const
   app.agent.handle.emit({ type: 'interaction_dismissed', data: bypass })
-  expect(await withdrawn).toEqual({ kind: 'folder_trust', behavior: 'deny' })
+  expect(await withdrawn).toEqual({ kind: 'folder_trust', behavior: 'deny', reason: bypass.reason })
   const answer = app.agent.handle.ask({ ...trust, requestId: 'f2' })
   await app.settle()
   const given = { kind: 'folder_trust', behavior: 'allow', updatedInput: { folder: '/' } } as const

@@ -17,9 +17,10 @@ export function messagePage(box: MessageBox, buttons: readonly string[], dress: 
   })
   const detail = box.detail ? `<p id="detail">${escapeHtml(box.detail)}</p>` : ''
   const body = `<main role="alertdialog" aria-labelledby="message"${detail ? ' aria-describedby="detail"' : ''} class="message">
-<div class="text"><h1 id="message">${escapeHtml(box.message)}</h1>${detail}</div>
+<div class="text" id="text"${box.mustBeRead ? ' tabindex="0"' : ''}><h1 id="message">${escapeHtml(box.message)}</h1>${detail}<div id="end"></div></div>
 <footer>${choices.join('')}</footer></main>`
-  return pageOf({ dress, title: box.title || box.message, body, script: MESSAGE_SCRIPT, data: {} })
+  const data = { mustBeRead: box.mustBeRead === true, cancel: box.cancelId ?? 0 }
+  return pageOf({ dress, title: box.title || box.message, body, script: MESSAGE_SCRIPT, data })
 }
 
 /** A file dialog as a page. The requests that it posts are listed in `fileDialogHost.ts`. */
@@ -94,6 +95,7 @@ main { display: flex; flex-direction: column; gap: 10px; height: 100vh; padding:
 h1 { margin: 0; font-size: 1.08em; font-weight: 600; white-space: pre-wrap; overflow-wrap: anywhere }
 p { margin: 6px 0 0; color: var(--text-secondary); white-space: pre-wrap; overflow-wrap: anywhere }
 .text { flex: 1; overflow: auto }
+#end { height: 1px }
 footer, .row { display: flex; gap: 8px; align-items: center; flex-wrap: wrap }
 footer { justify-content: flex-end }
 #accept { display: flex; flex-direction: column; gap: 10px }
@@ -106,7 +108,7 @@ input, select { background: var(--surface-input) }
 input[type=checkbox] { min-height: 0; margin: 0; accent-color: var(--accent) }
 button { background: transparent }
 button:hover:enabled { background: var(--surface-control-hover) }
-button:disabled { opacity: .5 }
+button:disabled, button[aria-disabled=true] { opacity: .5 }
 button.main { background: var(--accent); border-color: var(--accent); color: var(--text-on-accent) }
 button.main:hover:enabled { background: var(--accent-hover) }
 :focus-visible { outline: 2px solid var(--focus-ring); outline-offset: 1px }
@@ -133,8 +135,29 @@ addEventListener('keydown', (event) => { if (event.key === 'Escape') post({ type
 `
 
 const MESSAGE_SCRIPT = `
-for (const button of document.querySelectorAll('button'))
-  button.onclick = () => post({ type: 'button', index: Number(button.dataset.index) })
+const buttons = [...document.querySelectorAll('button')]
+// Nobody has read what stands there for less.
+const READING_MS = 500
+let hasEnded = !data.mustBeRead, timer
+const lock = (isLocked) => { for (const button of buttons) button.ariaDisabled = String(isLocked(Number(button.dataset.index))) }
+function begin() {
+  clearTimeout(timer)
+  lock(() => true)
+  if (!document.hidden) timer = setTimeout(() => lock((index) => !hasEnded && index !== data.cancel), READING_MS)
+}
+for (const button of buttons) button.onclick = () => {
+  if (button.ariaDisabled !== 'true') post({ type: 'button', index: Number(button.dataset.index) })
+  else if (!hasEnded) at('text').scrollBy({ top: at('text').clientHeight * .85 })
+}
+if (data.mustBeRead) {
+  begin()
+  document.addEventListener('visibilitychange', begin)
+  new IntersectionObserver((entries) => {
+    if (hasEnded || !entries.at(-1).isIntersecting) return
+    hasEnded = true
+    begin()
+  }, { root: at('text') }).observe(at('end'))
+}
 `
 
 const FILE_SCRIPT = `

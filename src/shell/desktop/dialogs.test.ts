@@ -126,6 +126,21 @@ describe.skipIf(!executablePath)('with a page of our own', () => {
     expect(await answer).toBe(expected)
   })
 
+  test('what must be read is answered by no key before that, and a click leads on to its end', async () => {
+    const long = { ...box, detail: 'A line.\n'.repeat(60), defaultId: 2, mustBeRead: true }
+    const answer = dialogsWith(
+      userWho(async (page) => {
+        await page.keyboard.press('Enter')
+        const yes = page.getByRole('button', { name: 'Delete' })
+        await expect.poll(() => page.getByRole('button', { name: 'Ask later' }).isEnabled()).toBe(true)
+        expect(await yes.isEnabled()).toBe(false)
+        while (!(await yes.isEnabled())) await yes.click({ force: true })
+        await yes.click()
+      }),
+    ).showMessageBox(long)
+    expect(await answer).toBe(0)
+  })
+
   test('a file is found through its folders with the keyboard', async () => {
     await mkdir(path.join(root, 'pictures/<old>'), { recursive: true })
     for (const name of ['b.PNG', 'a.txt', '.hidden.png']) await writeFile(path.join(root, 'pictures', name), '')

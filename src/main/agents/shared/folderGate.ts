@@ -85,7 +85,10 @@ export class FolderGate<Contents extends FolderContents> {
     return { ...contents, ...judgement, verdict }
   }
 
-  async #ask({ root, programs, wasAllowedBefore }: JudgedFolder<Contents>, ask: Ask): Promise<boolean> {
+  async #ask(
+    { root, otherRoots = [], programs, wasAllowedBefore }: JudgedFolder<Contents>,
+    ask: Ask,
+  ): Promise<boolean> {
     const { workingDir, trust } = this.#options
     const shown = withoutRepeats(programs)
     const answer = await ask({
@@ -98,7 +101,8 @@ export class FolderGate<Contents extends FolderContents> {
     const isAllowed = 'behavior' in answer && answer.behavior === 'allow'
     const isDismissed = 'reason' in answer
     if (isAllowed) trust.allow(root, shown)
-    else if (!isDismissed) trust.refuse(root, shown)
+    else if (isDismissed) for (const folder of new Set([root, ...otherRoots])) trust.leaveOut(folder, shown)
+    else trust.refuse(root, shown)
     return isAllowed
   }
 }

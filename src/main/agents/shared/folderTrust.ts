@@ -18,6 +18,8 @@ export interface FolderTrust {
   judge(folder: string, programs: readonly FolderProgram[], others?: readonly string[]): FolderJudgement
   allow(folder: string, programs: readonly FolderProgram[]): void
   refuse(folder: string, programs: readonly FolderProgram[]): void
+  /** Nobody has answered, and the agent works without these. They are asked about again all the same. */
+  leaveOut(folder: string, programs: readonly FolderProgram[]): void
   /** What the app has written into the settings of the folder because the user wanted it. Never asked about. */
   noteOwn(folder: string, programs: readonly FolderProgram[]): void
   list(): readonly FolderAnswer[]
@@ -28,6 +30,8 @@ export interface FolderJudgement {
   /** "unknown": the user has to be asked. */
   readonly verdict: 'allowed' | 'refused' | 'unknown'
   readonly wasAllowedBefore: boolean
+  /** Agents work without what was not allowed of these, though nobody has refused it. */
+  readonly isLeftOut: boolean
   /** The user has said something of this folder here, so that no other program's answer stands for theirs. */
   readonly wasAnswered: boolean
   /** The user has taken an answer back and given no other yet. */
@@ -39,6 +43,8 @@ interface Answers {
   readonly refused: readonly Answered[]
   /** Hashes of what the app wrote for the user. */
   readonly own: readonly string[]
+  /** Hashes of what agents did without when the question was last open. */
+  readonly leftOut?: readonly string[]
   readonly isAskedAgain: boolean
 }
 
@@ -74,12 +80,14 @@ export function createFolderTrust(place: string | (() => string)): FolderTrust {
       const refused = new Set(answers.flatMap((one) => one.refused.map(({ hash }) => hash)))
       const unknown = programs.map(hashOf).filter((hash) => !allowed.has(hash))
       const isRefused = unknown.every((hash) => refused.has(hash))
+      const leftOut = new Set(answers.flatMap((one) => one.leftOut ?? []))
       const isAskedAgain = answers.some((one) => one.isAskedAgain)
       return {
         verdict: !unknown.length ? 'allowed' : isRefused ? 'refused' : 'unknown',
         // What another agent was allowed says nothing of a change.
         wasAllowedBefore: [answers[0]?.allowed, answers[0]?.own].some((list) => list?.length),
         wasAnswered: allowed.size > 0 || refused.size > 0 || isAskedAgain,
+        isLeftOut: unknown.every((hash) => refused.has(hash) || leftOut.has(hash)),
         isAskedAgain,
       }
     },
@@ -100,6 +108,9 @@ export function createFolderTrust(place: string | (() => string)): FolderTrust {
         own,
         isAskedAgain: false,
       })
+    },
+    leaveOut(folder, programs) {
+      remember(folder, { ...answersOf(folder), leftOut: programs.map(hashOf) })
     },
     noteOwn(folder, programs) {
       const answers = answersOf(folder)
@@ -165,6 +176,7 @@ function readAnswers(stored: unknown): Answers {
     allowed: readAnswered(stored.allowed),
     refused: readAnswered(stored.refused),
     own: listOf(stored.own).filter((hash) => typeof hash === 'string'),
+    leftOut: listOf(stored.leftOut).filter((hash) => typeof hash === 'string'),
     isAskedAgain: stored.isAskedAgain === true,
   }
 }

@@ -109,6 +109,31 @@ it('finds what git would run, however it is written, and git works on without it
   expect(fs.readdirSync(ran).sort()).toEqual(['clean', 'command', 'monitor', 'text'])
 })
 
+it.each(['2', '4'])('finds what a repository within names, also by index version %s', (version) => {
+  const { home, folder, write, git, find } = repository()
+  const ran = path.join(home, 'ran')
+  // Long names, and many of the same beginning, are written in other ways.
+  for (const name of ['in/a', 'in/ab', `in/${'x'.repeat(200)}`]) write(name, 'one\n')
+  const inner = path.join(folder, 'in/ner')
+  fs.mkdirSync(inner)
+  git(['init', '-q'], { cwd: inner })
+  write('in/ner/a.txt', 'one\n')
+  write('in/ner/.gitattributes', '*.txt filter=x\n')
+  git(['add', '.'], { cwd: inner })
+  git(['commit', '-qm', 'begin'], { cwd: inner })
+  git(['add', '.'])
+  git(['update-index', '--index-version', version])
+  git(['commit', '-qm', 'begin'])
+  git(['config', 'filter.x.clean', `touch '${ran}'; cat`], { cwd: inner })
+  write('in/ner/a.txt', 'two\n')
+  const { programs, without } = find()
+  expect(programs).toMatchObject([{ name: 'git filter.x.clean', source: 'in/ner/.git/config' }])
+  expect(git(['status', '--short'], { more: gitVariables(without, {}) })).toBe(' m in/ner\n')
+  expect(fs.existsSync(ran)).toBe(false)
+  git(['status'])
+  expect(fs.existsSync(ran)).toBe(true)
+})
+
 it.each([
   '[a]\n b = " c " d # e\n',
   '[a "B\\"c"]b="x;y"\r\n; [d]\n# f\n\n[e]f\n',

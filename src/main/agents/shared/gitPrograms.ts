@@ -3,7 +3,9 @@ import os from 'node:os'
 import path from 'node:path'
 import { withFoldersAbove } from '@marnu/host-files/places'
 import type { FolderProgram } from '@marnu/maker-shared/interactions'
-import { isOrdinaryGitCommand } from '../../foundation/ordinaryGitPrograms'
+import { findGitHooks, type GitHook, hookProgram } from '../../foundation/gitHooks'
+import { findGitLinks } from '../../foundation/gitLinks'
+import { namesGitProgram, settingProgram, settingsWithout } from '../../foundation/gitProgramSettings'
 import { type FolderReader, statsOf } from './folderReader'
 import { type GitSetting, readGitSettings, readUsersGitSettings } from './gitSettings'
 import { readBeginning } from './readRegularFile'
@@ -21,31 +23,6 @@ export interface GitPrograms {
   readonly folders: readonly string[]
 }
 
-/** Settings that name a program, with what stands for none. */
-const PROGRAMS: readonly (readonly [key: RegExp, none: string])[] = [
-  [/^core\.fsmonitor$/, 'false'],
-  [/^core\.sshcommand$/, 'ssh'],
-  [/^core\.(?:pager|askpass|gitproxy|alternaterefscommand)$/, ''],
-  [/^pager\./, 'false'],
-  [/^(?:core|sequence)\.editor$/, ':'],
-  [/^interactive\.difffilter$/, 'cat'],
-  // git has no word for none here: this is what it would show by itself.
-  [/^diff\.(?:external|.*\.command)$/s, 'f() { git diff --no-index --no-ext-diff --no-textconv -- "$2" "$5"; :; }; f'],
-  [/^diff\..*\.textconv$/s, 'cat'],
-  [/^filter\..*\.(?:clean|smudge|process)$/s, ''],
-  [/^merge\..*\.driver$/s, 'false'],
-  [/^credential\.(?:.*\.)?helper$/s, ''],
-  [/^gpg\.(?:.*\.)?program$|^gpg\.ssh\.defaultkeycommand$/s, 'false'],
-  [/^(?:diff|merge)tool\..*\.cmd$|^hook\..*\.command$|^trailer\..*\.(?:command|cmd)$/s, 'false'],
-  [/^remote\..*\.uploadpack$/s, 'git-upload-pack'],
-  [/^remote\..*\.receivepack$/s, 'git-receive-pack'],
-  [/^uploadpack\.packobjectshook$/, ''],
-  // Addresses that are commands.
-  [/^protocol\.ext\.allow$/, 'never'],
-  [/^protocol\.allow$/, 'user'],
-]
-
-const YES_OR_NO = /^(?:true|false|yes|no|on|off|\d*)$/i
 /** Runs when somebody only looks. All others run with a step of the agent's, as they do when the user takes it. */
 const LOOKING_HOOKS = ['post-index-change']
 
@@ -54,6 +31,7 @@ export function findGitPrograms(reader: FolderReader, folder: string, home: stri
   // What lies in the home folder the user has put there.
   if (!place || withFoldersAbove(home).includes(place.top)) return { programs: [], without: [], folders: [] }
   const usersOwn = readUsersGitSettings(reader, home)
+  const users = usersOwn.map(({ key, value }) => [key, value] as const)
   const inner = trackedFiles(place.gitFolder, place.top, 'HEAD').map(path.dirname).filter(isGitFolder)
   const repositories = [...repositoriesOf(reader, place), ...inner.map((at) => ({ top: at, folders: [at] }))]
   const found = repositories.map(({ top, folders }) => {
@@ -61,7 +39,7 @@ export function findGitPrograms(reader: FolderReader, folder: string, home: stri
       .flatMap((at) => [path.join(at, 'config'), path.join(at, 'config.worktree')])
       .flatMap((file) => readGitSettings(reader, file, home))
     return {
-      named: settings.filter((one) => namesProgram(one, usersOwn)),
+      named: settings.filter(({ key, value }) => namesGitProgram(key, value, users)),
       hooks: hooksOf(reader, settings, top, folders),
     }
   })
@@ -72,25 +50,11 @@ export function findGitPrograms(reader: FolderReader, folder: string, home: stri
   const nameOf = (file: string) => path.relative(folder, file) || file
   return {
     programs: [
-      ...hooks.map(
-        ({ name, file }): FolderProgram => ({
-          kind: 'hook',
-          name: `git ${name}`,
-          command: reader.text(file) ?? '',
-          source: nameOf(file),
-        }),
-      ),
-      ...named.map(
-        ({ key, value, file }): FolderProgram => ({
-          kind: 'helper',
-          name: `git ${key}`,
-          command: value,
-          source: nameOf(file),
-        }),
-      ),
+      ...hooks.map((hook) => hookProgram(hook, nameOf(hook.file))),
+      ...named.map(({ key, value, file }) => settingProgram(key, value, nameOf(file))),
     ],
     without: [
-      ...[...new Set(named.map(({ key }) => key))].flatMap((key) => settingsWithout(key, usersOwn)),
+      ...settingsWithout([...new Set(named.map(({ key }) => key))], users, true),
       ['core.hooksPath', valuesOf(usersOwn, 'core.hookspath').at(-1) ?? os.devNull],
       // Folders of the project that only look like one are none then.
       ...(inner.length ? [['safe.bareRepository', 'explicit'] as const] : []),
@@ -122,22 +86,6 @@ export function gitVariables(
 const valuesOf = (settings: readonly GitSetting[], key: string) =>
   settings.filter((setting) => setting.key === key).map(({ value }) => value)
 
-const noneFor = (key: string) => PROGRAMS.find(([pattern]) => pattern.test(key))?.[1]
-
-function namesProgram({ key, value }: GitSetting, usersOwn: readonly GitSetting[]): boolean {
-  if (noneFor(key) === undefined) return false
-  return !YES_OR_NO.test(value) && !isOrdinaryGitCommand(value) && !valuesOf(usersOwn, key).includes(value)
-}
-
-/** The empty one makes git forget the helpers before it. */
-function settingsWithout(key: string, usersOwn: readonly GitSetting[]): (readonly [string, string])[] {
-  const none = noneFor(key) ?? ''
-  const own = valuesOf(usersOwn, key)
-  if (key.startsWith('credential.')) return ['', ...own].map((value) => [key, value])
-  const filter = /^(filter\..*)\.\w+$/s.exec(key)?.[1]
-  return [[key, own.at(-1) ?? none], ...(filter && !own.length ? [[`${filter}.required`, 'false'] as const] : [])]
-}
-
 const MAX_PATH = 10_000
 
 interface GitPlace {
@@ -148,14 +96,18 @@ interface GitPlace {
 /** As git looks for it: the folder itself can be one, too. */
 function findGitFolder(folder: string): GitPlace | undefined {
   for (const top of withFoldersAbove(folder)) {
-    const entry = path.join(top, '.git')
-    const stats = statsOf(entry)
-    if (stats?.isDirectory()) return { top, gitFolder: entry }
-    const linked = stats?.isFile() && /^gitdir:\s*(\S.*)$/m.exec(readPath(entry))?.[1]
-    if (linked) return { top, gitFolder: path.resolve(top, linked.trim()) }
-    if (isGitFolder(top)) return { top, gitFolder: top }
+    const gitFolder = gitFolderIn(top) ?? (isGitFolder(top) ? top : undefined)
+    if (gitFolder) return { top, gitFolder }
   }
   return undefined
+}
+
+function gitFolderIn(top: string): string | undefined {
+  const entry = path.join(top, '.git')
+  const stats = statsOf(entry)
+  if (stats?.isDirectory()) return entry
+  const linked = stats?.isFile() && /^gitdir:\s*(\S.*)$/m.exec(readPath(entry))?.[1]
+  return linked ? path.resolve(top, linked.trim()) : undefined
 }
 
 const isGitFolder = (at: string) =>
@@ -180,17 +132,32 @@ interface Repository {
   readonly folders: readonly string[]
 }
 
+/** Nobody has as many repositories in one. */
+const MAX_REPOSITORIES = 1000
+
 /** The one, and those within it that git looks into together with it. */
-function repositoriesOf(reader: FolderReader, { top, gitFolder }: GitPlace): readonly Repository[] {
-  const common = commonFolder(gitFolder)
-  const parts = reader.files(path.join(common, 'modules'), {
+function repositoriesOf(reader: FolderReader, place: GitPlace): readonly Repository[] {
+  const found = new Map<string, Repository>()
+  const waiting = [place]
+  for (let at = waiting.pop(); at; at = waiting.pop()) {
+    const { top, gitFolder } = at
+    if (found.has(gitFolder)) continue
+    const links = found.size < MAX_REPOSITORIES ? findGitLinks(gitFolder) : undefined
+    // Nobody can tell into which others git would look.
+    if (!links) reader.noteUnread(path.join(gitFolder, 'index'))
+    found.set(gitFolder, { top, folders: [...new Set([commonFolder(gitFolder), gitFolder])] })
+    for (const link of links ?? []) {
+      const linked = gitFolderIn(path.join(top, link))
+      if (linked) waiting.push({ top: path.join(top, link), gitFolder: linked })
+    }
+  }
+  // Those that are not checked out now can be so in a moment.
+  const parts = reader.files(path.join(commonFolder(place.gitFolder), 'modules'), {
     takes: (name) => name === 'config',
     enters: (name) => !['objects', 'refs', 'logs', 'hooks'].includes(name),
   })
-  return [
-    { top, folders: [...new Set([common, gitFolder])] },
-    ...parts.map((file) => ({ top: path.dirname(file), folders: [path.dirname(file)] })),
-  ]
+  const others = parts.map(path.dirname).filter((folder) => !found.has(folder))
+  return [...found.values(), ...others.map((folder) => ({ top: folder, folders: [folder] }))]
 }
 
 function hooksOf(
@@ -198,13 +165,10 @@ function hooksOf(
   settings: readonly GitSetting[],
   top: string,
   [common = top]: readonly string[],
-): readonly { readonly name: string; readonly file: string }[] {
+): readonly GitHook[] {
   const chosen = valuesOf(settings, 'core.hookspath').at(-1)
   const folder = chosen ? path.resolve(top, chosen) : path.join(common, 'hooks')
-  return reader.names(folder).flatMap((name) => {
-    const file = path.join(folder, name)
-    return !name.includes('.') && isProgram(file) ? [{ name, file }] : []
-  })
+  return findGitHooks({ names: (at) => reader.names(at), text: (file) => reader.text(file), isProgram }, folder)
 }
 
 function isProgram(file: string): boolean {

@@ -114,7 +114,23 @@ it('asks git which files it would show, and which programs it would start for th
   expect(judge('git diff')).toBe('ask')
   git('config', 'core.fsmonitor', './x')
   expect([judge('git status'), judge('git status', true)]).toEqual(['ask', 'auto-approve'])
-  expect(finding.programs).toMatchObject([{ name: 'core.fsmonitor', command: './x' }])
+  expect(finding.programs).toMatchObject([{ name: 'git core.fsmonitor', command: './x' }])
+  git('config', '--unset', 'core.fsmonitor')
+  // Git goes on in a repository within, by the settings that lie there. Judging must not make it do so.
+  const ran = path.join(root, 'ran')
+  git('init', '-q', 'inner')
+  write('inner/.gitattributes', '* filter=x')
+  for (const args of [
+    ['add', '.'],
+    ['commit', '-qm', 'first'],
+  ])
+    git('-C', 'inner', ...args)
+  git('add', 'inner')
+  write('server.pem', 'one')
+  git('-C', 'inner', 'config', 'filter.x.clean', `touch ${ran}; cat`)
+  write('inner/.gitattributes', '* filter=x ')
+  expect([judge('git diff'), judge('git diff', true)]).toEqual(['ask', 'auto-approve'])
+  expect(fs.existsSync(ran)).toBe(false)
 })
 
 it('lets a project have any name', () => {

@@ -53,7 +53,7 @@ export function decisionWithoutAnswer(
   resolvedAs: 'allow' | 'deny',
 ): InteractionDecision {
   if (request.kind === 'ask_user_question') return { kind: request.kind, answers: {}, dismissed: true }
-  if (request.kind === 'folder_trust') return { kind: request.kind, behavior: 'deny' }
+  if (request.kind === 'folder_trust') return { kind: request.kind, behavior: 'deny', reason }
   if (resolvedAs === 'allow') return { kind: request.kind, behavior: 'allow' }
   if (request.kind === 'plan_review') return { kind: request.kind, behavior: 'deny', reason, dismissed: true }
   return { kind: request.kind, behavior: 'deny', reason }

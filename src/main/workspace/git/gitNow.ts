@@ -17,7 +17,7 @@ export const readSettingsNow = (folder: string): readonly ScopedSetting[] | unde
 /** The output of a call that only looks, and starts no program that the repository names. */
 export function lookWithGitNow(args: readonly string[], folder: string, found: readonly ScopedSetting[]) {
   const uses = ['content', 'transport', 'hooks'] as const
-  const { settings, env } = withoutPrograms(found, { uses, isIsolated: true, isLook: true })
+  const { settings, env } = withoutPrograms(found, { uses, isIsolated: true, mayLackFilters: true })
   return run(args, folder, [...settings, ...QUIET_SETTINGS], env)
 }
 

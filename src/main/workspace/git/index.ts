@@ -5,7 +5,7 @@ export { type GitExecOptions, type GitOutput, gitExec, gitExecBytes } from './gi
 export { lookWithGitNow, readSettingsNow } from './gitNow'
 export { environmentOfNoRepository, type GitBytes, GitExecError, type GitOptions, runGit } from './gitProcess'
 export { createGitThread } from './gitThread'
-export { programsForLooks, programsOf } from './programSettings'
+export { programsForLooks } from './programSettings'
 export { QUIET, WITHOUT_HOOKS } from './quietSettings'
 export { ensureGlobalSafeDirectory, removeGlobalSafeDirectories, repositoryTrust } from './safeDirectories'
 export { GitFolder, type NamedPrograms, type ProgramsOf, repositoryPrograms } from './safeRuns'

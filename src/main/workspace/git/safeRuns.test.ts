@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
-import { connectRepositoryPrograms, type GitExecOptions, gitExec } from './index'
+import { type GitExecOptions, gitExec, repositoryPrograms } from './index'
 
 let home: string
 let repo: string
@@ -160,25 +160,42 @@ test("the user's own programs run, also where the repository names others for th
   expect(fs.existsSync(trace)).toBe(false)
 })
 
-test('the user is asked once about what his order would start, and never for a mere look', async () => {
-  const answers = new Map<string, boolean>()
-  const asked: string[] = []
-  const forget = connectRepositoryPrograms({
-    judge: (_, [first]) => {
-      const answer = answers.get(first?.command ?? '')
-      return answer === undefined ? 'unknown' : answer ? 'allowed' : 'refused'
-    },
-    async ask(repository, [first], lines) {
-      asked.push(repository, lines)
-      answers.set(first?.command ?? '', true)
-      return true
-    },
-  })
-  onTestFinished(forget)
-  git(repo, 'config', 'filter.a=b.clean', `${program}\n\n\n # harmless\u202e`)
-  await gitExec(['status'], repo)
-  expect([asked, fs.existsSync(trace)]).toEqual([[], false])
-  for (const _ of [1, 2]) await gitExec(['add', 'f'], repo, { programs: 'ordered' })
-  expect(asked).toEqual([repo, `filter.a=b.clean: ${program} # harmless `])
-  expect(fs.existsSync(trace)).toBe(true)
+test('a push goes on in a submodule only with its hooks allowed', async () => {
+  const [inner, remote] = [path.join(repo, 'inner'), path.join(home, 'remote')]
+  makeRepository(inner)
+  for (const [at, name] of [
+    [repo, 'outer'],
+    [inner, 'inner'],
+  ] as const) {
+    git(home, 'init', '-q', '--bare', `${remote}/${name}`)
+    git(at, 'remote', 'add', 'origin', `${remote}/${name}`)
+  }
+  git(inner, 'push', '-q', 'origin', 'main')
+  git(inner, 'commit', '-qam', 'second')
+  git(repo, 'add', 'inner')
+  git(repo, 'commit', '-qm', 'with a submodule')
+  git(repo, 'config', 'push.recurseSubmodules', 'on-demand')
+  fs.copyFileSync(program, path.join(inner, '.git/hooks/pre-push'))
+  const push = () => gitExec(['push', 'origin', 'main'], repo, { programs: 'ordered' })
+  await expect(push()).rejects.toThrow('git push was stopped')
+  expect([fs.existsSync(trace), git(`${remote}/outer`, 'branch')]).toEqual([false, ''])
+  onTestFinished(repositoryPrograms.set(async ({ programs }) => programs.every(({ kind }) => kind === 'hook')))
+  await push()
+  expect([fs.existsSync(trace), git(`${remote}/inner`, 'log', '-1', '--format=%s', 'main')]).toEqual([true, 'second\n'])
+})
+
+test('where nobody may be there, git goes on without what was not allowed', async () => {
+  git(repo, 'config', 'filter.a=b.smudge', program)
+  git(repo, 'config', 'filter.a=b.required', 'true')
+  fs.copyFileSync(program, path.join(repo, '.git/hooks/post-checkout'))
+  const asked: unknown[] = []
+  onTestFinished(
+    repositoryPrograms.set(async ({ askedAbout }) => {
+      asked.push(askedAbout)
+      return undefined
+    }),
+  )
+  await gitExec(['checkout', '--force', '--detach'], repo, { programs: 'allowed' })
+  expect(fs.readFileSync(path.join(repo, 'f'), 'utf8')).toBe('one\n')
+  expect([new Set(asked), fs.existsSync(trace)]).toEqual([new Set([undefined]), false])
 })

@@ -2,11 +2,12 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { createHook } from '@marnu/maker-shared/hook'
 import type { FolderProgram } from '@marnu/maker-shared/interactions'
-import { isOrdinaryHook } from '../../foundation/ordinaryGitPrograms'
+import { findGitHooks, type GitHook, hookProgram, SHARED_HOOK } from '../../foundation/gitHooks'
+import { type ProgramUse, programUseOf } from '../../foundation/gitProgramSettings'
 import { type GitBytes, GitExecError, type GitOptions, runGit } from './gitProcess'
+import { hookReader } from './hookReader'
 import {
   isRepositorys,
-  type ProgramUse,
   programsOf,
   readScopedSettings,
   type ScopedSetting,
@@ -19,27 +20,32 @@ import { QUIET_SETTINGS } from './quietSettings'
 // repositories. An unpacked archive brings such settings along, and any folder with the right files in it is a repository.
 
 /**
- * Whose programs git may start. "users": converters and the like that the user's own settings name. "nobody's": not even
- * those. "ordered": the user has told the app to do just this, so hooks run, too.
+ * Whose programs git may start. "users": converters and the like that the user's own settings name. "nobody": not even
+ * those. "ordered": the user has told the app to do just this, so hooks run, too, and he can be asked. "allowed": the same
+ * where nobody may be there; what he has not allowed before is left out.
  */
-export type ProgramsOf = 'users' | 'nobody' | 'ordered'
+export type ProgramsOf = 'users' | 'nobody' | 'ordered' | 'allowed'
 
 export interface NamedPrograms {
   /** Where git runs. */
   readonly folder: string
+  /** What this run would start. */
   readonly programs: readonly FolderProgram[]
-  readonly mayAsk: boolean
+  /** The user has just ordered this run. He is shown these, so that one answer holds for what comes next, too. */
+  readonly askedAbout?: readonly FolderProgram[]
 }
 
-/** Whether the programs that a repository itself names may run. Without an answer they may not. */
-export const repositoryPrograms = createHook<(named: NamedPrograms) => Promise<boolean>>(async () => false)
+/** Whether the programs that a repository itself names may run. Nothing when the user has not answered. */
+export const repositoryPrograms = createHook<(named: NamedPrograms) => Promise<boolean | undefined>>(
+  async () => undefined,
+)
 
 /** Runs git in a folder. Its settings are read once, so keep it only for runs that follow each other. */
 export class GitFolder {
   readonly path: string | undefined
   readonly #options: GitOptions
   #own: Promise<readonly ScopedSetting[]> | undefined
-  #submodules: Promise<readonly ScopedSetting[]> | undefined
+  #inner: Promise<readonly GitFolder[]> | undefined
 
   /** The options hold for reading the settings. */
   constructor(folder: string | undefined, { signal, timeoutMs, extraEnv }: GitOptions = {}) {
@@ -61,7 +67,7 @@ export class GitFolder {
   /** What the settings say may have changed. */
   forget(): void {
     this.#own = undefined
-    this.#submodules = undefined
+    this.#inner = undefined
   }
 
   async run(args: readonly string[], options: GitOptions, whose: ProgramsOf): Promise<GitBytes> {
@@ -75,28 +81,42 @@ export class GitFolder {
     try {
       const found = await this.#settingsFor(args)
       const uses = await this.#findForbidden(args, found, whose)
-      const isLook = whose === 'nobody' || (whose === 'users' && !writesFiles(args))
-      const { settings, env } = withoutPrograms(found, { uses, isIsolated: whose === 'nobody', isLook })
+      const mayLackFilters = whose === 'users' ? !writesFiles(args) : whose !== 'ordered'
+      const { settings, env } = withoutPrograms(found, { uses, isIsolated: whose === 'nobody', mayLackFilters })
       const mayHook = runsHooks(args, whose) && (!uses.includes('hooks') || hasUsersHooks(found))
-      return run([...settings, ...(mayHook ? WITHOUT_WATCHER : QUIET_SETTINGS)], env)
+      return await run([...settings, ...(mayHook ? WITHOUT_WATCHER : QUIET_SETTINGS)], env)
     } catch (error) {
       throw failureOf(args, error)
     }
   }
 
   /** For what git does without the repository's own programs. */
-  async #findForbidden(args: readonly string[], found: readonly ScopedSetting[], whose: ProgramsOf) {
+  async #findForbidden(args: readonly string[], settings: readonly ScopedSetting[], whose: ProgramsOf) {
     if (whose === 'nobody') return USES
+    const hooks = runsHooks(args, whose) ? await this.#findHooks(args) : []
+    const names = hooksOf(args)
+    const started = hooks.filter(({ name }) => !names || names.includes(name)).map(toProgram)
+    const found = USES.map((use) => ({
+      use,
+      programs: [...programsOf(settings, (key) => programUseOf(key) === use), ...(use === 'hooks' ? started : [])],
+      isNeeded: use === 'hooks' ? runsHooks(args, whose) : (use === 'transport') === goesOut(args),
+    }))
     const forbidden: ProgramUse[] = []
-    for (const use of USES) {
-      const isHooks = use === 'hooks'
-      const programs = [...programsOf(found, use), ...(isHooks ? await this.#listHooks(args, found, whose) : [])]
-      const isNeeded = isHooks || (use === 'transport') === goesOut(args)
-      const mayAsk = isNeeded && (whose === 'ordered' || (use === 'content' && writesFiles(args)))
-      const named = { folder: this.path ?? process.cwd(), programs, mayAsk }
-      const isAllowed =
-        !programs.length ||
-        ((!isHooks || runsHooks(args, whose)) && (await repositoryPrograms.call(named).catch(() => false)))
+    for (const { use, programs, isNeeded } of found) {
+      if (!programs.length) continue
+      if (use === 'hooks' && !isNeeded) {
+        forbidden.push(use)
+        continue
+      }
+      const mayAsk = isNeeded && whose === 'ordered'
+      const askedAbout = mayAsk && [...(await this.#findHooks(args)).map(toProgram), ...programsOf(settings)]
+      const named = { folder: this.path ?? process.cwd(), programs, ...(askedAbout && { askedAbout }) }
+      const isAllowed = await repositoryPrograms.call(named).catch(() => undefined)
+      // Without them it would not be what the user has ordered.
+      if (isAllowed === undefined && mayAsk) {
+        const needed = found.flatMap((one) => (one.isNeeded ? one.programs : []))
+        throw new GitExecError({ args, stderr: unanswered(args, needed) })
+      }
       if (!isAllowed) forbidden.push(use)
     }
     return forbidden
@@ -118,13 +138,22 @@ export class GitFolder {
   /** Git goes on in submodules, whose settings are their own. */
   async #settingsFor(args: readonly string[]): Promise<readonly ScopedSetting[]> {
     const own = await this.settings()
-    if (!goesIntoSubmodules(args)) return own
-    this.#submodules ??= this.#readSubmodules(own)
-    return [...own, ...(await this.#submodules)]
+    const inner = goesIntoSubmodules(args) ? await this.#findInner() : []
+    return [own, ...(await Promise.all(inner.map((folder) => folder.settings())))].flat()
   }
 
-  async #readSubmodules(own: readonly ScopedSetting[]): Promise<readonly ScopedSetting[]> {
-    const { settings, env } = withoutPrograms(own, { uses: USES, isIsolated: true, isLook: true })
+  #findInner(): Promise<readonly GitFolder[]> {
+    this.#inner ??= this.#readInner()
+    return this.#inner
+  }
+
+  /** The submodules that are there, and those in them. */
+  async #readInner(): Promise<readonly GitFolder[]> {
+    const { settings, env } = withoutPrograms(await this.settings(), {
+      uses: USES,
+      isIsolated: true,
+      mayLackFilters: true,
+    })
     const options = {
       ...this.#options,
       settings: [...settings, ...QUIET_SETTINGS],
@@ -134,7 +163,7 @@ export class GitFolder {
       if (error instanceof GitExecError && /must be run in a work tree/.test(error.stderr)) return { stdout: '' }
       throw error
     })
-    const found: ScopedSetting[] = []
+    const found: GitFolder[] = []
     for (const name of submodulesIn(listed.stdout.toString())) {
       const place = path.resolve(this.path ?? '', name)
       // Git can go where no text leads.
@@ -143,38 +172,35 @@ export class GitFolder {
         () => true,
         () => false,
       )
-      if (isThere) found.push(...(await new GitFolder(place, this.#options).#settingsFor(['status'])))
+      if (!isThere) continue
+      const inner = new GitFolder(place, this.#options)
+      found.push(inner, ...(await inner.#findInner()))
     }
     return found
   }
 
-  async #listHooks(args: readonly string[], found: readonly ScopedSetting[], whose: ProgramsOf) {
-    // Where a setting names their folder, it is the user's or stands among the programs already.
-    if (!runsHooks(args, whose) || found.some(({ name }) => name === 'core.hookspath')) return []
-    const asked = await runGit.call(['rev-parse', '--git-path', 'hooks'], this.path, { ...this.#options, settings: [] })
-    const folder = path.resolve(this.path ?? '', asked.stdout.toString().replace(/\r?\n$/, ''))
-    const names = await fs.readdir(folder).catch(() => [])
-    const hooks = await Promise.all(
-      names.map(async (name): Promise<readonly FolderProgram[]> => {
-        const stats = await fs.stat(path.join(folder, name)).catch(() => null)
-        const canRun = stats?.isFile() && (process.platform === 'win32' || (stats.mode & 0o111) !== 0)
-        if (!canRun || name.endsWith('.sample')) return []
-        if (isOrdinaryHook(await readHook(path.join(folder, name)))) return []
-        return [{ kind: 'hook', name, command: `.git/hooks/${name}`, source: `.git/hooks/${name}` }]
-      }),
-    )
-    return hooks.flat()
+  /** A push can go on in submodules, with their hooks. */
+  async #findHooks(args: readonly string[]): Promise<readonly GitHook[]> {
+    const inner = commandOf(args) === 'push' ? await this.#findInner() : []
+    return (await Promise.all([this, ...inner].map((folder) => folder.#readHooks()))).flat()
+  }
+
+  async #readHooks(): Promise<readonly GitHook[]> {
+    const chosen = (await this.settings()).findLast(({ name }) => name === 'core.hookspath')
+    // The user has one folder of hooks for all repositories.
+    if (chosen && !isRepositorys(chosen)) return []
+    const ask = ['rev-parse', '--path-format=absolute', '--git-path', 'hooks']
+    const asked = await runGit.call(ask, this.path, { ...this.#options, settings: WITHOUT_WATCHER })
+    return findGitHooks(hookReader, asked.stdout.toString().replace(/\r?\n$/, ''))
   }
 }
 
-const MAX_HOOK_BYTES = 4000
+const toProgram = (hook: GitHook) => hookProgram(hook, path.basename(hook.file))
 
-async function readHook(file: string): Promise<string> {
-  const { buffer, bytesRead } = await fs
-    .open(file)
-    .then(async (open) => open.read(Buffer.alloc(MAX_HOOK_BYTES)).finally(() => open.close()))
-    .catch(() => ({ buffer: Buffer.alloc(0), bytesRead: 0 }))
-  return buffer.toString('utf8', 0, bytesRead)
+/** In the place of git's own words. */
+function unanswered(args: readonly string[], programs: readonly FolderProgram[]): string {
+  const names = [...new Set(programs.map(({ name }) => name.replace(/^git /, '')))].join(', ')
+  return `git ${commandOf(args)} was stopped: this repository wants to run programs of its own (${names}), and you have not said whether they may. Try again and answer the question.`
 }
 
 const USES: readonly ProgramUse[] = ['content', 'transport', 'hooks']
@@ -224,7 +250,7 @@ const WITHOUT_FILES = new Set(
 /** A commit that is missing would be fetched, by a program that the repository can name. Clones have all commits. */
 const FETCHES_NOTHING = { GIT_ALLOW_PROTOCOL: 'none' }
 
-const INTO_SUBMODULES = new Set(['status', 'diff', 'diff-files', 'diff-index', 'add', 'commit', 'stash', 'merge'])
+const INTO_SUBMODULES = new Set('status diff diff-files diff-index add commit stash merge push fetch pull'.split(' '))
 
 const goesIntoSubmodules = (args: readonly string[]) =>
   INTO_SUBMODULES.has(commandOf(args)) && !args.some((one) => /^--ignore-submodules(?:=all|=dirty)?$/.test(one))
@@ -237,9 +263,29 @@ const goesOut = (args: readonly string[]) => ['push', 'fetch', 'pull', 'clone'].
 const writesFiles = (args: readonly string[]) =>
   ['checkout', 'checkout-index', 'restore', 'merge', 'stash'].includes(commandOf(args))
 
-const HOOKED = ['commit', 'push', 'merge', 'rebase', 'checkout', 'hook']
-const runsHooks = (args: readonly string[], whose: ProgramsOf) =>
-  whose === 'ordered' && HOOKED.includes(commandOf(args))
+const OF_MESSAGES = ['prepare-commit-msg', 'commit-msg']
+const OF_REFS = ['reference-transaction', 'post-index-change', 'pre-auto-gc', SHARED_HOOK]
+/** The hooks that a command runs; undefined: it may run any. */
+const HOOKS: ReadonlyMap<string, readonly string[] | undefined> = new Map([
+  ['commit', ['pre-commit', ...OF_MESSAGES, 'post-commit', 'post-rewrite', ...OF_REFS]],
+  ['push', ['pre-push', ...OF_REFS]],
+  ['merge', ['pre-merge-commit', ...OF_MESSAGES, 'post-merge', ...OF_REFS]],
+  ['checkout', ['post-checkout', ...OF_REFS]],
+  ['rebase', undefined],
+  ['hook', undefined],
+])
+
+function hooksOf(args: readonly string[]): readonly string[] | undefined {
+  const at = commandIndex(args)
+  if (args[at] !== 'hook') return HOOKS.get(args[at] ?? '')
+  return [...args.slice(at + 1).filter((one) => !one.startsWith('-')), SHARED_HOOK]
+}
+
+function runsHooks(args: readonly string[], whose: ProgramsOf): boolean {
+  if (whose !== 'ordered' && whose !== 'allowed') return false
+  const isWithout = args.slice(0, commandIndex(args)).some((one) => /^core\.hookspath=/i.test(one))
+  return !isWithout && HOOKS.has(commandOf(args))
+}
 
 function withoutDiffPrograms(args: readonly string[]): readonly string[] {
   const at = commandIndex(args)

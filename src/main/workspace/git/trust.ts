@@ -24,37 +24,45 @@ export function connectRepositoryTrust({ isOwn, ask }: TrustSources): () => void
 }
 
 export interface ProgramSources {
-  /** What the user has said of these programs. */
-  readonly judge: (repository: string, programs: readonly FolderProgram[]) => 'allowed' | 'refused' | 'unknown'
-  /** Asks the user, showing the lines, and keeps the answer. */
-  readonly ask: (repository: string, programs: readonly FolderProgram[], lines: string) => Promise<boolean>
+  /** What the user has said of these programs. "left-out": nothing, and agents work without them. */
+  readonly judge: (
+    repository: string,
+    programs: readonly FolderProgram[],
+  ) => 'allowed' | 'refused' | 'left-out' | 'unknown'
+  /** Asks the user, showing the text, and keeps the answer. Nothing without one. */
+  readonly ask: (repository: string, programs: readonly FolderProgram[], text: string) => Promise<boolean | undefined>
 }
 
 /** Lets git start what a repository names once the user has allowed it, and asks him when he orders what would start it. */
 export function connectRepositoryPrograms({ judge, ask }: ProgramSources): () => void {
   const questions = createKeyedQueue()
-  return repositoryPrograms.set(async ({ folder, programs, mayAsk }) => {
+  return repositoryPrograms.set(async ({ folder, programs, askedAbout }) => {
     // Worktrees of the app belong to the repository they were made from.
     const repository = projectFolderOf(findRepository(folder) ?? folder)
-    const verdict = judge(repository, programs)
-    if (verdict !== 'unknown' || !mayAsk) return verdict === 'allowed'
+    const answerFor = (some: readonly FolderProgram[]) => {
+      const verdict = judge(repository, some)
+      if (verdict === 'unknown' || (verdict === 'left-out' && askedAbout)) return undefined
+      return verdict === 'allowed'
+    }
+    const known = answerFor(programs)
+    if (known !== undefined || !askedAbout) return known
     return questions(repository, async () => {
-      const answered = judge(repository, programs)
-      return answered === 'unknown' ? ask(repository, programs, describe(programs)) : answered === 'allowed'
+      const answered = answerFor(programs)
+      if (answered !== undefined) return answered
+      const unanswered = askedAbout.filter((program) => answerFor([program]) === undefined)
+      return ask(repository, unanswered, describe(unanswered))
     })
   })
 }
 
-const MAX_LINES = 12
-const MAX_LINE = 160
+/** Nobody reads more. */
+const MAX_TEXT = 20_000
 
-/** One line each: a command of many lines could push itself out of sight, and signs can turn the writing. */
+/** All of each, since that is what the answer holds for. Signs that would turn or hide the writing are seen as such. */
 function describe(programs: readonly FolderProgram[]): string {
-  const lines = programs.map(({ name, command }) => {
-    const line = `${name}: ${command}`.slice(0, 4 * MAX_LINE).replace(/[\p{C}\p{Z}]+/gu, ' ')
-    return line.length > MAX_LINE ? `${line.slice(0, MAX_LINE)}…` : line
+  const texts = programs.map(({ name, command }) => {
+    const text = command.slice(0, MAX_TEXT).replace(/[^\P{C}\n\t]|[^\P{Z} ]/gu, '\uFFFD')
+    return `${name}:\n${text.trim()}${command.length > MAX_TEXT ? `\n… +${command.length - MAX_TEXT}` : ''}`
   })
-  return [...lines.slice(0, MAX_LINES), ...(lines.length > MAX_LINES ? [`… +${lines.length - MAX_LINES}`] : [])].join(
-    '\n',
-  )
+  return [...new Set(texts)].join('\n\n')
 }

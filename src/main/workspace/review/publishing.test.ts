@@ -10,7 +10,7 @@ import { startReview, type TestReview } from './review.testing'
 let bench: TestReview
 let forget: () => void
 beforeEach(async () => {
-  forget = repositoryPrograms.set(async ({ mayAsk }) => mayAsk)
+  forget = repositoryPrograms.set(async ({ askedAbout }) => askedAbout && true)
   bench = await startReview(await createTestDatabase())
   bench.write('f', 'one\n')
   bench.commit('first')

@@ -78,7 +78,7 @@ export function createRepositoryThread(workersDir: string): RepositoryWorker {
       place.questions++
       const answer =
         'programs' in errand ? repositoryPrograms.call(errand.programs) : repositoryTrust.call(errand.untrusted)
-      const isAllowed = await answer.catch(() => false)
+      const isAllowed = await answer.catch(() => undefined)
       place.questions--
       // What the user has answered before is no question.
       if (steadyNow() - askedAt > AT_ONCE_MS) place.answeredAt = steadyNow()

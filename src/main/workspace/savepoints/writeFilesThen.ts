@@ -59,7 +59,7 @@ export async function writeFilesThen(
     if (left.size === 0) return
     const input = inputOf([...left])
     const write = ['checkout-index', '--force', `--prefix=${folder}/`, '-z', '--stdin']
-    if (mayRunFilters) await gitExec([...QUIET, ...write], git.repoRoot, { extraEnv, input })
+    if (mayRunFilters) await gitExec([...QUIET, ...write], git.repoRoot, { extraEnv, input, programs: 'ordered' })
     else await git.run(write, { extraEnv, input })
     await onWritten([...left])
   })

@@ -87,7 +87,7 @@ export async function createWorktree(
       const add = ['worktree', 'add', '--no-checkout', '--no-track', '-b', worktree.branch]
       await gitExec([...add, '--', worktree.path, startCommit], baseRepo, signal ? { signal } : {})
       await gitExec([...WITHOUT_HOOKS, 'checkout', '--force', '--progress'], worktree.path, {
-        programs: 'ordered',
+        programs: 'allowed',
         timeoutMs: CHECKOUT_TIMEOUT_MS,
         onReport: (text) => reportProgress(text, onProgress),
         ...(signal && { signal }),
@@ -115,7 +115,7 @@ async function runCheckoutHook(
   const nothing = startCommit.replace(/./g, '0')
   const hook = ['hook', 'run', '--ignore-missing', 'post-checkout', '--', nothing, startCommit, '1']
   const limits = { timeoutMs: CHECKOUT_TIMEOUT_MS, ...(signal && { signal }) }
-  await gitExec(hook, worktree, { ...limits, programs: 'ordered' }).catch((error) => {
+  await gitExec(hook, worktree, { ...limits, programs: 'allowed' }).catch((error) => {
     log.info('the hook of a new worktree failed', { worktree, error })
   })
 }

@@ -103,7 +103,9 @@ async function carryOut(
   { ignored, converted }: CarriedFiles,
   untracked: readonly Buffer[],
 ): Promise<void> {
-  const inBase = (...args: string[]) => gitExec([...PLAIN_LOOK, ...WITHOUT_HOOKS, ...args], baseRepo)
+  // Files behind a converter that may not run are copied below.
+  const inBase = (...args: string[]) =>
+    gitExec([...PLAIN_LOOK, ...WITHOUT_HOOKS, ...args], baseRepo, { programs: 'allowed' })
   // One step to the files as they lie in the worktree: git looks first whether anything is in the way of any of them.
   await inBase('checkout', '--quiet', '--no-overwrite-ignore', '--detach', commit).catch(refuseWhenInTheWay)
   for (const file of converted) {

@@ -75,7 +75,7 @@ async function rebuild({ archives, log }: RemoveDeps, { meta, snapshot, archive 
     // It has every file that passes a filter, as it was. So nothing is fetched from a server that may not answer.
     await isolatedGitExec(writeFiles, place)
     await archives.extract(archive, place)
-  } else await run(...writeFiles)
+  } else await gitExec(writeFiles, place, { programs: 'allowed' })
   if (snapshot) await run('read-tree', snapshot.stagedTree)
   else await copyLocalFiles(baseRepo, place, { log })
   await takeModulesBack(meta, await run('rev-parse', '--absolute-git-dir'))

@@ -66,6 +66,8 @@ function judgeByNames({ subcommand, options, operands, paths }: GitRead, scene: 
     '--no-renames',
     '--no-ext-diff',
     '--no-textconv',
+    // Git would start there what their own settings name.
+    '--ignore-submodules=all',
     ...options.filter((one) => CHOOSES.test(one)),
   ]
   const commits = operands.map(({ text }) => (subcommand === 'show' ? `${text}^{commit}` : text))

@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { findRepository } from '@marnu/host-files/places'
 import type { FolderProgram } from '@marnu/maker-shared/interactions'
+import { findGitLinks } from '../../../foundation/gitLinks'
 import { programsForLooks, readSettingsNow } from '../../../workspace'
 import type { ShellWord } from '../reading/types'
 import type { Scene } from '../types'
@@ -47,23 +48,48 @@ export function hasPlainAddresses(scene: Scene): boolean {
 }
 
 /** Words that settings need to name a program which looks or differences would start. */
-const MAY_NAME_PROGRAM = /fsmonitor|clean|smudge|process|textconv|command|external|^\s*\[include/im
+const MAY_NAME_PROGRAM = /fsmonitor|clean|smudge|process|textconv|command|external|include/i
 
-/** What the repository itself would have git start when it reads files, and the user has not allowed. */
+/** What the repository itself, or one within it, would have git start when it reads files, and the user has not allowed. */
 export function findUnallowedPrograms(scene: Scene): readonly FolderProgram[] {
   const { cwd, options } = scene
   if (options.destructivePathResolution !== 'host' || options.allowsGitPrograms || cwd === undefined) return []
-  if (!MAY_NAME_PROGRAM.test(readOwnSettings(scene))) return []
-  return programsForLooks(readSettingsNow(cwd) ?? [])
+  const programs: FolderProgram[] = []
+  const seen = new Set<string>()
+  const waiting = [findRepository(cwd) ?? cwd]
+  for (let top = waiting.pop(); top !== undefined; top = waiting.pop()) {
+    const { own } = gitFoldersOf(top)
+    if (seen.has(own)) continue
+    seen.add(own)
+    // In a folder that only looks like a repository, git takes the settings from there.
+    const place = seen.size === 1 ? cwd : top
+    if (MAY_NAME_PROGRAM.test(readSettingsOf(top))) programs.push(...programsForLooks(readSettingsNow(place) ?? []))
+    const links = seen.size < MAX_REPOSITORIES ? findGitLinks(own) : undefined
+    if (!links) programs.push(unreadIndex(path.relative(cwd, path.join(own, 'index'))))
+    const places = (links ?? []).map((link) => path.join(top, link))
+    waiting.push(...places.filter((place) => fs.existsSync(path.join(place, '.git'))))
+  }
+  return programs
 }
 
+const MAX_REPOSITORIES = 1000
+
+/** Nobody can tell into which other repositories git would look. */
+const unreadIndex = (file: string): FolderProgram => ({ kind: 'unread', name: file, command: file, source: file })
+
+const readOwnSettings = ({ cwd = '/' }: Scene) => readSettingsOf(findRepository(cwd) ?? cwd)
+
 /** As git finds them: those of a worktree lie in the repository that it belongs to. */
-function readOwnSettings({ cwd = '/' }: Scene): string {
-  const top = findRepository(cwd) ?? cwd
+function readSettingsOf(top: string): string {
+  const { own, common } = gitFoldersOf(top)
+  return [path.join(common, 'config'), path.join(own, 'config.worktree')].map(readText).join('\n')
+}
+
+function gitFoldersOf(top: string) {
   const link = readText(path.join(top, '.git')).trimEnd()
   const own = link.startsWith('gitdir: ') ? path.resolve(top, link.slice('gitdir: '.length)) : path.join(top, '.git')
   const common = path.basename(path.dirname(own)) === 'worktrees' ? path.dirname(path.dirname(own)) : own
-  return [path.join(common, 'config'), path.join(own, 'config.worktree')].map(readText).join('\n')
+  return { own, common }
 }
 
 function readText(file: string): string {
