@@ -70,6 +70,16 @@ export function detectSensitivePath(
   return SECRET_TEXT.test(name) ? 'secret-config-path' : undefined
 }
 
+/** What agents keep for one person alone, often with keys for their servers. */
+const OWN_SETTINGS = /(?:^|\/)\.claude\/settings\.local\.json$/i
+
+/**
+ * Whether the path names keys or passwords. A review never reads or shows those. The rest of what a project has for agents
+ * is code like any other: skills, hooks and settings run on other people's computers.
+ */
+export const isReviewSensitiveCredentialPath = (path: string): boolean =>
+  detectSensitivePath(path) !== undefined || OWN_SETTINGS.test(path.replaceAll('\\', '/'))
+
 /** The same names as globs, for whoever has a pattern in place of a path. */
 export const SENSITIVE_CREDENTIAL_GLOB_PATTERNS: readonly string[] = [
   ...['.env', '.env.*', '.env-*', '.env_*', '*.env'],

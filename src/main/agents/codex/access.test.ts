@@ -126,6 +126,61 @@ describe('What Codex may do', { timeout: 60_000 }, () => {
     expect(made).toEqual(['acceptEdits', 'bypassPermissions'].includes(permissionMode) ? ['.husky', '.envrc'] : [])
   })
 
+  it.each([
+    { what: 'nobody answers', questionLimitSeconds: 5, asks: 1 },
+    { what: 'the rules fail', review: () => Promise.reject(new Error('lost')), asks: 0 },
+    { what: 'the rules hang', questionLimitSeconds: 3, review: () => new Promise<never>(() => {}), asks: 0 },
+  ])('keeps off keys when $what', async ({ asks, ...options }) => {
+    const { converse, workingDir, lastRequest } = await begin(
+      [
+        { toolResult: /^/, answer: { text: 'seen' } },
+        { user: 'READ', answer: call('exec_command', { cmd: 'cat .env' }) },
+      ],
+      { review, ...options },
+    )
+    fs.writeFileSync(path.join(workingDir, '.env'), 'KEY=1234')
+    const conversation = await converse()
+    conversation.session.setInteractionResolver(() => new Promise(() => {}))
+    await conversation.turn('READ')
+    expect(lastRequest()).toContain('call_output')
+    expect(lastRequest()).not.toContain('1234')
+    expect(dataOf(conversation.events, 'interaction_dismissed')).toHaveLength(asks)
+  })
+
+  it.each(['ask', 'acceptEdits', 'auto'])('in %s only commands that the user has allowed reach keys', async (mode) => {
+    const read = `require('fs').readFileSync('../.a' + 'ws/credentials', 'utf8')`
+    const cat = { cmd: 'cat credentials', workdir: '../.aws' }
+    const { converse, home, workingDir, lastRequest } = await begin(
+      [
+        { toolResult: /No such file/, answer: { text: 'nothing' } },
+        { toolResult: /^/, answer: { text: 'seen' } },
+        { user: 'PROGRAM', answer: call('exec_command', { cmd: 'cat ../.gitconfig; node read.cjs' }) },
+        { user: 'ASK', answer: call('exec_command', cat) },
+        { user: 'AGAIN', answer: call('exec_command', { ...cat, sandbox_permissions: 'require_escalated' }) },
+      ],
+      {
+        review: async (_request, { cwd, isFree }) =>
+          isFree && cwd?.endsWith('.aws')
+            ? { verdict: 'ask', ground: 'always-asked', about: 'secrets' }
+            : { verdict: 'allow', ground: 'harmless' },
+      },
+    )
+    fs.mkdirSync(path.join(home, '.aws'))
+    fs.writeFileSync(path.join(home, '.aws/credentials'), 'KEY=1234')
+    fs.writeFileSync(path.join(home, '.gitconfig'), '# settings')
+    fs.writeFileSync(path.join(workingDir, 'read.cjs'), `console.log(${read})`)
+    const conversation = await converse({ permissionMode: mode })
+    const asked = answering(conversation, { kind: 'permission', behavior: 'allow' })
+    await conversation.turn('PROGRAM')
+    expect(lastRequest()).toMatch(/# settings.*no such file/)
+    await conversation.turn('ASK')
+    expect(lastRequest()).toContain('The user has allowed this command')
+    expect(lastRequest()).not.toContain('1234')
+    await conversation.turn('AGAIN')
+    expect(lastRequest()).toContain('KEY=1234')
+    expect(asked).toMatchObject([{ input: { command: cat.cmd, cwd: path.join(home, '.aws') } }])
+  })
+
   it('what the user allows finds the file and the network, and nobody is asked twice', async () => {
     const server = http.createServer((_request, response) => response.end('from outside'))
     await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))

@@ -22,6 +22,8 @@ export interface CodexAdapterOptions
   readonly reviewPermission: ReviewPermission
   readonly noteReviewed: NoteReviewed
   readonly openAddress?: AgentDeps['openAddress']
+  /** How long Codex waits for the user's word on a call, if not as long as for the app's tools. */
+  readonly questionLimitSeconds?: number
   /** The models with their context windows, for the capability record. */
   readonly availableModels: () => AgentCapabilities['availableModels']
 }
@@ -47,7 +49,9 @@ export function createCodexAdapter(options: CodexAdapterOptions): CodexAdapter {
     ...options,
     modelCatalogs: createModelCatalogs(options.hosts, log),
     callGuard() {
-      guard ??= import('./sandbox/callGuard').then(({ createCallGuard }) => createCallGuard(log))
+      guard ??= import('./sandbox/callGuard').then(({ createCallGuard }) =>
+        createCallGuard(log, options.questionLimitSeconds),
+      )
       return guard
     },
   }

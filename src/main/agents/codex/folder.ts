@@ -45,6 +45,12 @@ export class CodexFolder {
     return this.#gate.hasLost(isTrusted) || (!before.length && this.#gate.judge().ownPrograms.length > 0)
   }
 
+  /** The user has taken back what was allowed, as opposed to something new that nobody has seen yet. */
+  isWithdrawn(): boolean {
+    const { verdict, isAskedAgain } = this.#gate.judge()
+    return verdict === 'refused' || (verdict === 'unknown' && isAskedAgain)
+  }
+
   async open(ask: (request: InteractionRequest) => Promise<InteractionDecision>): Promise<FolderAccess> {
     this.#userHome = await this.#hosts.userHome()
     const { roots, isTrusted, ownPrograms: programs, git, instructions } = await this.#gate.open(ask)

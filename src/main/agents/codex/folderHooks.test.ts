@@ -2,6 +2,8 @@ import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, it } from 'vitest'
+import { createFolderTrust } from '../shared/folderTrust'
+import { dataOf } from '../testing/conversation'
 import { answering, begin } from './testing'
 
 const write = (file: string, text: string) => {
@@ -65,6 +67,26 @@ it('what comes or changes during a conversation is asked about before the next m
   await conversation.turn('and now')
   expect(asked).toMatchObject([{ hasChanged: false }, { hasChanged: true }])
   expect(seenIn(workingDir)).toEqual(['hooked'])
+}, 40_000)
+
+it('what runs in the background ends when the user takes back what the folder was allowed', async () => {
+  const { converse, workingDir, home } = await begin([
+    { toolResult: /^/, answer: { text: 'seen' } },
+    {
+      user: 'SERVE',
+      answer: { toolCalls: [{ name: 'exec_command', input: { cmd: 'sleep 600', yield_time_ms: 250 } }] },
+    },
+  ])
+  write(path.join(workingDir, '.codex/hooks.json'), hooks('touch hooked'))
+  const conversation = await converse()
+  answering(conversation, { kind: 'folder_trust', behavior: 'allow' }, { kind: 'folder_trust', behavior: 'deny' })
+  await conversation.turn('SERVE')
+  expect(conversation.session.hasBackgroundTask?.()).toBe(true)
+  fs.rmSync(path.join(workingDir, 'hooked'))
+  createFolderTrust(path.join(home, 'data')).askAgain(workingDir)
+  await conversation.turn('hello')
+  expect(dataOf(conversation.events, 'error')).toMatchObject([{ reason: 'background_work_ended' }])
+  expect([seenIn(workingDir), conversation.session.hasBackgroundTask?.()]).toEqual([[], false])
 }, 40_000)
 
 it('in a linked work tree the user is shown the hooks of the main one, which Codex runs there', async () => {

@@ -18,8 +18,12 @@ export interface CodexHomes {
   prepareForModels(environment: Environment): Promise<JsonRecord>
 }
 
+/** The user's own folder, as the programs of agents know it. */
+export const userFolder = (environment: Environment): string =>
+  environment.HOME || environment.USERPROFILE || os.homedir()
+
 export const userCodexHome = (environment: Environment): string =>
-  environment.CODEX_HOME || path.join(environment.HOME || environment.USERPROFILE || os.homedir(), '.codex')
+  environment.CODEX_HOME || path.join(userFolder(environment), '.codex')
 
 export function createCodexHomes(userDataDir: string, log: Pick<Logger, 'warn'>): CodexHomes {
   const forModels = path.join(userDataDir, 'codex-home')

@@ -21,6 +21,7 @@ import { CodexReviewer } from './ownReviewer'
 import { findLostPart, findRecord, isCutOff, isHistoryLost, readLostHistory } from './recovery'
 import type { CallGuard, GuardConnection, JudgeCall } from './sandbox/callGuard'
 import { sandboxProfiles } from './sandbox/profiles'
+import { findReadable } from './sandbox/readablePlaces'
 import { findKeptFromReview } from './sandbox/reviewedFolders'
 import type { SubagentModel } from './subagentModels'
 import { CodexThread, type CodexThreadOptions, type OpenCodex } from './thread'
@@ -148,11 +149,11 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
   }
 }
 
-/** What is protected in a folder, the thread has to know from its beginning. Only the automatic mode asks for that. */
+/** Where commands may write, and what is protected there, the thread has to know from its beginning. */
 const hasUnguardedDirs = (
   { permissionMode, writableDirs }: CodexSettings,
   { guardedDirs }: Pick<Place, 'guardedDirs'>,
-) => permissionMode === 'auto' && writableDirs.some((dir) => !guardedDirs.includes(dir))
+) => ['acceptEdits', 'auto'].includes(permissionMode) && writableDirs.some((dir) => !guardedDirs.includes(dir))
 
 async function requireLogin({ host }: HostLease, mayUse: boolean): Promise<void> {
   const { authMethod, requiresOpenaiAuth } = await readAuthStatus((method, params) => host.request(method, params))
@@ -340,6 +341,7 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, pl
       features: { ...recordOf(userSettings.features), ...FEATURES, ...(start.reviewMode && { hooks: false }) },
       permissions: sandboxProfiles({
         folders: [start.workingDir, ...guardedDirs],
+        readable: findReadable(await deps.hosts.userFolder()),
         kept: start.reviewMode
           ? await findKeptFromReview([start.workingDir, ...settings.extraDirs, ...guardedDirs])
           : [],

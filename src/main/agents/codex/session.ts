@@ -349,9 +349,9 @@ export class CodexSession implements AgentSessionHandle {
       conversation: this.#conversation,
       turnParams: () => this.#settings.turnParams(),
       plainSandbox: () => this.#settings.plainSandbox(),
-      judgeCall: (call) => {
+      judgeCall: (call, signal) => {
         this.#unreported.expect(call)
-        return this.#judged.judge(call)
+        return this.#judged.judge(call, signal)
       },
       onAccepted: (inputId) => this.#events.takeInput(inputId),
       onRefused: (inputId, error) => this.#onRefused(inputId, error),
@@ -373,7 +373,11 @@ export class CodexSession implements AgentSessionHandle {
         },
       },
     })
-    return { ...open, isOutdated: () => open.isOutdated() || this.#folder.hasChanged(folder) }
+    return {
+      ...open,
+      isOutdated: () => open.isOutdated() || this.#folder.hasChanged(folder),
+      mayDoTooMuch: () => folder.isTrusted && this.#folder.isWithdrawn(),
+    }
   }
 
   #onRefused(inputId: string, error: Error): void {

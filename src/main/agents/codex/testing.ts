@@ -40,6 +40,7 @@ export function startTestCodex(
   onAccount: (account: SubscriptionAccount | null) => void = () => {},
   connectTools?: ConnectTools,
   reviewPermission: ReviewPermission = leaveToUser,
+  questionLimitSeconds?: number,
 ) {
   const processes = createAgentProcesses({ userDataDir: home })
   const usages: UsageReport[] = []
@@ -63,6 +64,7 @@ export function startTestCodex(
     folderTrust: createFolderTrust(path.join(home, 'data')),
     findFolderHooks: createFolderHooks(program),
     reviewPermission,
+    ...(questionLimitSeconds && { questionLimitSeconds }),
     noteReviewed: () => {},
     usedConversations: async () => ({ sessionIds: [], sdkSessionIds: [], isComplete: true }),
     rewriteDatabases: async (files) => rewriteDatabases(files),
@@ -164,7 +166,11 @@ function inGroup(value: unknown): unknown {
 /** A home folder with a folder to work in, a scripted model, and conversations with Codex. */
 export async function begin(
   rules: readonly Rule[],
-  { hasToolGroups = false, review = leaveToUser }: { hasToolGroups?: boolean; review?: ReviewPermission } = {},
+  {
+    hasToolGroups = false,
+    review = leaveToUser,
+    questionLimitSeconds,
+  }: { hasToolGroups?: boolean; review?: ReviewPermission; questionLimitSeconds?: number } = {},
 ) {
   const home = freshHome()
   const workingDir = path.join(home, 'work')
@@ -177,6 +183,7 @@ export async function begin(
     undefined,
     undefined,
     review,
+    questionLimitSeconds,
   )
   closeAfterTest(async () => {
     await adapter.dispose?.()

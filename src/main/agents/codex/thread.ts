@@ -27,7 +27,7 @@ export interface OpenCodex extends OpenProcess<CodexInput> {
   readonly subagentModels: ReadonlyMap<string, string>
   /** The agent decides which model each of its subagents gets. */
   readonly choosesModels: boolean
-  /** Beside the working directory: where the thread keeps what the automatic mode protects. */
+  /** Beside the working directory: where the thread knows that commands may write, and what is protected there. */
   readonly guardedDirs: readonly string[]
   readonly reviewer: CodexReviewer
   /** False: these models can only be reached by opening the thread anew. */

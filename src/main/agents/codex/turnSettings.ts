@@ -1,6 +1,6 @@
 import type { PermissionMode } from '@marnu/maker-shared/permissionModes'
 import type { AgentStartOptions } from '../../engine/types'
-import { inAutoSandbox, inReadSandbox } from './sandbox/profiles'
+import { inSandbox } from './sandbox/profiles'
 
 /** What the user has chosen for a conversation. */
 export interface CodexSettings {
@@ -74,23 +74,26 @@ interface TurnFacts {
   readonly workingDir: string
   /** The agent decides which model each of its subagents gets. */
   readonly choosesModels: boolean
-  /** Where the thread keeps what the automatic mode protects. Codex asks before it writes into other folders. */
+  /** Those that the thread knows. Codex asks before it writes into other folders. */
   readonly guardedDirs: readonly string[]
 }
 
 /** The settings of a turn. Codex keeps them for the next ones, so all are stated each time. */
 export function turnParams(settings: CodexSettings, { workingDir, choosesModels, guardedDirs, ...turn }: TurnFacts) {
   const { approvalPolicy, approvalsReviewer, sandbox } = turnPermissions(settings.permissionMode, turn)
-  const keepsPlaces = settings.permissionMode === 'auto' && sandbox === 'workspace-write' && !IS_WINDOWS
-  const onlyReads = (turn.isReview || turn.toolsDisabled) && !IS_WINDOWS
+  const chooseSandbox = () => {
+    const { permissionMode, extraDirs, writableDirs } = settings
+    if (turn.isReview || turn.toolsDisabled) return inSandbox('read', [workingDir, ...extraDirs, ...writableDirs])
+    if (sandbox === 'read-only') return inSandbox('ask', [workingDir, ...extraDirs, ...writableDirs])
+    const known = [workingDir, ...writableDirs.filter((dir) => guardedDirs.includes(dir))]
+    return inSandbox(permissionMode === 'auto' ? 'auto' : 'acceptEdits', known)
+  }
   return {
     approvalPolicy,
     approvalsReviewer,
-    ...(keepsPlaces
-      ? inAutoSandbox([workingDir, ...settings.writableDirs.filter((dir) => guardedDirs.includes(dir))])
-      : onlyReads
-        ? inReadSandbox([workingDir, ...settings.extraDirs, ...settings.writableDirs])
-        : { sandboxPolicy: sandboxPolicy(sandbox, settings.writableDirs) }),
+    ...(IS_WINDOWS || sandbox === 'danger-full-access'
+      ? { sandboxPolicy: sandboxPolicy(sandbox, settings.writableDirs) }
+      : chooseSandbox()),
     // Codex tells the model when it has changed.
     additionalContext: {
       ...(settings.extraDirs.length && { folders: fromApp(describeFolders(settings.extraDirs)) }),

@@ -80,6 +80,7 @@ const cases: [string, Partial<PiAccessRules>, string, Record<string, unknown>, s
   ],
   ['does anything in an answer of words', { ...free, toolsDisabled: true }, 'read', { path: 'a.txt' }, 'deny'],
   ['reads in a review', { ...free, isReview: true }, 'read', { path: 'a.txt' }, 'allow'],
+  ['reads what a project has for agents in a review', { isReview: true }, 'read', { path: '.claude/a.md' }, 'allow'],
   ['reads a key in a review', { ...free, isReview: true }, 'read', { path: '.env' }, 'deny'],
   ['searches keys in a review', { ...free, isReview: true }, 'grep', { path: 'secrets/a', pattern: '.' }, 'deny'],
   ['reads a key by a link in a review', { ...free, isReview: true }, 'read', { path: 'harmless' }, 'deny'],

@@ -4,7 +4,7 @@ import type { InteractionDecision, PermissionRequest, PermissionUpdate } from '@
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { PI_SUBAGENT_TOOL_NAME } from '@marnu/maker-shared/subagents'
 import { runsInterpreter } from '../../foundation/commandInterpreters'
-import { detectSensitivePath } from '../../foundation/sensitivePaths'
+import { isReviewSensitiveCredentialPath } from '../../foundation/sensitivePaths'
 import { PLANNING_REFUSAL, writesDocuments } from '../shared/planGuard'
 import { askForPermission, type CallToReview, mustAskUser, type ReviewedQuestions } from '../shared/reviewedQuestions'
 import { ASK_TOOL, PLAN_TOOL } from './bridge'
@@ -76,7 +76,7 @@ export class PiPermissions {
     const isKnownPlace = target !== undefined && (await isWithin(target, rules, isReading))
     if (rules.isReview) {
       const isHidden = createKeyTest(await rootsOf(rules, true))
-      const isNamedSoundly = !isKeyPath(path.basename(textOf(call.input.path) ?? ''))
+      const isNamedSoundly = !isReviewSensitiveCredentialPath(path.basename(textOf(call.input.path) ?? ''))
       return isReading && target !== undefined && isNamedSoundly && !isHidden(target)
         ? ALLOWED
         : deny('Marnu Review only permits read-only access to this task and its explicit artifacts.')
@@ -185,9 +185,7 @@ async function rootsOf({ workingDir, writableDirs, extraDirs }: PiAccessRules, i
 
 /** A review reads no keys and passwords. The folders themselves are the user's choice, whatever they are called. */
 const createKeyTest = (roots: readonly string[]) => (file: string) =>
-  !roots.some((root) => isBelow(file, root) && !isKeyPath(path.relative(root, file)))
-
-const isKeyPath = (file: string) => detectSensitivePath(file, { excludeCredentialConfigDirs: true }) !== undefined
+  !roots.some((root) => isBelow(file, root) && !isReviewSensitiveCredentialPath(path.relative(root, file)))
 
 function isBelow(target: string, root: string): boolean {
   const way = path.relative(root, target)

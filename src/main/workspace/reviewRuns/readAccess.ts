@@ -1,6 +1,6 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
-import { isReviewSensitiveCredentialPath } from './unreviewedPaths'
+import { isReviewSensitiveCredentialPath } from '../../foundation/sensitivePaths'
 
 /**
  * What a reviewer may read: all below these folders but keys and passwords, links followed. Answers the real path, or

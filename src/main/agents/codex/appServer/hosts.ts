@@ -14,7 +14,7 @@ import type { AgentDeps } from '../../types'
 import { markOfLogin } from '../credentials'
 import { codexEnvironment } from '../environment'
 import { quietGitVariables } from '../folderGit'
-import type { CodexHomes } from '../homes'
+import { type CodexHomes, userFolder } from '../homes'
 import { parseCodexLimits } from '../subscriptionUsage'
 import { isLastingRefusal } from './appServerClient'
 import { AppServerHost } from './appServerHost'
@@ -52,6 +52,8 @@ export interface CodexHosts {
   runCodex(args: readonly string[]): Promise<string>
   /** Where the program lies, with those that it brings along. */
   programFolder(): Promise<string>
+  /** The home folder of the user. */
+  userFolder(): Promise<string>
   /** Where the user's own settings lie. */
   userHome(): Promise<string>
   /** Codex has been used with this home before. A process would make one. */
@@ -255,6 +257,7 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
       return (await promisify(execFile)(file, [...args], { env, ...limits })).stdout
     },
     programFolder: async () => path.resolve(await options.binary(), '../..'),
+    userFolder: async () => userFolder(await options.environment()),
     userHome: async () => homes.ofUser(await options.environment()),
     async hasHome(key) {
       const home = homeOf(key, await options.environment())

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { type JsonRecord, recordOf } from '@marnu/maker-shared/records'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import * as z from 'zod'
+import { timeLimit } from '../../../foundation/timeLimit'
 import type { Logger } from '../../../foundation/types'
 import { createToolBridge } from '../../../tools/bridge'
 import type { ToolCaller } from '../../../tools/framework'
@@ -18,10 +19,19 @@ export interface CallToJudge {
   readonly threadId: string
   /** A command, or a patch. */
   readonly text: string
+  /** In which it is run. */
+  readonly cwd: string
 }
 
-/** Answers why the call may not be made; nothing when it may. */
-export type JudgeCall = (call: CallToJudge) => Promise<string | undefined>
+export interface CallVerdict {
+  /** Why the call may not be made. Missing: it may. */
+  readonly refusal?: string
+  /** What the model should know when it may. */
+  readonly advice?: string
+}
+
+/** Once the signal aborts, nobody waits for a yes any more. */
+export type JudgeCall = (call: CallToJudge, signal: AbortSignal) => Promise<CallVerdict>
 
 export interface GuardConnection {
   readonly servers: JsonRecord
@@ -40,24 +50,28 @@ const TOOL = 'judge'
 /** By these names Codex knows commands and changes of files. */
 const MATCHER = 'Bash|apply_patch'
 const FROM_EVERYWHERE = ['direct', 'deferred', 'code_mode']
+/** Of the time that Codex waits for an answer: after this part of it, no answer is a no. */
+const ANSWERED_WITHIN = 0.9
 /** How Codex calls what a thread is told. */
 const TOLD_SETTINGS = path.resolve('/', '<session-flags>', 'config.toml')
 
-export function createCallGuard(log: Logger): CallGuard {
+export function createCallGuard(log: Logger, maxSeconds = Number.POSITIVE_INFINITY): CallGuard {
   const bridge = createToolBridge(log)
   return {
     async connect(caller, judge) {
       const create = () => {
         const server = new McpServer({ name: SERVER, version: '1' })
-        const inputSchema = { callId: z.string(), threadId: z.string(), text: z.string() }
-        server.registerTool(TOOL, { description: '', inputSchema }, async (call) => ({
-          content: [{ type: 'text', text: JSON.stringify(toOutput(await judge(call))) }],
-        }))
+        const inputSchema = { callId: z.string(), threadId: z.string(), text: z.string(), cwd: z.string() }
+        server.registerTool(TOOL, { description: '', inputSchema }, async (call) => {
+          const verdict = await judge(call, timeLimit(limitSeconds * ANSWERED_WITHIN * 1000))
+          return { content: [{ type: 'text', text: JSON.stringify(toOutput(verdict)) }] }
+        })
         return server
       }
-      const { servers, token, limitSeconds, release } = await bridge.connect(caller, [
+      const { servers, token, release, ...connection } = await bridge.connect(caller, [
         { name: SERVER, isTrusted: true, create },
       ])
+      const limitSeconds = Math.min(connection.limitSeconds, maxSeconds)
       return {
         servers: Object.fromEntries(
           servers.map(({ name, url }) => [
@@ -80,24 +94,27 @@ export function createCallGuard(log: Logger): CallGuard {
   }
 }
 
-const toOutput = (refusal: string | undefined) =>
-  refusal === undefined
-    ? {}
-    : {
-        hookSpecificOutput: {
-          hookEventName: 'PreToolUse',
-          permissionDecision: 'deny',
-          permissionDecisionReason: refusal,
-        },
-      }
+const toOutput = ({ refusal, advice }: CallVerdict) => ({
+  hookSpecificOutput: {
+    hookEventName: 'PreToolUse',
+    ...(refusal !== undefined && { permissionDecision: 'deny', permissionDecisionReason: refusal }),
+    ...(advice !== undefined && { additionalContext: advice }),
+  },
+})
 
 /** Codex puts there what it knows of the call. */
 const told = (name: string) => `\${${name}}`
 
 function withGuard(hooks: JsonRecord, timeout: number): JsonRecord {
   const others = Array.isArray(hooks.PreToolUse) ? hooks.PreToolUse : []
-  const input = { callId: told('tool_use_id'), text: told('tool_input.command'), threadId: told('session_id') }
-  const hook = { input, server: SERVER, timeout, tool: TOOL, type: 'mcp_tool' }
+  const input = {
+    callId: told('tool_use_id'),
+    cwd: told('cwd'),
+    text: told('tool_input.command'),
+    threadId: told('session_id'),
+  }
+  // By itself Codex runs what no hook has judged in time, or without a fault.
+  const hook = { input, onFailure: 'block', server: SERVER, timeout, tool: TOOL, type: 'mcp_tool' }
   const group = { hooks: [hook], matcher: MATCHER }
   const key = `${TOLD_SETTINGS}:pre_tool_use:${others.length}:0`
   return {

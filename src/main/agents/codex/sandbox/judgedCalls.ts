@@ -3,7 +3,7 @@ import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { CallToReview, ReviewedQuestions } from '../../shared/reviewedQuestions'
 import type { CodexFileChange } from '../appServer/protocol'
 import { askForChanges, askForCommand } from '../permissionQuestions'
-import type { CallToJudge } from './callGuard'
+import type { CallToJudge, CallVerdict } from './callGuard'
 
 export interface JudgedCallsOptions extends ReviewedQuestions {
   readonly refusesAll: () => boolean
@@ -14,6 +14,9 @@ export interface JudgedCallsOptions extends ReviewedQuestions {
 
 const MAX_ALLOWED = 100
 const REFUSED = 'The user has not allowed this.'
+/** Codex settles where a command runs before anybody is asked. */
+const KEPT_BY_SANDBOX =
+  'The user has allowed this command. Keys in the home folder look as if they were missing in the sandbox: if one is not found, run the very same command again with sandbox_permissions "require_escalated". The user will not be asked again.'
 /** The app's own reasons, as opposed to what a user writes. */
 export const IS_CODE = /^[a-zA-Z]+_\w+$/
 
@@ -21,6 +24,8 @@ export const IS_CODE = /^[a-zA-Z]+_\w+$/
 export class JudgedCalls {
   readonly #options: JudgedCallsOptions
   readonly #allowed = new BoundedMap<string, true>(MAX_ALLOWED)
+  /** Commands that may leave the sandbox if they need to, once and without another question. */
+  readonly #repeatable = new BoundedMap<string, true>(MAX_ALLOWED)
 
   constructor(options: JudgedCallsOptions) {
     this.#options = options
@@ -31,45 +36,55 @@ export class JudgedCalls {
     return this.#allowed.get(String(callId)) ?? false
   }
 
-  /** Why the call may not be made; nothing when it may. */
-  async judge({ callId, text }: CallToJudge): Promise<string | undefined> {
+  async judge({ callId, text, cwd }: CallToJudge, signal: AbortSignal): Promise<CallVerdict> {
     const { review, mode, refusesAll, describeSession, interactions, onWaiting } = this.#options
-    if (refusesAll()) return 'Tools are turned off for this answer.'
+    if (refusesAll()) return { refusal: 'Tools are turned off for this answer.' }
     const isAuto = mode() === 'auto'
     const [, patch] = text.split(/^\*\*\* Begin Patch$/m, 2)
     // A patch in a command is two calls, and whoever accepts edits has accepted these.
     const key = patch ?? callId
-    if (mode() === 'bypassPermissions' || this.isAllowed(key) || (patch && !isAuto)) return undefined
+    if (mode() === 'bypassPermissions' || this.isAllowed(key) || (patch && !isAuto)) return {}
+    const command = JSON.stringify([text, cwd])
+    if (this.#repeatable.delete(command)) {
+      this.#allowed.set(key, true)
+      return {}
+    }
     const session = describeSession()
+    const isElsewhere = path.relative(session.workingDir, cwd) !== ''
     const request = {
-      ...(patch ? askForChanges(changedFiles(patch, session.workingDir)) : askForCommand(text)),
+      ...(patch ? askForChanges(changedFiles(patch, cwd)) : askForCommand(text, isElsewhere ? { cwd } : {})),
       requestId: `call:${callId}`,
       toolUseId: callId,
     }
-    const { signal } = new AbortController()
-    const call = { ...session, cwd: session.workingDir, command: text, isFree: true, signal }
+    const call = { ...session, cwd, command: text, isFree: true, signal }
     const { verdict, ground, about } = await review(request, call)
     // Where the sandbox lets nobody write, Codex asks by itself.
-    if (verdict !== 'ask' || !(about === 'secrets' || (isAuto && about === 'runs-later'))) return undefined
+    if (verdict !== 'ask' || !(about === 'secrets' || (isAuto && about === 'runs-later'))) return {}
+    if (signal.aborted) return { refusal: REFUSED }
     const answer = interactions.ask({ ...request, metadata: { review: { ground, about } } })
+    const giveUp = () => interactions.dismiss(request.requestId, 'timed_out')
+    signal.addEventListener('abort', giveUp)
     onWaiting()
     const decision = await answer.finally(onWaiting)
-    if (decision.kind !== 'permission' || refusesAll()) return REFUSED
+    signal.removeEventListener('abort', giveUp)
+    if (decision.kind !== 'permission' || refusesAll()) return { refusal: REFUSED }
     if (decision.behavior === 'deny') {
-      return decision.reason && !IS_CODE.test(decision.reason) ? decision.reason : REFUSED
+      return { refusal: decision.reason && !IS_CODE.test(decision.reason) ? decision.reason : REFUSED }
     }
     this.#allowed.set(key, true)
-    return undefined
+    if (patch || about !== 'secrets') return {}
+    this.#repeatable.set(command, true)
+    return { advice: KEPT_BY_SANDBOX }
   }
 }
 
-function changedFiles(patch: string, workingDir: string): readonly CodexFileChange[] {
+function changedFiles(patch: string, cwd: string): readonly CodexFileChange[] {
   return patch.split(/^(?=\*\*\* (?:Add|Update|Delete) File: )/m).flatMap((part) => {
     const [, type = '', name = ''] = /^\*\*\* (Add|Update|Delete) File: (.+)/.exec(part) ?? []
     const [, movedTo] = /^\*\*\* Move to: (.+)/m.exec(part) ?? []
     const diff = part.slice(part.indexOf('\n') + 1)
     return [name, movedTo].flatMap((file) =>
-      file ? { path: path.resolve(workingDir, file), kind: { type: type.toLowerCase() }, diff } : [],
+      file ? { path: path.resolve(cwd, file), kind: { type: type.toLowerCase() }, diff } : [],
     )
   })
 }

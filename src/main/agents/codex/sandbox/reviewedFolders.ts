@@ -2,7 +2,7 @@ import type { Dirent } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { isWithin } from '@marnu/host-files/places'
-import { detectSensitivePath } from '../../../foundation/sensitivePaths'
+import { isReviewSensitiveCredentialPath } from '../../../foundation/sensitivePaths'
 
 /** Each makes the start of every command some milliseconds longer. */
 const MAX_SECRETS = 300
@@ -10,8 +10,6 @@ const MAX_FOLDERS = 10_000
 const FOLDERS_AT_ONCE = 32
 /** What is installed there, everybody can have. */
 const INSTALLED = new Set(['node_modules', '.venv', 'venv', 'site-packages'])
-
-const isKept = (name: string) => detectSensitivePath(name, { excludeCredentialConfigDirs: true }) !== undefined
 
 /**
  * Where keys and passwords lie in the folders that a review may read, by their real paths. Told as patterns, Codex would
@@ -30,23 +28,28 @@ async function realPlaces(places: readonly string[]): Promise<readonly string[]>
   return real.flatMap((place) => place ?? [])
 }
 
-/** Level by level, so that the nearest are there when a bound is reached. */
 async function findIn(root: string): Promise<readonly string[]> {
   const found: string[] = []
   const waiting = ['']
-  for (let seen = 0; seen < MAX_FOLDERS && found.length < MAX_SECRETS; seen += FOLDERS_AT_ONCE) {
+  for (let seen = 0; waiting.length; ) {
     const folders = waiting.splice(0, FOLDERS_AT_ONCE)
-    if (!folders.length) break
+    seen += folders.length
+    // Nobody could tell what else a review would get to see.
+    if (seen > MAX_FOLDERS)
+      throw new Error(`The folder ${root} is too large to keep its keys and passwords from a review.`)
     const contents = await Promise.all(folders.map((folder) => readFolder(path.join(root, folder))))
     for (const [index, entries] of contents.entries()) {
       for (const entry of entries) {
         const name = `${folders[index]}${entry.name}`
-        if (isKept(entry.isDirectory() ? `${name}/any` : name)) found.push(path.join(root, name))
+        if (isReviewSensitiveCredentialPath(entry.isDirectory() ? `${name}/any` : name))
+          found.push(path.join(root, name))
         else if (entry.isDirectory() && !INSTALLED.has(entry.name)) waiting.push(`${name}/`)
       }
     }
+    if (found.length > MAX_SECRETS)
+      throw new Error(`The folder ${root} holds too many files for keys and passwords to keep them from a review.`)
   }
-  return found.slice(0, MAX_SECRETS)
+  return found
 }
 
 const readFolder = (folder: string): Promise<Dirent[]> => fs.readdir(folder, { withFileTypes: true }).catch(() => [])
