@@ -18,6 +18,7 @@ import { createReadySteps } from '../foundation/ready/readySteps'
 import { type Caller, createRouter } from '../foundation/router'
 import { addSession } from '../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../localDb/testing/testDatabase'
+import { buildWorkers } from '../localDb/testing/workers'
 import { createSessionRecords } from '../sessions'
 import { silentLogger } from '../sessions/records.testing'
 import { connectGoals } from './goals'
@@ -25,6 +26,7 @@ import { connectPermissionReview } from './permissionReview'
 import { connectSchedules } from './schedules'
 import { connectTeams } from './teams'
 
+const workers = await buildWorkers('src/workers/permissionRules.ts')
 let databases: Record<string, TestDatabase>
 beforeEach(async () => {
   databases = { local: await createTestDatabase(), ada: await createTestDatabase() }
@@ -79,7 +81,16 @@ async function startApp() {
   const readySteps = createReadySteps(silentLogger)
   const quit = { onQuit: () => {}, isShuttingDown: () => false }
   const texts = { t: (key: string) => key, getResolvedMainLocale: () => 'en' }
-  const core = { accounts, router, readySteps, quit, texts, userDataDir, log: silentLogger }
+  const core = {
+    shell: { paths: { workers } },
+    accounts,
+    router,
+    readySteps,
+    quit,
+    texts,
+    userDataDir,
+    log: silentLogger,
+  }
   type Review = (request: object, call: object) => Promise<{ verdict: string; always?: { keep(): void } }>
   let reviewPermission: Review = async () => ({ verdict: 'ask' })
   const agents = {
@@ -89,7 +100,7 @@ async function startApp() {
     noteTakenBack: () => {},
   }
   const tools = { addSource: () => {}, extendHelper: () => {} }
-  const sessions = { agents, records, sessionHost, coordinator, tools }
+  const sessions = { agents, records, sessionHost, coordinator, tools, rightsOf: () => undefined }
   const data = { captureOwner }
   const requestText = async () => ({ ok: false })
   connectSchedules(core as never, data as never, sessions as never, requestText as never, () => {})

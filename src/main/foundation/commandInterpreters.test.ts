@@ -16,6 +16,7 @@ it.each([
   ['cat a | poetry run python', true],
   ['cat a | docker exec -i c sh', true],
   ['cat a | make -f -', true],
+  ['make release', false],
   ['x'.repeat(30_000), true],
   ['touch sh', false],
   ['git log -- python', false],

@@ -1,6 +1,10 @@
 /** What they do lies in what they are given, and that can be another thing each time. */
 const INTERPRETER =
-  /^(?:(?:ba|da|z|k|a|fi|c|tc)?sh|pwsh|powershell|cmd|eval|source|\.|node(?:js)?|deno|bun|tsx|ts-node|python[\d.]*|pypy\d*|ruby|perl|php|lua(?:jit)?|[gmn]?awk|rscript|osascript|ssh|g?make|just|rake)$/
+  /^(?:(?:ba|da|z|k|a|fi|c|tc)?sh|pwsh|powershell|cmd|eval|source|\.|node(?:js)?|deno|bun|tsx|ts-node|python[\d.]*|pypy\d*|ruby|perl|php|lua(?:jit)?|[gmn]?awk|rscript|osascript|ssh)$/
+
+/** What they do stands in a file of the project, unless they are given another. */
+const RUNNER = /^(?:g?make|just|rake)$/
+const OTHER_FILE = /^(?:-f|--(?:file|makefile|justfile|rakefile|eval)\b)/
 
 /** Programs that run the rest of their words as a command. */
 const WRAPPER =
@@ -19,6 +23,7 @@ export function runsInterpreter(command: string): boolean {
     const words = piece.split(/\s/).map(programName).filter(Boolean)
     const first = words.findIndex((word) => !/^(?:\w+=|!$|(?:if|then|else|elif|while|until|do)$)/.test(word))
     const isWrapped = WRAPPER.test(words[first] ?? '')
+    if (RUNNER.test(words[first] ?? '') && words.some((word) => OTHER_FILE.test(word))) return true
     return (isWrapped ? words.slice(first) : words.slice(first, first + 1)).some((word) => INTERPRETER.test(word))
   })
 }

@@ -19,7 +19,7 @@ import {
 import type { DbClient } from '../localDb'
 import { addMessage, addSession } from '../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../localDb/testing/testDatabase'
-import { PERMISSION_INTERACTION_TIMEOUT_MS } from './limits'
+import { PERMISSION_INTERACTION_TIMEOUT_MS, SETTINGS_CHANGE_LIMIT_MS } from './limits'
 import { silentLogger, startTestRecords } from './records.testing'
 import { readSaid } from './rows/said'
 
@@ -771,7 +771,7 @@ test('an agent that does not answer a change of its settings is ended, and the n
     app.ask(maker.setSessionSettings, 's1', { permissionMode }),
   )
   await app.settle()
-  await vi.advanceTimersByTimeAsync(6000)
+  await vi.advanceTimersByTimeAsync(SETTINGS_CHANGE_LIMIT_MS)
   expect(await Promise.all(changes)).toMatchObject([{ permissionMode: 'acceptEdits' }, { permissionMode: 'ask' }])
   expect(app.host.getSession('s1')).toBeUndefined()
 })

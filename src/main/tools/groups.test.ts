@@ -36,7 +36,7 @@ test('what the user switches off in a project is out of reach there, also in its
     db: { queryOne: async () => ({ status: 'active' }) },
     isCurrent: () => true,
   })
-  const helper = createHelperTools({ captureOwner } as unknown as HelperOperations)
+  const helper = createHelperTools({ captureOwner, rightsOf: () => undefined } as unknown as HelperOperations)
   const handler = async () => okPayload({ text: 'led' })
   helper.registry.register({ name: 'lead', category: 'team', description: 'Leads.', inputShape: {}, handler })
   const named = (name: string, group?: 'documents'): ToolServer => ({

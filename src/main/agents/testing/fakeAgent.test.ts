@@ -26,17 +26,18 @@ class PlayingAgent extends FakeAgent {
       const id = handle.requestSessionId ?? ''
       this.#told.set(id, `${this.#told.get(id) ?? ''}\n${message.content}`)
       this.request = { model: handle.model, text: this.#told.get(id) ?? '' }
-      void this.#play(handle, String(message.content))
+      void this.#play(handle, String(message.content), sendOptions?.rights?.reach === 'words')
     }
     return handle
   }
 
-  async #play(handle: FakeHandle, text: string): Promise<void> {
+  async #play(handle: FakeHandle, text: string, isWordsOnly: boolean): Promise<void> {
     if (text === 'SLOW') return handle.emit(say('0 '), say('1 '))
     if (text === 'TOOL') {
       const mode = handle.calls.findLast((call) => call.startsWith('setPermissionMode'))
       handle.emit(toolCall(`tool-${handle.messages.length}`))
       const requestId = `request-${handle.messages.length}`
+      if (isWordsOnly) return handle.emit(endTool(`tool-${handle.messages.length}`), done())
       const isFree = mode?.endsWith('bypassPermissions')
       const answer = isFree || (await handle.ask({ kind: 'permission', requestId, toolName: 'Bash', input: {} }))
       this.hasRun = answer === true || ('behavior' in answer && answer.behavior === 'allow')

@@ -29,8 +29,11 @@ export async function openProvidersOn<T extends Ground>(ground: T) {
   await accounts.startLocalOwner()
   const network = createNetwork({ userDataDir: home, env: {}, systemProxy: async () => 'DIRECT' })
   const pushes: string[] = []
-  const router = createRouter({ bridge: { onCall: () => () => {} }, windows: { all: () => [] } } as unknown as Shell)
-  router.onPush((name) => void pushes.push(name))
+  const openWindow = { push: (name: string) => void pushes.push(name) }
+  const router = createRouter({
+    bridge: { onCall: () => () => {} },
+    windows: { all: () => [openWindow] },
+  } as unknown as Shell)
 
   /** A start of the app; a second one finds what the first one left. */
   async function start() {

@@ -205,8 +205,11 @@ export function createGoals(options: GoalsOptions): Goals {
       inputRecords.readCreateOptions(sessionId),
     ])
     if (!stored || !createOpts) return throwIpcError('GOAL_NOT_FOUND', 'the session is gone')
+    await coordinator.ensureQueueRestored(sessionId)
     // It waits its turn, behind a running one and behind the command that sets the goal.
     send(stored, createOpts)
+    // The user's word counts for what a stop has left waiting, too.
+    if (coordinator.getProjection(sessionId).queuePaused) coordinator.resume(sessionId)
     return stored
   }
 
