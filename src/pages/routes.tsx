@@ -2,7 +2,15 @@ import type { ComponentType } from 'react'
 import { createHashRouter, Navigate, type RouteObject, useNavigate, useParams, useRouteError } from 'react-router'
 import { CrashView } from './common/CrashView'
 import { filePanel } from './common/fileOpening'
-import { BOOT_PATH, NEW_SESSION_PATH, SCREENS, type ScreenId, SESSION_ROUTE, START_PATH } from './common/places'
+import {
+  BOOT_PATH,
+  NEW_SESSION_PATH,
+  SCREENS,
+  type Screen,
+  type ScreenId,
+  SESSION_ROUTE,
+  START_PATH,
+} from './common/places'
 import { settingsPath } from './common/settingsPath'
 import { AppRoot } from './frame/AppRoot'
 import { BootSessionRoute } from './frame/boot/BootSessionRoute'
@@ -53,7 +61,7 @@ const SCREEN_VIEWS: Record<ScreenId, () => Promise<ComponentType>> = {
 
 /** Each loads when it is first opened. */
 function screenRoutes(): RouteObject[] {
-  return Object.entries(SCREENS).flatMap(([id, { path, formerPaths }]) => [
+  return Object.entries<Screen>(SCREENS).flatMap(([id, { path, formerPaths = [] }]) => [
     { path, lazy: async () => ({ Component: await SCREEN_VIEWS[id as ScreenId]() }) },
     ...formerPaths.map((former) => ({ path: former, element: <Navigate to={path} replace /> })),
   ])

@@ -19,6 +19,32 @@ export type ScheduleTrigger =
 /** For where there has to be a time. */
 export const USUAL_CRON = '0 9 * * *'
 
+/** How rows and the files of projects keep a trigger: each kind in a field of its own. */
+export interface TriggerFields {
+  readonly manual: boolean
+  readonly intervalMs: number | null
+  readonly cronExpr: string | null
+}
+
+export function toTriggerFields(trigger: ScheduleTrigger): TriggerFields {
+  const none: TriggerFields = { manual: false, intervalMs: null, cronExpr: null }
+  switch (trigger.kind) {
+    case 'cron':
+      return { ...none, cronExpr: trigger.cronExpr }
+    case 'interval':
+      return { ...none, intervalMs: trigger.intervalMs }
+    case 'manual':
+      return { ...none, manual: true }
+  }
+}
+
+type GivenFields = { readonly [Name in keyof TriggerFields]?: TriggerFields[Name] | null | undefined }
+
+export function fromTriggerFields({ manual, intervalMs, cronExpr }: GivenFields): ScheduleTrigger {
+  if (manual) return { kind: 'manual' }
+  return intervalMs ? { kind: 'interval', intervalMs } : { kind: 'cron', cronExpr: (cronExpr ?? USUAL_CRON).trim() }
+}
+
 /** What the user sets. */
 export interface ScheduleInput {
   readonly name: string

@@ -46,18 +46,23 @@ export function parseSchedule(value: unknown): ScheduleInput {
   }
 }
 
+type TriggerKind = ScheduleTrigger['kind']
+
+const TRIGGERS: Readonly<Record<TriggerKind, (given: Readonly<Record<string, unknown>>) => ScheduleTrigger>> = {
+  cron: ({ cronExpr }) => ({
+    kind: 'cron',
+    cronExpr: requireString(cronExpr, 'trigger.cronExpr', { maxLength: 1000 }).trim(),
+  }),
+  interval: ({ intervalMs }) => ({
+    kind: 'interval',
+    intervalMs: requireInteger(intervalMs, 'trigger.intervalMs', { min: MIN_INTERVAL_MS }),
+  }),
+  manual: () => ({ kind: 'manual' }),
+}
+
 function parseTrigger(value: unknown): ScheduleTrigger {
-  const { kind, cronExpr, intervalMs } = requireObject(value, 'trigger')
-  switch (requireEnum(kind, ['cron', 'interval', 'manual'], 'trigger.kind')) {
-    case 'cron':
-      return { kind: 'cron', cronExpr: requireString(cronExpr, 'trigger.cronExpr', { maxLength: 1000 }).trim() }
-    case 'interval': {
-      const limits = { min: MIN_INTERVAL_MS }
-      return { kind: 'interval', intervalMs: requireInteger(intervalMs, 'trigger.intervalMs', limits) }
-    }
-    case 'manual':
-      return { kind: 'manual' }
-  }
+  const given = requireObject(value, 'trigger')
+  return TRIGGERS[requireEnum(given.kind, Object.keys(TRIGGERS) as TriggerKind[], 'trigger.kind')](given)
 }
 
 function readCommand(value: unknown): PreRunHook | null {

@@ -1,9 +1,11 @@
 import { isAgentKind } from '@marnu/maker-shared/agentKinds'
 import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import {
+  fromTriggerFields,
   type ScheduleInput,
   type ScheduleRecord,
   type ScheduleTrigger,
+  toTriggerFields,
   USUAL_CRON,
 } from '@marnu/maker-shared/schedules'
 
@@ -73,17 +75,13 @@ const FIELDS: { readonly [Name in keyof ScheduleInput]: Field<ScheduleInput[Name
 
 /** Statements ask for these columns, too. */
 function writeTrigger(trigger: ScheduleTrigger): Row {
-  return {
-    manual: Number(trigger.kind === 'manual'),
-    interval_ms: trigger.kind === 'interval' ? trigger.intervalMs : null,
-    cron_expr: trigger.kind === 'cron' ? trigger.cronExpr : USUAL_CRON,
-  }
+  const { manual, intervalMs, cronExpr } = toTriggerFields(trigger)
+  return { manual: Number(manual), interval_ms: intervalMs, cron_expr: cronExpr ?? USUAL_CRON }
 }
 
 function readTrigger(row: Row): ScheduleTrigger {
-  if (row.manual === 1) return { kind: 'manual' }
-  const intervalMs = number(row, 'interval_ms')
-  return intervalMs === null ? { kind: 'cron', cronExpr: String(row.cron_expr) } : { kind: 'interval', intervalMs }
+  const [manual, intervalMs, cronExpr] = [row.manual === 1, number(row, 'interval_ms'), String(row.cron_expr)]
+  return fromTriggerFields({ manual, intervalMs, cronExpr })
 }
 
 export function valuesOf(schedule: ScheduleInput): Row {

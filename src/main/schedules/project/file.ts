@@ -7,9 +7,10 @@ import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { AUTOMATIONS_REL_PATH } from '@marnu/maker-shared/projectSchedules'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import {
+  fromTriggerFields,
   type ScheduleInput,
   type ScheduleRecord,
-  type ScheduleTrigger,
+  toTriggerFields,
   USUAL_CRON,
 } from '@marnu/maker-shared/schedules'
 import * as z from 'zod'
@@ -112,7 +113,7 @@ export function scheduleConfigToCreateInput(entry: ProjectScheduleConfig, folder
   return {
     name: entry.name,
     prompt: entry.prompt,
-    trigger: readTrigger(entry),
+    trigger: fromTriggerFields(entry),
     timezone: entry.timezone ?? 'Asia/Shanghai',
     recurring: entry.recurring ?? true,
     agentKind: entry.agentKind ?? 'claude-code',
@@ -135,20 +136,14 @@ export function scheduleConfigToCreateInput(entry: ProjectScheduleConfig, folder
   }
 }
 
-function readTrigger({ cronExpr, intervalMs, manual }: ProjectScheduleConfig): ScheduleTrigger {
-  if (manual) return { kind: 'manual' }
-  return intervalMs ? { kind: 'interval', intervalMs } : { kind: 'cron', cronExpr: cronExpr.trim() }
-}
-
 /** How the file tells a schedule. */
 export function toProjectEntry(schedule: ScheduleRecord): Readonly<Record<string, unknown>> {
   const { name, prompt, trigger, timezone, recurring, agentKind } = schedule
   const { model, providerId, effort, fastMode, useWorktree, persistentSession, silentWhenIdle, preRunHook } = schedule
-  const intervalMs = trigger.kind === 'interval' ? trigger.intervalMs : null
+  const { manual, intervalMs, cronExpr } = toTriggerFields(trigger)
   const said = { intervalMs, model, providerId, effort, preRunHook }
   // What is taken away must not survive from the old entry.
   const optional = Object.fromEntries(Object.entries(said).map(([key, value]) => [key, value ?? undefined]))
-  const cronExpr = trigger.kind === 'cron' && { cronExpr: trigger.cronExpr }
-  const cycle = { ...cronExpr, timezone, recurring, manual: trigger.kind === 'manual' }
+  const cycle = { ...(cronExpr !== null && { cronExpr }), timezone, recurring, manual }
   return { name, prompt, ...cycle, agentKind, fastMode, useWorktree, persistentSession, silentWhenIdle, ...optional }
 }
