@@ -174,7 +174,7 @@ test('what a message names goes with it after a crash, and says so when it is go
   await before.app.kill()
   fs.writeFileSync(path.join(before.folder, 'go'), '')
   const { page } = await startApp({ home })
-  await waitingIn(page).getByRole('button', { name: 'Continue' }).click()
+  await page.getByRole('button', { name: 'Continue', exact: true }).click()
   expect((await asked('After all, look at')).userText).toContain('launch word is tangerine')
   await idle(page)
 
