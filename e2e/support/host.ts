@@ -74,7 +74,10 @@ function ownDisplay(): string {
 }
 
 /** Starts the built app without waiting for anything. */
-export async function launchHost(home: string, { args = [], env = {}, through = [] }: AppOptions = {}): Promise<HostProcess> {
+export async function launchHost(
+  home: string,
+  { args = [], env = {}, through = [] }: AppOptions = {},
+): Promise<HostProcess> {
   const debugPort = await freePort()
   const command = [...through, process.execPath, path.join(projectRoot(), 'dist/main/start.js'), ...args]
   const host = spawn(command[0] ?? '', command.slice(1), {
