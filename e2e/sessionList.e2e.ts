@@ -329,3 +329,37 @@ test('an agent gives a project a name, and the list has it', async () => {
   await session(app.page, 'Flower shop').waitFor()
   await model.close()
 })
+
+test('a project that an agent adds stands in the list without sessions, and one begins there', async () => {
+  const app = await openEmptyList()
+  const { page } = app
+  const folder = ownFolder(app, 'greenhouse')
+  const args = { name: 'create_project', args: { working_dir: folder } }
+  const model = await modelServer([
+    { toolResult: /greenhouse/, answer: { text: 'You have it now.' } },
+    { user: 'add it', answer: { toolCalls: [{ name: 'mcp__marnu_helper__call_tool', input: args }] } },
+    { user: 'plant a fern', answer: { text: 'It stands in the shade.' } },
+  ])
+  await openSession(app, model)
+  await say(page, 'add it')
+  const project = session(page, 'greenhouse')
+  await project.waitFor()
+  await idle(page)
+  await page.reload()
+  await project.waitFor()
+  await session(page, 'New session here').click()
+  await page.getByRole('main').getByText('greenhouse').first().waitFor()
+  await page.keyboard.type('plant a fern')
+  await page.keyboard.press('Enter')
+  await page.getByText('in the shade').waitFor()
+  await idle(page)
+  await session(page, 'New session here').waitFor({ state: 'detached' })
+
+  await project.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Archive its sessions' }).click()
+  await session(page, 'New session here').waitFor()
+  await project.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Remove from sidebar' }).click()
+  await project.waitFor({ state: 'detached' })
+  await model.close()
+})

@@ -31,7 +31,10 @@ test('a session in a fresh worktree is put away with all it holds, comes back an
   const model = await modelServer([{ user: /./, answer: { text: 'Understood.' } }])
   const app = await startApp({ home })
   const { page } = app
-  await openSession(app, model, project)
+  // Git knows the folder by its own name, the session as it was chosen.
+  const link = path.join(home, 'my-project')
+  fs.symlinkSync(project, link)
+  await openSession(app, model, link)
 
   await page.getByRole('link', { name: /New session/ }).click()
   await page.getByRole('button', { name: 'Fresh worktree' }).click()

@@ -1,6 +1,7 @@
 import { sidebarOrderChannels } from '@marnu/maker-shared/channels'
 import { requireObject, requireString } from '../foundation/arguments'
 import { listProjectAliases, setProjectAlias } from './aliases'
+import { listLinkedProjects } from './linkedFolders'
 import { createRegisteredProjects } from './registeredProjects'
 import { createSidebarSettings, requireProjectKey, type SidebarSettingsOptions } from './sidebarSettings'
 import { executeTaskTagCommand } from './taskTags'
@@ -24,6 +25,7 @@ export function createProjects(options: ProjectsOptions) {
         return setProjectAlias(captureOwner(), requireProjectKey(projectKey), name)
       },
     },
+    recentWorkdirs: { listLinked: () => listLinkedProjects(captureOwner()) },
     taskTags: { execute: (_caller, command) => executeTaskTagCommand(captureOwner(), command) },
   })
   return {

@@ -126,7 +126,12 @@ test('an agent adds a folder, finds it, names it and brings it back; what is no 
   await createProject(at('museum'))
   await app.ask(sidebarSettings.setProjectHidden, at('shop'), true)
   expect(await createProject(`${at('shop')}/`)).toEqual({ ok: true, workingDir: at('shop') })
+  // The sidebar shows both until the user removes one, which comes back as it was.
+  const keys = [`local:${at('shop')}`, `local:${at('museum')}`]
+  const told = () => app.told<SidebarSettings>(sidebarSettings.onChanged.name).at(-1)
+  expect(told()).toMatchObject({ registeredProjectKeys: keys, hiddenProjectKeys: [] })
   await app.ask(sidebarSettings.setProjectHidden, at('museum'), true)
+  expect(told()).toMatchObject({ registeredProjectKeys: keys, hiddenProjectKeys: keys.slice(1) })
   expect(await renameProject(at('shop'), 'The shop')).toMatchObject({ alias: 'The shop' })
   expect(await listProjects({ includeHidden: false, offset: 0, limit: 1 })).toMatchObject({
     projects: [{ workingDir: at('shop'), directoryName: 'shop', alias: 'The shop', exists: true }],
@@ -134,6 +139,19 @@ test('an agent adds a folder, finds it, names it and brings it back; what is no 
     nextOffset: undefined,
   })
   expect(await listProjects({ includeHidden: true, offset: 0, limit: 1 })).toMatchObject({ total: 2, nextOffset: 1 })
+})
+
+test('folders that are one project are found, through links on the way to them, too', async () => {
+  const at = (...parts: string[]) => path.join(folder, ...parts)
+  mkdirSync(at('disk/shop'), { recursive: true })
+  mkdirSync(at('disk/museum'))
+  symlinkSync(at('disk'), at('work'))
+  symlinkSync(at('disk/shop'), at('my-shop'))
+  for (const known of ['disk/shop', 'work/shop', 'my-shop', 'work/museum', 'gone']) {
+    await database.client.exec('INSERT INTO recent_workdirs (path, last_used_at) VALUES (?, 1)', [at(known)])
+  }
+  const keys = ['my-shop', 'work/shop', 'disk/shop'].map((name) => `local:${at(name)}`)
+  expect(await app.ask(localDb.recentWorkdirs.listLinked)).toEqual([keys])
 })
 
 test('agents are pointed to what a project says about itself, soon after it is written', async () => {

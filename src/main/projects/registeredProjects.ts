@@ -15,7 +15,7 @@ import type { createSidebarSettings } from './sidebarSettings'
 
 export interface RegisteredProjectsOptions {
   readonly captureOwner: CaptureOwner
-  readonly settings: Pick<ReturnType<typeof createSidebarSettings>, 'read' | 'setHidden'>
+  readonly settings: Pick<ReturnType<typeof createSidebarSettings>, 'read' | 'register'>
   readonly dialogueRoot: string
 }
 
@@ -60,10 +60,7 @@ export function createRegisteredProjects({ captureOwner, settings, dialogueRoot 
         [workingDir, Date.now()],
       )
       const key = normalizeProjectKey(workingDir)
-      const isHidden = settings
-        .read()
-        .hiddenProjectKeys.some((one) => projectKeyComparisonKey(one) === projectIdentityOf(workingDir))
-      if (key && isHidden) await settings.setHidden(key, false)
+      if (key) await settings.register(key)
       owner.push(sidebarOrderChannels.localDb.recentWorkdirs.onChanged, { path: workingDir })
       return given
     },

@@ -19,6 +19,7 @@ export interface SidebarSettingsOptions {
 
 const DEFAULTS: SidebarSettings = {
   pinnedOrder: [],
+  registeredProjectKeys: [],
   hiddenProjectKeys: [],
   projectOrder: 'activity',
   manualProjectOrder: [],
@@ -45,13 +46,12 @@ export function createSidebarSettings({ router, captureOwner, accounts }: Sideba
     owner.push(sidebarOrderChannels.sidebarSettings.onChanged, settings)
     return settings
   }
-  const setHidden = (key: string, isHidden: boolean) =>
-    change(({ hiddenProjectKeys }) => {
-      const others = hiddenProjectKeys.filter(
-        (other) => projectKeyComparisonKey(other) !== projectKeyComparisonKey(key),
-      )
-      return { hiddenProjectKeys: isHidden ? [...others, key] : others }
-    })
+  /** Lets a project stand in the sidebar, also one that was removed from there. */
+  const register = (key: string) =>
+    change(({ registeredProjectKeys, hiddenProjectKeys }) => ({
+      registeredProjectKeys: [key, ...without(registeredProjectKeys, key)],
+      hiddenProjectKeys: without(hiddenProjectKeys, key),
+    }))
 
   const stop = router.serve(sidebarOrderChannels.sidebarSettings, {
     loadSnapshot() {
@@ -62,8 +62,13 @@ export function createSidebarSettings({ router, captureOwner, accounts }: Sideba
       const mutation = requirePinnedMutation(value)
       return change(({ pinnedOrder }) => ({ pinnedOrder: applyPinnedMutation(pinnedOrder, mutation) }))
     },
-    setProjectHidden: (_caller, key, isHidden) =>
-      setHidden(requireProjectKey(key), requireBoolean(isHidden, 'isHidden')),
+    setProjectHidden(_caller, value, isHidden) {
+      const [key, hides] = [requireProjectKey(value), requireBoolean(isHidden, 'isHidden')]
+      return change(({ hiddenProjectKeys }) => {
+        const others = without(hiddenProjectKeys, key)
+        return { hiddenProjectKeys: hides ? [...others, key] : others }
+      })
+    },
     applySidebarProjectOrder(_caller, value) {
       const order = requireObject(value, 'order')
       const projectOrder = requireEnum(order.projectOrder, ['activity', 'custom'], 'projectOrder')
@@ -71,13 +76,16 @@ export function createSidebarSettings({ router, captureOwner, accounts }: Sideba
       return change(() => ({ projectOrder, manualProjectOrder }))
     },
   })
-  return { read: store.read, setHidden, dispose: stop }
+  return { read: store.read, register, dispose: stop }
 }
 
 export function requireProjectKey(value: unknown): string {
   const key = normalizeProjectKey(requireString(value, 'projectKey', { maxLength: MAX_KEY_CHARS }))
   return key ?? throwIpcError('INVALID_PARAMS', 'invalid sidebar project key')
 }
+
+const without = (keys: readonly string[], key: string) =>
+  keys.filter((other) => projectKeyComparisonKey(other) !== projectKeyComparisonKey(key))
 
 function requirePinnedMutation(value: unknown): PinnedMutation {
   const given = isRecord(value) ? value : {}
@@ -97,6 +105,7 @@ function normalize(value: unknown): SidebarSettings {
   const given = isRecord(value) ? value : {}
   return {
     pinnedOrder: distinct(given.pinnedOrder, (entry) => (typeof entry === 'string' ? entry : null)),
+    registeredProjectKeys: distinct(given.registeredProjectKeys, normalizeProjectKey),
     hiddenProjectKeys: distinct(given.hiddenProjectKeys, normalizeProjectKey),
     projectOrder: given.projectOrder === 'custom' ? 'custom' : 'activity',
     manualProjectOrder: distinct(given.manualProjectOrder, normalizeProjectKey),

@@ -5,6 +5,9 @@ import { push, request } from './define'
 export interface SidebarSettings {
   /** Pinned projects by their keys, and pinned sessions as "session:" and their id, the first one on top. */
   readonly pinnedOrder: readonly string[]
+  /** Projects that stand in the sidebar also without sessions, the latest one first. */
+  readonly registeredProjectKeys: readonly string[]
+  /** Removed from the sidebar, whether registered or not. */
   readonly hiddenProjectKeys: readonly string[]
   readonly projectOrder: 'activity' | 'custom'
   /** Kept while projects stand by their activity. */
@@ -73,6 +76,8 @@ export const sidebarOrderChannels = {
       onChanged: push<readonly ProjectAlias[]>('local-db:project-aliases:changed'),
     },
     recentWorkdirs: {
+      /** The keys of each project that was opened by more than one path; the folder itself comes after the links to it. */
+      listLinked: request<() => readonly (readonly string[])[]>('local-db:recent-workdirs:list-linked'),
       /** An agent has added a folder to the projects. */
       onChanged: push<{ path: string }>('local-db:recent-workdirs:changed'),
     },

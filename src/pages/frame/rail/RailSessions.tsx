@@ -33,7 +33,8 @@ export function RailSessions() {
   const phases = useStore(sessionActivity)
   const { flyouts, open, close, stay, openSoon, closeSoon } = useFlyouts()
   const [first, second] = flyouts
-  const { groups } = useSessionGroups(rows, phases, flyouts.length > 0)
+  const { groups: all } = useSessionGroups(rows, phases, flyouts.length > 0)
+  const groups = useMemo(() => all.filter(({ sessions }) => sessions.length), [all])
   const button = useRef<HTMLButtonElement>(null)
   const groupList = useRef<CursorListHandle>(null)
   const openId = useOpenSessionId()

@@ -12,6 +12,11 @@ export function ListNotice(props: EmptyStateProps) {
   )
 }
 
+export function NoSessions() {
+  const t = useText()
+  return <ListNotice title={t('sessionList.empty')} text={t('sessionList.emptyText')} />
+}
+
 export function NotLoaded({ failure, onRetry }: { readonly failure: unknown; readonly onRetry: () => void }) {
   const t = useText()
   return (

@@ -9,7 +9,7 @@ import { useStore } from '../../ui/useStore'
 import { showFoundWords } from '../findInPage/foundWords'
 import { ArchivedSessions } from './ArchivedSessions'
 import { arrangement } from './arrangement'
-import { ListNotice, NotLoaded } from './ListNotice'
+import { NoSessions, NotLoaded } from './ListNotice'
 import { focusSearchField, isInSearchField, SearchField } from './SearchField'
 import { SearchResults } from './SearchResults'
 import { SearchScopeChips, SearchScopeMenu } from './SearchScopeMenu'
@@ -116,9 +116,10 @@ function ActiveSessions({ list }: { readonly list: RefObject<CursorListHandle | 
   const t = useText()
   const { rows, isLoaded, isCut, failure } = useStore(sessionList)
   const isArranged = useStore(arrangement, (state) => state.isLoaded)
+  const hasProjects = useStore(arrangement, (state) => state.registeredProjectKeys.length > 0)
   // It would stand in another order for a moment.
-  if (rows.length && !isArranged) return null
-  if (rows.length) {
+  if ((rows.length || isLoaded) && !isArranged) return null
+  if (rows.length || (isLoaded && hasProjects)) {
     return (
       <>
         <SessionTree list={list} rows={rows} />
@@ -127,5 +128,5 @@ function ActiveSessions({ list }: { readonly list: RefObject<CursorListHandle | 
     )
   }
   if (failure !== undefined) return <NotLoaded failure={failure} onRetry={() => void sessionList.load()} />
-  return isLoaded && <ListNotice title={t('sessionList.empty')} text={t('sessionList.emptyText')} />
+  return isLoaded && <NoSessions />
 }

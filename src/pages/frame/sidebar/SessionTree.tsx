@@ -1,6 +1,6 @@
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
 import { baseName } from '@marnu/maker-shared/paths'
-import { projectIdentityOf, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
+import { projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { Archive, ChevronsDownUp, ChevronsUpDown } from 'lucide-react'
 import { type RefObject, useMemo, useRef, useState } from 'react'
@@ -20,11 +20,12 @@ import { arrangement } from './arrangement'
 import { ChosenSessions } from './ChosenSessions'
 import { foldedGroups, foldGroup } from './foldedGroups'
 import { GroupHeading, phaseOfGroup } from './GroupHeading'
-import { pinProject, projectMenu } from './groupMenu'
+import { beginSession, pinProject, projectMenu } from './groupMenu'
 import type { SessionGroup } from './groupSessions'
 import { deleteKey } from './keys'
-import { ListNotice } from './ListNotice'
+import { ListNotice, NoSessions } from './ListNotice'
 import { archiveMany, deleteMany } from './manySessions'
+import { projectKeyOf } from './projectKeyOf'
 import { type RowAction, SessionItem, TitleField } from './SessionItem'
 import { SUMMARY_CARD_HEIGHT, SummaryCard } from './SummaryCard'
 import { manyMenu, sessionMenu } from './sessionMenu'
@@ -100,12 +101,13 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
   const open = (item: TreeItem) => {
     if (item.kind === 'group') return foldGroup(item.key, !item.isFolded)
     if (item.kind === 'more') return showWhole(item.group)
+    if (item.kind === 'begin') return beginSession(item.group, navigate)
     clear()
     actions.open(item.key)
   }
 
   const menu = (item: TreeItem): readonly MenuEntry[] => {
-    if (item.kind === 'more') return [{ label: moreLabel(item), onSelect: () => open(item) }]
+    if (item.kind === 'more' || item.kind === 'begin') return [{ label: labelOf(item), onSelect: () => open(item) }]
     if (item.kind === 'group') {
       const fold = {
         label: t(item.isFolded ? 'sessionList.unfold' : 'sessionList.fold'),
@@ -136,14 +138,17 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
     })
   }
 
-  const moreLabel = ({ hiddenCount }: TreeItem & { kind: 'more' }) =>
-    hiddenCount ? t('sessionList.showMore', { count: hiddenCount }) : t('sessionList.showFewer')
+  const labelOf = (item: TreeItem & { kind: 'more' | 'begin' }) => {
+    if (item.kind === 'begin') return t('arrangement.project.newSession')
+    return item.hiddenCount ? t('sessionList.showMore', { count: item.hiddenCount }) : t('sessionList.showFewer')
+  }
 
   const endRenaming = () => {
     setRenamingKey(null)
     list.current?.focus()
   }
 
+  if (!items.length && !newestFirst.length) return <NoSessions />
   if (!items.length) {
     return (
       <ListNotice
@@ -188,7 +193,7 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
         })}
       >
         {(item) => {
-          if (item.kind === 'more') return moreLabel(item)
+          if (item.kind === 'more' || item.kind === 'begin') return labelOf(item)
           if (item.kind === 'group') {
             if (item.key !== renamingKey) {
               return <GroupHeading group={item.group} phase={item.isFolded && phaseOfGroup(item.group, phases)} />
@@ -282,11 +287,13 @@ function holdsOpen(item: TreeItem, openId: string | null): boolean {
 }
 
 function isIn({ key }: SessionGroup, { workspaceKind, workingDir }: SessionRow): boolean {
-  return workspaceKind === 'project' && projectIdentityOf(projectFolderOf(workingDir)) === projectKeyComparisonKey(key)
+  return workspaceKind === 'project' && identityOf(workingDir) === projectKeyComparisonKey(key)
 }
 
 function folderName({ workspaceKind, workingDir }: SessionRow): string | undefined {
   if (workspaceKind !== 'project') return undefined
-  const folder = projectFolderOf(workingDir)
-  return arrangement.getSnapshot().aliases.get(projectIdentityOf(folder)) ?? baseName(folder)
+  return arrangement.getSnapshot().aliases.get(identityOf(workingDir)) ?? baseName(projectFolderOf(workingDir))
 }
+
+const identityOf = (workingDir: string) =>
+  projectKeyComparisonKey(projectKeyOf(workingDir, arrangement.getSnapshot()) ?? '')

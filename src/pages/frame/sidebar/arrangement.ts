@@ -1,15 +1,19 @@
 import type { PinnedMutation, SidebarSettings, TaskTagCommand, TaskTagResult } from '@marnu/maker-shared/channels'
-import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
-import { projectIdentityOf, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
+import { projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { TaskTag } from '@marnu/maker-shared/taskTags'
 import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
 import { sessionStore } from '../../stores/sessions'
 import { Store } from '../../ui/Store'
+import { projectKeyOf } from './projectKeyOf'
+
+const log = createPageLogger('renderer/sidebar')
 
 export interface ArrangementState extends SidebarSettings {
   /** False until the host has answered, with what there is or with a failure. */
   readonly isLoaded: boolean
+  /** The keys of each project that has several, because links lead to its folder. */
+  readonly linkedProjects: readonly (readonly string[])[]
   /** The user's names of projects, by comparison key. */
   readonly aliases: ReadonlyMap<string, string>
   readonly tags: readonly TaskTag[]
@@ -20,9 +24,11 @@ export interface ArrangementState extends SidebarSettings {
 export const NOTHING_ARRANGED: ArrangementState = {
   isLoaded: false,
   pinnedOrder: [],
+  registeredProjectKeys: [],
   hiddenProjectKeys: [],
   projectOrder: 'activity',
   manualProjectOrder: [],
+  linkedProjects: [],
   aliases: new Map(),
   tags: [],
   tagIds: new Map(),
@@ -43,20 +49,31 @@ class Arrangement extends Store<ArrangementState> {
   /** Reads it and keeps it in step until the answer is called. */
   start(): () => void {
     const { sidebarSettings, localDb } = this.#host
+    let isOver = false
+    // The list doesn't wait for it: few have such projects, and a disk can be slow.
+    const readLinks = () =>
+      localDb.recentWorkdirs.listLinked().then(
+        (linkedProjects) => isOver || this.#change({ linkedProjects }),
+        (failure: unknown) => log.warn('links to projects are unknown', failure),
+      )
     const stops = [
       sidebarSettings.onChanged((settings) => this.#change(settings)),
       localDb.projectAliases.onChanged((aliases) => this.#takeAliases(aliases)),
+      localDb.recentWorkdirs.onChanged(() => void readLinks()),
       localDb.taskTags.onChanged((result) => this.#takeTags(result)),
       // Who starts something in a project wants to see it. What schedules, teams and imports make there is no such wish.
       localDb.sessionsPush.onCreated(({ session }) => {
         if (session.workspaceKind !== 'project') return
-        if (!sessionStore.getSnapshot(session.id).historyLoaded) return
-        const identity = projectIdentityOf(projectFolderOf(session.workingDir))
-        const hidden = this.getSnapshot().hiddenProjectKeys.find((key) => projectKeyComparisonKey(key) === identity)
-        if (hidden) this.hideProject(hidden, false).catch(() => {}) // the menu of the sidebar has it, too
+        const isOfUser = sessionStore.getSnapshot(session.id).historyLoaded
+        void readLinks().then(() => {
+          if (isOver || !isOfUser) return
+          const identity = projectKeyComparisonKey(projectKeyOf(session.workingDir, this.getSnapshot()) ?? '')
+          const hidden = this.getSnapshot().hiddenProjectKeys.find((key) => projectKeyComparisonKey(key) === identity)
+          if (hidden) this.hideProject(hidden, false).catch(() => {}) // the menu of the sidebar has it, too
+        })
       }),
     ]
-    let isOver = false
+    void readLinks()
     const reads = [
       sidebarSettings.loadSnapshot().then((settings) => () => this.#change(settings)),
       localDb.projectAliases.list().then((aliases) => () => this.#takeAliases(aliases)),
@@ -66,7 +83,7 @@ class Arrangement extends Store<ArrangementState> {
       if (isOver) return
       for (const answer of answers) {
         if (answer.status === 'fulfilled') answer.value()
-        else createPageLogger('renderer/sidebar').warn('a part of the arrangement was not read', answer.reason)
+        else log.warn('a part of the arrangement was not read', answer.reason)
       }
       this.#change({ isLoaded: true })
     })

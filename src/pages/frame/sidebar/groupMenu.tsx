@@ -38,11 +38,7 @@ export function projectMenu(group: SessionGroup, context: GroupMenuContext): rea
     {
       label: translate('arrangement.project.newSession'),
       icon: <SquarePen size={14} />,
-      onSelect() {
-        const [newest] = group.sessions
-        if (newest) changeNewSessionDraft({ workingDir: projectFolderOf(newest.workingDir) })
-        void navigate(NEW_SESSION_PATH)
-      },
+      onSelect: () => beginSession(group, navigate),
     },
     {
       label: translate('sessionList.rename'),
@@ -61,6 +57,7 @@ export function projectMenu(group: SessionGroup, context: GroupMenuContext): rea
     {
       label: translate('arrangement.project.archive'),
       icon: <Archive size={14} />,
+      disabled: !group.sessions.length,
       onSelect: () => void archiveProject(context),
     },
     {
@@ -75,6 +72,11 @@ export function projectMenu(group: SessionGroup, context: GroupMenuContext): rea
       },
     },
   ]
+}
+
+export function beginSession({ sessions: [newest], directory }: SessionGroup, navigate: NavigateFunction): void {
+  changeNewSessionDraft({ workingDir: newest ? projectFolderOf(newest.workingDir) : directory })
+  void navigate(NEW_SESSION_PATH)
 }
 
 export function pinProject({ key, isPinned }: SessionGroup): void {

@@ -5,9 +5,11 @@ import { groupSessions } from './groupSessions'
 const arranged = {
   aliases: new Map<string, string>(),
   pinnedOrder: [],
+  registeredProjectKeys: [],
   hiddenProjectKeys: [],
   projectOrder: 'activity',
   manualProjectOrder: [],
+  linkedProjects: [],
 } as const
 
 const session = (id: string, workingDir: string, more: Partial<SessionRow> = {}) =>
@@ -56,9 +58,11 @@ test('the order, the names and the pins of the user count more than activity', (
   const own = {
     aliases: new Map([['local:/work/old', 'Museum']]),
     pinnedOrder: ['session:i', 'local:/work/top', 'session:j'],
+    registeredProjectKeys: [],
     hiddenProjectKeys: ['local:/work/gone'],
     projectOrder: 'custom',
     manualProjectOrder: ['local:/work/old', 'local:C:/code/web', 'local:/work/api'],
+    linkedProjects: [],
   } as const
   const groups = groupSessions(rows, own)
   expect(groups.map(({ name, kind, sessions }) => `${name || kind}: ${sessions.map(({ id }) => id)}`)).toEqual([
@@ -75,4 +79,34 @@ test('the order, the names and the pins of the user count more than activity', (
     'pinned: k,i,j',
     'all: a,b,c,d,e,g,h',
   ])
+})
+
+test('a registered project stands there without sessions until it is removed, under its own folder only once', () => {
+  const own = {
+    ...arranged,
+    aliases: new Map([['local:/work/museum', 'Museum']]),
+    registeredProjectKeys: ['local:/work/museum', 'local:c:/code/web', 'local:/work/gone', 'local:/work/pinned'],
+    hiddenProjectKeys: ['local:/work/gone'],
+  }
+  const rows = [
+    session('a', '/work/api'),
+    session('b', 'C:\\Code\\Web'),
+    session('c', '/work/pinned', { pinnedAt: '2026-01-01T00:00:00.000Z' }),
+  ]
+  const shown = (...given: Parameters<typeof groupSessions>) =>
+    groupSessions(...given).map(({ name, kind, sessions }) => `${name || kind}: ${sessions.map(({ id }) => id)}`)
+  expect(shown(rows, own)).toEqual(['pinned: c', 'api: a', 'Web: b', 'Museum: ', 'pinned: '])
+  expect(shown(rows, { ...own, projectOrder: 'custom', manualProjectOrder: ['local:/work/museum'] })[1]).toBe(
+    'Museum: ',
+  )
+  expect(shown(rows, own, { isFlat: true })).toEqual(['pinned: c', 'all: a,b'])
+})
+
+test('a project to which a link leads stands there once, as the user has opened or arranged it', () => {
+  const rows = [session('a', '/disk/shop/.marnu-worktrees/fix'), session('b', '/home/ada/shop'), session('c', '/disk')]
+  const own = { ...arranged, linkedProjects: [['local:/home/ada/shop', 'local:/disk/shop']] }
+  const shown = (change: Partial<typeof own> = {}) =>
+    groupSessions(rows, { ...own, ...change }).map(({ key, sessions }) => `${key} ${sessions.map(({ id }) => id)}`)
+  expect(shown()).toEqual(['local:/home/ada/shop a,b', 'local:/disk c'])
+  expect(shown({ aliases: new Map([['local:/disk/shop', 'Shop']]) })).toEqual(['local:/disk/shop a,b', 'local:/disk c'])
 })

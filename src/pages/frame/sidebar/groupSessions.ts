@@ -1,7 +1,7 @@
-import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
-import { normalizeProjectKey, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
+import { projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { ArrangementState } from './arrangement'
+import { projectKeyOf } from './projectKeyOf'
 
 export interface SessionGroup {
   /** The project's key, when it is one. */
@@ -15,10 +15,7 @@ export interface SessionGroup {
   readonly sessions: readonly SessionRow[]
 }
 
-type Arranged = Pick<
-  ArrangementState,
-  'aliases' | 'pinnedOrder' | 'hiddenProjectKeys' | 'projectOrder' | 'manualProjectOrder'
->
+type Arranged = Omit<ArrangementState, 'isLoaded' | 'tags' | 'tagIds'>
 
 interface GroupingOptions {
   readonly isFlat?: boolean
@@ -30,8 +27,8 @@ interface GroupingOptions {
 export const pinOfSession = (sessionId: string): string => `session:${sessionId}`
 
 /**
- * Sessions by project folder, those without one together. Groups stand in the order of their first session, or in the
- * user's own. Pinned sessions come before all, then pinned projects.
+ * Sessions by project folder, those without one together. Groups stand in the order of their first session, registered
+ * projects without one after them; or all in the user's own order. Pinned sessions come before all, then pinned projects.
  */
 export function groupSessions(
   rows: readonly SessionRow[],
@@ -60,14 +57,20 @@ function projectsOf(
   const projectKeys = new Map<string, string>()
   for (const row of rows) {
     if (row.pinnedAt) continue
-    const directory = row.workspaceKind === 'project' ? projectFolderOf(row.workingDir) : ''
-    const key = projectKeys.get(directory) ?? normalizeProjectKey(directory) ?? 'dialogues'
+    const directory = row.workspaceKind === 'project' ? row.workingDir : ''
+    const key = projectKeys.get(directory) ?? projectKeyOf(directory, arranged) ?? 'dialogues'
     projectKeys.set(directory, key)
     const identity = projectKeyComparisonKey(key)
     if (hidden.has(identity) && !callsUser(row.id)) continue
     const group = groups.get(identity)
     if (group) group.sessions.push(row)
     else groups.set(identity, { key, directory: key === 'dialogues' ? '' : directoryOf(key), sessions: [row] })
+  }
+  for (const registered of arranged.registeredProjectKeys) {
+    const key = projectKeyOf(directoryOf(registered), arranged) ?? registered
+    const identity = projectKeyComparisonKey(key)
+    if (hidden.has(identity) || groups.has(identity)) continue
+    groups.set(identity, { key, directory: directoryOf(key), sessions: [] })
   }
   const nameOf = shortestNames([...groups.values()].map(({ directory }) => directory))
   const pinRank = ranksOf(arranged.pinnedOrder)

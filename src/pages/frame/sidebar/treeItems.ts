@@ -9,6 +9,8 @@ export type TreeItem =
   | SessionTreeItem
   /** Shows the rest of its group, or puts it away again when nothing is hidden. */
   | { readonly kind: 'more'; readonly key: string; readonly group: SessionGroup; readonly hiddenCount: number }
+  /** Begins a session in a project that has none. */
+  | { readonly kind: 'begin'; readonly key: string; readonly group: SessionGroup }
 
 interface SessionTreeItem {
   readonly kind: 'session'
@@ -43,6 +45,7 @@ export function toTreeItems(groups: readonly SessionGroup[], view: TreeView): re
 }
 
 function sessionsOf(group: SessionGroup, view: TreeView): TreeItem[] {
+  if (!group.sessions.length) return [{ kind: 'begin', key: `begin:${group.key}`, group }]
   const isWhole = view.wholeGroups.includes(group.key)
   const { visibleEntries, hiddenCount } = computeSidebarOverflow({
     entries: group.sessions,

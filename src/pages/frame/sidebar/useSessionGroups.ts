@@ -29,16 +29,16 @@ export function useSessionGroups(newestFirst: readonly SessionRow[], phases: Ses
   const decisive = sortBy === 'priority' ? phases : noPhases
   const sorted = useMemo(() => sortSidebarSessions(filtered, sortBy, decisive), [filtered, sortBy, decisive])
   const rows = useCalmOrder(sorted, isPointed)
-  const { aliases, pinnedOrder, hiddenProjectKeys, projectOrder, manualProjectOrder } = arranged
-  const calling = hiddenProjectKeys.length
+  const isFiltered = filter.length > 0
+  const calling = arranged.hiddenProjectKeys.length
     ? rows.flatMap(({ id }) => (wantsUser(phases[id]) ? [id] : [])).join(' ')
     : ''
   const groups = useMemo(() => {
     const ids = new Set(calling.split(' '))
-    const own = { aliases, pinnedOrder, hiddenProjectKeys, projectOrder, manualProjectOrder }
-    return groupSessions(rows, own, { isFlat, callsUser: (sessionId) => ids.has(sessionId) })
-  }, [rows, isFlat, calling, aliases, pinnedOrder, hiddenProjectKeys, projectOrder, manualProjectOrder])
-  return { rows, groups, tagsOf, isFiltered: filter.length > 0 }
+    const all = groupSessions(rows, arranged, { isFlat, callsUser: (sessionId) => ids.has(sessionId) })
+    return isFiltered ? all.filter(({ sessions }) => sessions.length) : all
+  }, [rows, isFiltered, isFlat, calling, arranged])
+  return { rows, groups, tagsOf, isFiltered }
 }
 
 /** While the pointer is in the list, nothing moves away from under it. */
