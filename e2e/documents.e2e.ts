@@ -50,7 +50,7 @@ test('no agent replaces a document without asking, where it asks before it edits
   for (const agentKind of AGENT_KINDS) {
     await beginSession(page, agentKind, workingDir, providerId, 'ask')
     await say(page, 'write the year')
-    const question = page.getByRole('alertdialog', { name: 'Make this change?' })
+    const question = page.getByRole('group', { name: 'Make this change?' })
     await question.getByText('yearly.xlsx').waitFor({ timeout: 60_000 })
     if (SHOTS) await page.screenshot({ path: `${SHOTS}/document-${agentKind}.png` })
     await question.getByRole('button', { name: /^Deny(?! and)/ }).click()
@@ -93,7 +93,7 @@ test.skipIf(!program)(
     await say(app.page, 'write the report')
     // Each file is a change of its own.
     for (const kind of kinds) {
-      const question = app.page.getByRole('alertdialog').filter({ hasText: `.${kind}` })
+      const question = app.page.getByRole('group', { name: 'Make this change?' }).filter({ hasText: `.${kind}` })
       await question.getByRole('button', { name: 'Allow', exact: true }).click({ timeout: 60_000 })
     }
     await app.page.getByText('All written.').waitFor({ timeout: 120_000 })

@@ -72,6 +72,7 @@ test('programs that a repository names run for nobody, and its hooks with a comm
   fs.writeFileSync(path.join(folder, 'notes.txt'), 'two\n')
   await openSession(app, model, folder)
   await say(page, 'hello')
+  await page.getByRole('button', { name: 'Work without them' }).click()
   await idle(page)
   await showRightSidebar(page)
   await page.getByText('two', { exact: true }).waitFor()
