@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { ArchiveRequest } from './adapter'
 import { AppServerError } from './appServer/appServerClient'
 import type { CodexHosts } from './appServer/hosts'
@@ -26,6 +27,11 @@ export async function archiveThread(hosts: CodexHosts, { sdkSessionId, isArchive
 const isUnknownThread = (error: unknown) =>
   error instanceof AppServerError && /thread not (?:loaded|found)|no rollout found/i.test(error.reason)
 
+/** A process that is just letting go of the thread knows it no more, and not yet from the disk. */
+const isBeingLaidAside = (error: unknown) =>
+  error instanceof AppServerError && /thread \S{1,100} not found/i.test(error.reason)
+const SETTLING_MS = 1000
+
 /** Answers where the thread lies afterwards. */
 export async function syncCodexArchiveState(ask: Ask, threadId: string, isArchived: boolean): Promise<string> {
   const read = async () => {
@@ -36,7 +42,12 @@ export async function syncCodexArchiveState(ask: Ask, threadId: string, isArchiv
   const before = await read()
   if (before.isArchived === isArchived) return before.path
   if (before.status?.type === 'active') throw new Error('Codex thread is busy; archive sync deferred')
-  await ask(isArchived ? 'thread/archive' : 'thread/unarchive', { threadId })
+  const change = () => ask(isArchived ? 'thread/archive' : 'thread/unarchive', { threadId })
+  await change().catch(async (error) => {
+    if (!isBeingLaidAside(error)) throw error
+    await wait(SETTLING_MS)
+    if ((await read()).isArchived !== isArchived) await change()
+  })
   const after = await read()
   if (after.isArchived !== isArchived) throw new Error('Codex archive state did not converge')
   return after.path
