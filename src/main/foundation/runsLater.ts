@@ -8,6 +8,7 @@ const RUN_LATER_PATTERNS: readonly RegExp[] = [
   /\/\.(?:xprofile|xinitrc|xsessionrc|envrc|pam_environment)$|\/\.config\/(?:fish|autostart|systemd|environment\.d)(?:\/|$)/i,
   /\/(?:microsoft\.\w+_)?profile\.ps1$/i,
   /\/Library\/Launch(?:Agents|Daemons)(?:\/|$)|\/Start Menu\/Programs\/Startup(?:\/|$)|\/\.local\/bin(?:\/|$)/i,
+  // Short text: of at most MAX_PATH characters.
   /\/\.(?:claude\/(?:settings[^/]*\.json|hooks(?:\/.*)?|plugins(?:\/.*)?)|codex\/(?:config\.toml|hooks[^/]*|rules(?:\/.*)?)|mcp\.json)$/i,
   // These tell where node, python or cargo lie, and may name a folder of the workspace.
   /\/(?:\.tool-versions|\.?mise(?:\.[\w-]+)*\.toml|rust-toolchain(?:\.toml)?)$/i,
@@ -19,8 +20,12 @@ const RUN_LATER_PATTERNS: readonly RegExp[] = [
   /\/(?:\.yarnrc(?:\.yml)?|\.?pnpmfile\.[cm]?js|\.cargo\/config(?:\.toml)?)$/i,
 ]
 
+/** No system opens a file by a longer path, and the patterns take their time with long texts. */
+const MAX_PATH = 10_000
+
 /** A hook, a profile of a shell, or another file whose content runs by itself. The name alone counts, wherever it lies. */
 export function runsLater(path: string): boolean {
+  if (path.length > MAX_PATH) return true
   const plain = `/${path.replaceAll('\\', '/')}`
   return RUN_LATER_PATTERNS.some((pattern) => pattern.test(plain))
 }

@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
+import { type Choice, choicesOf } from '../shared/serverQuestions'
 import { type CodexQuestion, withDistinctTexts } from './questions'
 
 /** The user's answers by the ids of the questions; nothing when the user won't give any. */
@@ -80,29 +81,6 @@ function optionsFor(schema: JsonRecord) {
     label,
     ...(suggested.some((one) => String(one) === value) && { description: 'Suggested' }),
   }))
-}
-
-interface Choice {
-  readonly value: string
-  /** What the user sees of it. */
-  readonly label: string
-}
-
-function choicesOf(field: unknown): readonly Choice[] {
-  if (!isRecord(field)) return []
-  const { type, items, enum: values, enumNames, oneOf, anyOf } = field
-  if (type === 'boolean') return ['true', 'false'].map((value) => ({ value, label: value }))
-  if (type === 'array') return choicesOf(items)
-  const titled = oneOf ?? anyOf
-  if (Array.isArray(titled)) {
-    return titled
-      .filter(isRecord)
-      .map(({ const: value, title }) => ({ value: String(value), label: textOf(title) ?? String(value) }))
-  }
-  const names = Array.isArray(enumNames) ? enumNames : []
-  return Array.isArray(values)
-    ? values.map((value, index) => ({ value: String(value), label: textOf(names[index]) ?? String(value) }))
-    : []
 }
 
 /** Nothing for an answer that the server would refuse. */

@@ -1,4 +1,3 @@
-import os from 'node:os'
 import path from 'node:path'
 import type { FolderReader } from './folderReader'
 
@@ -100,7 +99,3 @@ function readValue(text: string, start: number): { readonly value: string; reado
   }
   return { value, end: at }
 }
-
-/** Where the user's own settings lie. */
-export const gitHome = (environment: Readonly<Record<string, string | undefined>>): string =>
-  environment.HOME || environment.USERPROFILE || os.homedir()

@@ -121,7 +121,7 @@ interface Field {
   readonly schema: JsonRecord
 }
 
-interface Choice {
+export interface Choice {
   readonly value: string
   /** What the user sees of it. */
   readonly label: string
@@ -141,9 +141,12 @@ const isValue = (value: unknown): value is FieldValue =>
   ['string', 'number', 'boolean'].includes(typeof value) ||
   (Array.isArray(value) && value.every((one) => typeof one === 'string'))
 
-function choicesOf({ type, items, enum: values, enumNames, oneOf, anyOf }: JsonRecord): readonly Choice[] {
+/** What an answer is chosen from; nothing where the user writes it. */
+export function choicesOf(field: unknown): readonly Choice[] {
+  if (!isRecord(field)) return []
+  const { type, items, enum: values, enumNames, oneOf, anyOf } = field
   if (type === 'boolean') return ['true', 'false'].map((value) => ({ value, label: value }))
-  if (type === 'array') return isRecord(items) ? choicesOf(items) : []
+  if (type === 'array') return choicesOf(items)
   const titled = oneOf ?? anyOf
   if (Array.isArray(titled)) {
     return titled

@@ -106,7 +106,8 @@ function fileNamed(url: string, workingDir: string): string | undefined {
     const named = pathOfFileAddress(url)
     if (named) return named
     if (/^[a-z][a-z\d+.-]+:/i.test(url)) return undefined
-    return path.resolve(workingDir, decodeURIComponent(url.replace(/[?#].*$/, '')))
+    const [place = ''] = url.split(/[?#]/, 1)
+    return path.resolve(workingDir, decodeURIComponent(place))
   } catch {
     return undefined // no address at all
   }

@@ -10,7 +10,6 @@ export interface TreeChange {
   readonly letter: string
 }
 
-export const LINK_MODE = '120000'
 export const SUBMODULE_MODE = '160000'
 
 /** In which files one tree differs from another; no first one stands for an empty one. */
