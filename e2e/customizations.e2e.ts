@@ -45,7 +45,10 @@ test('the user sees what the agents find in a project, and carries it over with 
   expect(fs.existsSync(path.join(folder, 'AGENTS.md'))).toBe(false)
   // The servers stay behind.
   await dialog.getByRole('checkbox', { name: '.mcp.json → .codex/config.toml' }).press('Space')
-  await dialog.getByRole('button', { name: 'Carry over' }).press('Enter')
+  const carryOver = dialog.getByRole('button', { name: 'Carry over' })
+  // It counts only once the user could read what will be written.
+  await carryOver.click({ trial: true })
+  await carryOver.press('Enter')
   await dialog.getByRole('button', { name: 'Done' }).press('Enter')
 
   await subagents.getByText('.codex/agents/critic.toml').waitFor()
