@@ -13,7 +13,7 @@ test('a first start works for the local owner at once, and the next start finds 
   const userData = makeUserData()
   expect(hasPersistedSessionHint(userData)).toBe(false)
   const first = open(userData)
-  const session = await first.startLocalOwner()
+  const session = await first.enterOwner('local')
   expect(session).toMatchObject({ mode: 'local', dataOwnerId: 'local' })
   expect(first.isAppSessionBoundaryPending()).toBe(false)
   expect(hasPersistedSessionHint(userData)).toBe(true)
@@ -24,13 +24,13 @@ test('a first start works for the local owner at once, and the next start finds 
   fs.writeFileSync(allowed, '{}')
   const second = open(userData)
   expect(second.isGhostSkillProjectionBoundaryStableForOwner('local')).toBe(true)
-  await second.startLocalOwner()
+  await second.enterOwner('local')
   expect([fs.existsSync(allowed), fs.readdirSync(second.ownerScopedUserDataPath())]).toEqual([
     false,
     ['trusted-folders.json'],
   ])
   const { generation } = second.getActiveAppSession()
-  expect((await second.startLocalOwner()).generation).toBe(generation)
+  expect((await second.enterOwner('local')).generation).toBe(generation)
 })
 
 test('what works for an owner begins once the data is open, late comers too, and has ended before the next', async () => {
@@ -63,14 +63,14 @@ test('the app starts although nothing can be settled on disk', async () => {
   fs.mkdirSync(path.join(userData, 'owner-boundary.json'))
   fs.mkdirSync(path.join(userData, 'app-session.json'))
   const accounts = open(userData)
-  expect(await accounts.startLocalOwner()).toMatchObject({ mode: 'local' })
+  expect(await accounts.enterOwner('local')).toMatchObject({ mode: 'local' })
   await expect(accounts.withStableOwnerBoundaryMutation('local', () => 'done')).rejects.toThrow('is not stable')
 })
 
 test('a passive instance leaves no trace and changes nothing that is shared', async () => {
   const userData = makeUserData()
   const accounts = open(userData, true)
-  expect(await accounts.startLocalOwner()).toMatchObject({ mode: 'local' })
+  expect(await accounts.enterOwner('local')).toMatchObject({ mode: 'local' })
   expect(fs.readdirSync(userData)).toEqual([])
   await expect(accounts.withStableOwnerBoundaryMutation('local', () => {})).rejects.toThrow('Passive')
 })
@@ -86,12 +86,12 @@ test.each([
   ['an impossible release', 'owner-boundary-quarantine.json', { ...quarantine, updatedAt: -1 }, false],
 ])('%s: shared files stay locked until the next start has settled the owner', async (_, file, record, stable) => {
   const userData = makeUserData()
-  await open(userData).startLocalOwner()
+  await open(userData).enterOwner('local')
   fs.writeFileSync(path.join(userData, file), JSON.stringify(record))
   const accounts = open(userData)
   const change = () => accounts.withStableOwnerBoundaryMutation('local', () => 'done').catch(() => 'refused')
   expect(await change()).toBe(stable ? 'done' : 'refused')
-  await accounts.startLocalOwner()
+  await accounts.enterOwner('local')
   expect(await change()).toBe('done')
 })
 

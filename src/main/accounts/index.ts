@@ -1,7 +1,7 @@
 import type { StringEncryption } from '../../shell/types'
 import { createLogger } from '../foundation/logger'
 import { createAppSessions } from './appSession'
-import { startLocalOwner } from './localOwner'
+import { enterOwner } from './enterOwner'
 import { createOwnerBoundary } from './ownerBoundary'
 import { createOwnerFolders } from './ownerFolders'
 import { createOwnerStay } from './ownerStay'
@@ -35,6 +35,7 @@ export function createAccounts({ userDataDir, encryption, passive = false }: Acc
     ...boundary,
     ...createOwnerStay(log),
     secrets: createSecrets({ userDataDir, encryption, session: sessions, log }),
-    startLocalOwner: () => startLocalOwner({ sessions, boundary, userDataDir, passive, log }),
+    readLastMode: persisted.readMode,
+    enterOwner: (mode, ownerId) => enterOwner({ sessions, boundary, userDataDir, passive, log }, mode, ownerId),
   }
 }

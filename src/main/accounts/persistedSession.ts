@@ -14,7 +14,10 @@ interface PersistedAppSession {
 }
 
 /** The file that remembers the mode of the last stable commit. */
-export function createPersistedAppSession(userDataDir: string): { writeMode(mode: AppSessionMode): void } {
+export function createPersistedAppSession(userDataDir: string): {
+  readMode(): AppSessionMode | null
+  writeMode(mode: AppSessionMode): void
+} {
   const file = createOverrideSettingsFile<PersistedAppSession>({
     filePath: () => path.join(userDataDir, FILE_NAME),
     defaults: { activeMode: null },
@@ -22,7 +25,7 @@ export function createPersistedAppSession(userDataDir: string): { writeMode(mode
     log: createLogger('accounts'),
     label: 'app session',
   })
-  return { writeMode: (mode) => void file.writePatch({ activeMode: mode }) }
+  return { readMode: () => file.read().activeMode, writeMode: (mode) => void file.writePatch({ activeMode: mode }) }
 }
 
 /**

@@ -200,6 +200,11 @@ export interface OwnerStay {
 
 export interface Accounts extends AppSessions, OwnerFolders, StableOwnerBoundary, OwnerStay {
   readonly secrets: Secrets
-  /** Commits the local owner at start-up. Without a writable disk or the lock on the user data the session is volatile. */
-  startLocalOwner(): Promise<AppSession>
+  /**
+   * Commits whose data the host works on, and keeps the mode for the next start. Without a writable disk or the lock on
+   * the user data the session is volatile.
+   */
+  enterOwner(mode: AppSessionMode, ownerId?: string): Promise<AppSession>
+  /** The mode that the last run has kept; null where it is not known. */
+  readLastMode(): AppSessionMode | null
 }

@@ -36,6 +36,8 @@ export interface AccountChanges {
   restore(): Promise<void>
   switchTo(accountKey: string): Promise<void>
   logOut(accountKey: string): Promise<void>
+  /** Opens the data that belongs to no account. */
+  workLocally(): Promise<void>
   expireRuntimeAuth(refusal: Refusal): Promise<void>
   /** Until no change is under way. One that waits for the end of turns doesn't count. */
   whenSettled(): Promise<void>
@@ -190,6 +192,21 @@ export function createAccountChanges(options: AccountChangeOptions): AccountChan
         },
       })
     },
+
+    workLocally: () =>
+      change({
+        next: { kind: 'local' },
+        reason: 'switched',
+        async commit() {
+          const rest = files.mutateVault((vault) => {
+            vault.activeAccountKey = null
+            delete vault.signedOutAt
+          })
+          // Who isn't signed in may work also where the files of accounts can't be read.
+          await (session.current() ? rest : rest.catch((error) => log.warn('no account is left', errorText(error))))
+          end()
+        },
+      }),
 
     expireRuntimeAuth,
   }

@@ -192,6 +192,7 @@ export function createCloud(options: CloudOptions): Cloud {
       syncSaved: async () => listOf(await told(saved.syncSavedAccounts())),
       switchTo: async (_, accountKey) => told(changes.switchTo(keyOf(accountKey)).then(getAuthState)),
       logOut: async (_, accountKey) => told(changes.logOut(keyOf(accountKey)).then(getAuthState)),
+      workLocally: () => told(changes.workLocally().then(getAuthState)),
       requestDeletionChallenge: () => told(requestAccountDeletionChallenge({ session, clientFor, secrets })),
     },
   })

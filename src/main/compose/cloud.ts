@@ -1,11 +1,11 @@
 import { accountChannels } from '@marnu/maker-shared/channels'
-import type { Cloud } from '../cloud'
+import type { ChangeOwner, Cloud } from '../cloud'
 import { hasCloud } from '../cloud/addresses'
 import type { Core } from './core'
 import { createOnDemand } from './onDemand'
 
 /** The company's cloud, null where the app knows no address of one: nothing of it loads then, and pages are told so. */
-export function connectCloud(core: Core): (() => Promise<Cloud>) | null {
+export function connectCloud(core: Core, changeOwner: ChangeOwner): (() => Promise<Cloud>) | null {
   const { shell, router, accounts, network, texts, userDataDir, readySteps } = core
   if (!hasCloud(network.getClientEndpointRealmConfig())) {
     router.handle(accountChannels.account.initialize, () => null)
@@ -16,6 +16,8 @@ export function connectCloud(core: Core): (() => Promise<Cloud>) | null {
   readySteps.add('cloud addresses', () => void network.initClientEndpoints())
   return createOnDemand(core)('cloud', accountChannels, async () => {
     const { createCloud } = await import('../cloud')
-    return createCloud({ shell, router, accounts, network, texts, userDataDir })
+    const cloud = createCloud({ shell, router, accounts, network, texts, userDataDir })
+    cloud.changeOwner.set(changeOwner)
+    return cloud
   })
 }

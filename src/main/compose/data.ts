@@ -53,11 +53,15 @@ export function createData(core: Core) {
     localDb,
     slimming,
     captureOwner,
-    /** False when the app ends for want of a database. */
+    /** False when the database can't be opened, which the user has heard of then. Without that of the local owner the app ends. */
     async open(note: (result: StartupResult) => void): Promise<boolean> {
-      const result = await localDb.ensureReady(core.activeOwner() ?? LOCAL_DATA_OWNER_ID)
+      const ownerId = core.activeOwner()
+      if (ownerId === null) return false
+      const result = await localDb.ensureReady(ownerId)
       note(result)
-      return accept(result)
+      if (result.ready || ownerId === LOCAL_DATA_OWNER_ID) return accept(result)
+      await showFatalDialog(result.error)
+      return false
     },
   }
 }

@@ -4,6 +4,7 @@ import {
   resourceUsageChannels,
   reviewChannels,
 } from '@marnu/maker-shared/channels'
+import type { ChangeOwner } from '../cloud'
 import type { RequestText } from '../providers'
 import {
   connectDocumentTools,
@@ -34,7 +35,14 @@ import { connectTeams } from './teams'
 import { serveLocalThemes } from './themes'
 
 /** What the first window doesn't need: each loads with the first request for it. */
-export function serveOnDemand(core: Core, data: Data, sessions: Sessions, models: Models, requestText: RequestText) {
+export function serveOnDemand(
+  core: Core,
+  data: Data,
+  sessions: Sessions,
+  models: Models,
+  requestText: RequestText,
+  changeOwner: ChangeOwner,
+) {
   const { captureOwner, media } = data
   const { agents } = sessions
   const { shell, router, accounts, texts, userDataDir, isPathAllowed } = core
@@ -64,7 +72,7 @@ export function serveOnDemand(core: Core, data: Data, sessions: Sessions, models
     const worker = createRepositoryThread(shell.paths.workers)
     return createReview({ router, dialogs: shell.dialogs, opener: shell.opener, text: texts.t, captureOwner, worker })
   })
-  connectCloud(core)
+  connectCloud(core, changeOwner)
   serveCustomizations(core, sessions)
   serveSavepointReturn(core, data, sessions)
   connectSubagentRuns(core, data, sessions)

@@ -112,7 +112,7 @@ async function startApp() {
     await coordinator.restoreQueues()
     accounts.ownerOpened()
   }
-  await accounts.startLocalOwner()
+  await accounts.enterOwner('local')
   await open()
   await readySteps.run()
   return {

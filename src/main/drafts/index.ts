@@ -22,8 +22,10 @@ export function createDrafts({ accounts, router, captureOwner }: DraftsOptions) 
   const log = createLogger('drafts')
   const folders = new Map<string, DraftFolder>()
 
+  const activeOwner = () => accounts.getActiveAppSession().dataOwnerId
+
   function draftsOfOwner(): DraftFolder {
-    const ownerId = accounts.getActiveAppSession().dataOwnerId
+    const ownerId = activeOwner()
     if (ownerId === null) throwIpcError('PRECONDITION_FAILED', 'no data owner is active')
     const drafts = folders.get(ownerId) ?? new DraftFolder(path.join(accounts.ownerDir(ownerId), 'drafts'), log)
     folders.set(ownerId, drafts)
@@ -32,12 +34,20 @@ export function createDrafts({ accounts, router, captureOwner }: DraftsOptions) 
 
   const { composerDrafts } = draftChannels
   const stop = router.serve(composerDrafts, {
-    readAll: () => draftsOfOwner().texts(),
-    save(caller, wantedKey, wantedText) {
+    readAll: () => {
+      const ownerId = activeOwner()
+      return { ownerId, texts: ownerId === null ? {} : draftsOfOwner().texts() }
+    },
+    save(caller, wantedKey, wantedText, ownerId) {
       assertTrustedAppRendererEvent(caller)
       const key = requireString(wantedKey, 'key', { maxLength: MAX_KEY_LENGTH })
       const rule = { allowEmpty: true, maxLength: MAX_TEXT_LENGTH }
       const text = wantedText === null ? null : requireString(wantedText, 'text', rule)
+      if (ownerId !== activeOwner()) {
+        // The last words for an owner who has left since; who never was here has no drafts.
+        folders.get(requireString(ownerId, 'ownerId'))?.save(key, text)
+        return
+      }
       if (!draftsOfOwner().save(key, text)) return
       const { window } = caller
       captureOwner().push(composerDrafts.onSaved, { key, text, windowId: window.id }, window)

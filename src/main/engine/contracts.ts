@@ -96,6 +96,8 @@ export interface SessionHost {
   refreshWhenResting(id: string): Promise<void>
   /** Told of every session right after it was built, before its first event. */
   onSession(listener: (session: LiveSession) => void): Unsubscribe
+  /** The data owner leaves: what is just starting gets no further, and what is live stays. */
+  endStarts(): Promise<void>
   shutdown(options: { reason: string }): Promise<{ sessionFailures: readonly { agentKind: AgentKind }[] }>
 }
 

@@ -55,9 +55,10 @@ export interface Router {
   dispatch(caller: Caller, channelName: string, args: readonly unknown[]): unknown
   /**
    * Lets all requests but these wait, in order, until something is ready: a window is there before the owner's data is
-   * open. When it fails they are answered by their handlers, which know what is missing.
+   * open. When it fails they are answered by their handlers, which know what is missing. Where `isOver` holds then, they
+   * were asked of an owner who has left, and are refused.
    */
-  holdBackAllBut(channels: readonly ChannelTree[], ready: Promise<unknown>): void
+  holdBackAllBut(channels: readonly ChannelTree[], ready: Promise<unknown>, isOver?: () => boolean): void
   /** Sends an event to every window of the app, but for the one that knows. */
   push<P>(channel: PushChannel<P>, payload: P, ownerStamp?: DataOwnerPushStamp, knowing?: AppWindow): void
   pushTo<P>(window: AppWindow, channel: PushChannel<P>, payload: P, ownerStamp?: DataOwnerPushStamp): void
@@ -79,7 +80,9 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
   collect(hostChannels, declared)
   const handlers = new Map<string, (caller: Caller, ...args: unknown[]) => unknown>()
   const loaders = new Map<string, () => Promise<unknown>>()
-  let heldBack: { readonly free: ReadonlyMap<string, Channel>; readonly until: Promise<void> } | undefined
+  let heldBack:
+    | { readonly free: ReadonlyMap<string, Channel>; readonly until: Promise<void>; readonly isOver: () => boolean }
+    | undefined
   const pushListeners = new Set<Parameters<Router['onPush']>[0]>()
 
   function dispatch(caller: Caller, channelName: string, args: readonly unknown[]): unknown {
@@ -87,7 +90,11 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
     if (!channel || channel.kind === 'push') throwIpcError('NOT_FOUND', `no such request: ${channelName}`)
     if (channel.callers === 'app') assertTrustedAppRendererEvent(caller)
     if (channel.kind === 'request' && heldBack && !heldBack.free.has(channelName)) {
-      return heldBack.until.then(() => answer(caller, channelName, args))
+      const { until, isOver } = heldBack
+      return until.then(() => {
+        if (isOver()) throwIpcError('PRECONDITION_FAILED', 'the data owner has changed; ask again')
+        return answer(caller, channelName, args)
+      })
     }
     return answer(caller, channelName, args)
   }
@@ -143,10 +150,10 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
       for (const name of later.keys()) loaders.set(name, load)
     },
     dispatch,
-    holdBackAllBut(channels, ready) {
+    holdBackAllBut(channels, ready, isOver = () => false) {
       const free = new Map<string, Channel>()
       for (const tree of channels) collect(tree, free)
-      const hold = { free, until: ready.then(goOn, goOn) }
+      const hold = { free, until: ready.then(goOn, goOn), isOver }
       function goOn() {
         // Another owner's data may be on its way already.
         if (heldBack === hold) heldBack = undefined

@@ -85,6 +85,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
   async function endOwnerWork({ host, coordinator }: LiveSide): Promise<void> {
     isOwnerLeaving = true
     await coordinator.endOwnerWork()
+    await host.endStarts()
     const sessions = host.listActiveSessions()
     await Promise.all(
       sessions.map((session) =>

@@ -194,7 +194,7 @@ test('the drafts of an earlier version go to the host once, and leave the browse
   const start = () =>
     new HostDraftStorage(
       {
-        readAll: () => ({ 'me.known': 'newer' }),
+        readAll: () => ({ ownerId: 'me', texts: { 'me.known': 'newer' } }),
         save: (key, text) => void Object.assign(texts, { [key]: text }),
         flush,
         onSaved: () => () => {},

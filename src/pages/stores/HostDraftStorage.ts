@@ -12,12 +12,15 @@ const BROWSER_PREFIX = 'marnu.composerDraft.'
 export class HostDraftStorage implements DraftStorage {
   readonly #host: HostDrafts
   readonly #windowId: number
+  readonly #ownerId: string | null
   readonly #texts: Map<string, string>
 
   constructor(host: HostDrafts, windowId: number, browser: Storage) {
     this.#host = host
     this.#windowId = windowId
-    this.#texts = new Map(Object.entries(host.readAll()))
+    const { ownerId, texts } = host.readAll()
+    this.#ownerId = ownerId
+    this.#texts = new Map(Object.entries(texts))
     void this.#takeOver(browser)
   }
 
@@ -27,11 +30,15 @@ export class HostDraftStorage implements DraftStorage {
 
   readonly setItem = (key: string, text: string): void => {
     this.#texts.set(key, text)
-    this.#host.save(key, text)
+    this.#save(key, text)
   }
 
   readonly removeItem = (key: string): void => {
-    if (this.#texts.delete(key)) this.#host.save(key, null)
+    if (this.#texts.delete(key)) this.#save(key, null)
+  }
+
+  #save(key: string, text: string | null): void {
+    if (this.#ownerId !== null) this.#host.save(key, text, this.#ownerId)
   }
 
   readonly flush = (): Promise<void> => this.#host.flush()

@@ -157,6 +157,8 @@ export const accountChannels = {
     syncSaved: request<() => SavedAccountList>('account:sync-saved'),
     switchTo: request<(accountKey: string) => AuthState>('account:switch-to'),
     logOut: request<(accountKey: string) => AuthState>('account:log-out'),
+    /** Goes on without an account, with what belongs to nobody's. The saved accounts stay. */
+    workLocally: request<() => AuthState>('account:work-locally'),
     /** Sends the user a code with which the account can be deleted. */
     requestDeletionChallenge: request<() => AccountDeletionChallenge>('account:request-deletion-challenge'),
   },

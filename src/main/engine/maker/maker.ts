@@ -36,7 +36,7 @@ export class Maker implements SessionHost {
   readonly #failedHandleCleanups = new FailedHandleCleanups()
   readonly #threadClaims = new CodexThreadClaims()
   readonly #restingAgents: RestingAgents
-  readonly #starts = new AbortController()
+  #starts = new AbortController()
   readonly #sessionListeners: Listeners<[Session]>
   readonly #agentSessionIds: AgentSessionIds
   readonly #storage: SessionMetaStore
@@ -166,6 +166,13 @@ export class Maker implements SessionHost {
     return this.requireAgent(kind).startSession(this.#withHostSide(options))
   }
 
+  async endStarts(): Promise<void> {
+    const starts = Promise.allSettled(this.#inFlightSessionCreations.values())
+    this.#starts.abort(new Error('The data owner has changed'))
+    this.#starts = new AbortController()
+    await this.#waitForStarts(starts)
+  }
+
   async shutdown({ reason }: { reason: string }): Promise<{ sessionFailures: readonly { agentKind: AgentKind }[] }> {
     this.#shutdownStarted = true
     this.#restingAgents.dispose()
@@ -175,15 +182,19 @@ export class Maker implements SessionHost {
     for (const session of sessions) if (!this.#closeReasons.has(session)) this.#closeReasons.set(session, 'requested')
     const results = await Promise.allSettled(sessions.map((session) => session.close({ reason })))
     const sessionFailures = sessions.filter((_, index) => results[index]?.status === 'rejected')
-    // A start that hangs, in a download say, ends with its process.
-    await withTimeLimit(this.#deps.clock ?? systemClock, ABORTED_START_LIMIT_MS, 'ending the starts', starts).catch(
-      (error) => this.#logger.warn('a start outlives the sessions', { error }),
-    )
+    await this.#waitForStarts(starts)
     await this.#hooks.settled()
     for (const agent of this.#agents.values()) {
       await agent.dispose?.().catch((error) => this.#logger.warn('agent dispose failed', { kind: agent.kind, error }))
     }
     return { sessionFailures: sessionFailures.map(({ agentKind }) => ({ agentKind })) }
+  }
+
+  /** One that hangs, in a download say, ends with its process. */
+  async #waitForStarts(starts: Promise<unknown>): Promise<void> {
+    await withTimeLimit(this.#deps.clock ?? systemClock, ABORTED_START_LIMIT_MS, 'ending the starts', starts).catch(
+      (error) => this.#logger.warn('a start outlives the sessions', { error }),
+    )
   }
 
   // Creation
@@ -197,13 +208,14 @@ export class Maker implements SessionHost {
 
   async #createSessionOnce(options: SessionHostCreateOptions): Promise<Session> {
     const { id, agentKind, workingDir, remoteHostId } = options
+    const { signal } = this.#starts
     let stage: SessionStartFailure['stage'] = 'prepare'
     let handle: AgentSessionHandle | undefined
     try {
       const adapter = this.requireAgent(agentKind)
       await this.#hooks.beforeStart({ agentKind, workingDir, ...(remoteHostId && { remoteHostId }) })
       const instanceId = randomUUID()
-      const startOptions = await this.#startOptions(options, instanceId)
+      const startOptions = { ...(await this.#startOptions(options, instanceId)), signal }
       stage = 'start'
       handle = await adapter.startSession(startOptions)
       stage = 'storage'
@@ -211,6 +223,7 @@ export class Maker implements SessionHost {
         await this.#agentSessionIds.persistSdkSessionId(id, handle.requestSessionId)
       }
       this.#refuseDuringShutdown()
+      signal.throwIfAborted()
       return this.#register(options, instanceId, handle, adapter)
     } catch (error) {
       const runtimeMayBeAlive = handle !== undefined && !(await this.#closeAfterFailedStart(options, handle))

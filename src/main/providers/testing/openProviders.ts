@@ -26,7 +26,7 @@ interface Ground {
 export async function openProvidersOn<T extends Ground>(ground: T) {
   const { home, encryption, database } = ground
   const accounts = createAccounts({ userDataDir: home, encryption })
-  await accounts.startLocalOwner()
+  await accounts.enterOwner('local')
   const network = createNetwork({ userDataDir: home, env: {}, systemProxy: async () => 'DIRECT' })
   const pushes: string[] = []
   const openWindow = { push: (name: string) => void pushes.push(name) }

@@ -3,12 +3,12 @@ import path from 'node:path'
 import type { Logger } from '../foundation/types'
 import type { OwnerBoundary } from './ownerBoundary'
 import { createOwnerFolders } from './ownerFolders'
-import { type AppSession, type AppSessions, LOCAL_DATA_OWNER_ID } from './types'
+import { type AppSession, type AppSessionMode, type AppSessions, LOCAL_DATA_OWNER_ID } from './types'
 
 /** These lay beside the folders of the owners before what one of them allows was his alone. */
 const FORMER_PLACES = ['standing-permissions.json', 'trusted-folders.json']
 
-export interface LocalOwnerOptions {
+export interface EnterOwnerOptions {
   readonly userDataDir: string
   readonly sessions: AppSessions
   readonly boundary: OwnerBoundary
@@ -17,30 +17,32 @@ export interface LocalOwnerOptions {
 }
 
 /**
- * Commits the owner of a start without an account. The app is usable in every case: what can't be settled on disk (a
+ * Commits whose data the host works on from now on. The app is usable in every case: what can't be settled on disk (a
  * full disk, another instance that holds the lock) leaves a volatile session, and owner-bound shared files stay locked.
  */
-export async function startLocalOwner(options: LocalOwnerOptions): Promise<AppSession> {
+export async function enterOwner(
+  options: EnterOwnerOptions,
+  mode: AppSessionMode,
+  accountOwnerId?: string,
+): Promise<AppSession> {
   const { sessions, boundary, userDataDir, passive, log } = options
-  if (passive) {
-    sessions.commitVolatileAppSession('local')
-  } else {
-    const release = sessions.beginAppSessionBoundary()
-    try {
-      const isSettled = boundary.isGhostSkillProjectionBoundaryStableForOwner(LOCAL_DATA_OWNER_ID)
-      if (isSettled) sessions.commitActiveAppSession('local')
-      else await boundary.commitOwner(LOCAL_DATA_OWNER_ID, () => sessions.commitActiveAppSession('local'))
-    } catch (error) {
-      log.warn('local owner could not be settled; the session is volatile', { error })
-      sessions.commitVolatileAppSession('local')
-    } finally {
-      release()
-    }
-    try {
-      moveFormerFiles(userDataDir)
-    } catch (error) {
-      log.warn('what the user has allowed for good is asked again', { error })
-    }
+  if (passive) return sessions.commitVolatileAppSession(mode, accountOwnerId)
+  const ownerId = mode === 'local' ? LOCAL_DATA_OWNER_ID : (accountOwnerId ?? null)
+  const commit = () => sessions.commitActiveAppSession(mode, accountOwnerId)
+  const release = sessions.beginAppSessionBoundary()
+  try {
+    if (boundary.isGhostSkillProjectionBoundaryStableForOwner(ownerId)) commit()
+    else await boundary.commitOwner(ownerId, commit)
+  } catch (error) {
+    log.warn('the owner could not be settled; the session is volatile', { error })
+    sessions.commitVolatileAppSession(mode, accountOwnerId)
+  } finally {
+    release()
+  }
+  try {
+    if (mode === 'local') moveFormerFiles(userDataDir)
+  } catch (error) {
+    log.warn('what the user has allowed for good is asked again', { error })
   }
   return sessions.getActiveAppSession()
 }
