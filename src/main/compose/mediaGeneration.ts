@@ -52,11 +52,12 @@ export function connectMediaGeneration(
     if (isOffered !== before) refreshAgents()
   })
   quit.addActivity('media generation', () => made?.isBusy() ?? false)
-  readySteps.add('ordered media', async () => {
+  const goOn = async () => {
     const { db } = captureOwner()
     const isLeft = await db.queryOne("SELECT 1 FROM media_invocations WHERE state = 'pending' LIMIT 1")
     if (isLeft) await (await generation()).resume()
-  })
+  }
+  accounts.onOwnerOpened(() => readySteps.add('ordered media', goOn))
 }
 
 /** Writes the row of an order, also where the conversation was copied while it was being made. */

@@ -78,11 +78,11 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     for (const end of await Promise.allSettled(ends)) if (end.status === 'rejected') throw end.reason
   })
   // It can take minutes, and nothing else waits for it.
-  accounts.onOwnerOpened(() => {
+  accounts.onOwnerOpened(() =>
     readySteps.add('deleted sessions', () => {
       records.finishDeletions().catch((error) => core.log.warn('deletions are finished at the next start', { error }))
-    })
-  })
+    }),
+  )
 
   const anySession = (test: (session: LiveSession) => boolean) => () => sessionHost.listActiveSessions().some(test)
   quit.addActivity(
