@@ -5,8 +5,15 @@ import type { OwnerBoundary } from './ownerBoundary'
 import { createOwnerFolders } from './ownerFolders'
 import { type AppSession, type AppSessionMode, type AppSessions, LOCAL_DATA_OWNER_ID } from './types'
 
-/** These lay beside the folders of the owners before what one of them allows was his alone. */
-const FORMER_PLACES = ['standing-permissions.json', 'trusted-folders.json']
+/** These lay beside the folders of the owners before what one of them allows and pays was his alone. */
+const FORMER_PLACES = [
+  'standing-permissions.json',
+  'trusted-folders.json',
+  'subagent-model-settings.json',
+  'auxiliary-model-settings.json',
+  'skill-hub.json',
+  'tool-groups.json',
+]
 
 export interface EnterOwnerOptions {
   readonly userDataDir: string

@@ -12,6 +12,10 @@ export function createOwnerFolders(userDataDir: string, activeOwnerId: () => str
       if (ownerId === null) throw new Error('no data owner is active')
       return path.join(ownerDir(ownerId), ...segments)
     },
+    ownSettingsDir() {
+      const ownerId = activeOwnerId()
+      return ownerId === null ? userDataDir : ownerDir(ownerId)
+    },
   }
 }
 

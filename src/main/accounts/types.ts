@@ -75,6 +75,8 @@ export interface OwnerFolders {
   ownerDir(ownerId: string): string
   /** A path inside the active owner's folder. Throws while there is no owner. */
   ownerScopedUserDataPath(...segments: readonly string[]): string
+  /** Where the settings lie that are the active owner's and not the computer's. While there is none, beside all owners. */
+  ownSettingsDir(): string
 }
 
 /** Guards what is bound to one owner and shared between the instances on one user-data folder. Not re-entrant. */

@@ -10,11 +10,16 @@ import type { Sessions } from './sessions'
 
 /** Which of the app's own tools the agents get in a project. */
 export function connectToolGroups(core: Core, { tools, refreshAgents }: Sessions): void {
-  const { router, userDataDir } = core
+  const { router, accounts } = core
   const { toolGroups } = toolServerChannels
   const groups = createOnDemand(core)('tool groups', { toolGroups }, async () => {
     const { createToolGroups } = await import('../tools')
-    return createToolGroups({ router, userDataDir, onChanged: refreshAgents, log: createLogger('tools') })
+    return createToolGroups({
+      router,
+      settingsDir: accounts.ownSettingsDir,
+      onChanged: refreshAgents,
+      log: createLogger('tools'),
+    })
   })
   tools.switchedOffIn.set(async (folder) => (await groups()).switchedOffIn(folder))
 }

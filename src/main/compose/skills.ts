@@ -19,6 +19,7 @@ export function connectSkills(
     return createSkills({
       router,
       userDataDir,
+      settingsDir: accounts.ownSettingsDir,
       shipped: path.join(shell.paths.app, 'resources/skills'),
       async findOthers(workingDirs) {
         return (await agents.findCustomizations({ workingDirs, kinds: ['skill'] })).items

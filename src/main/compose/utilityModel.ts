@@ -14,7 +14,7 @@ export function connectUtilityModel(
   { providers, modelProxy }: Models,
   { records, coordinator }: Sessions,
 ) {
-  const { userDataDir, router, network, texts, quit, accounts, log } = core
+  const { router, network, texts, quit, accounts, log } = core
   const noteUse = createHook<(used: UsedTokens) => void>(() => {})
   const smallJobs = createOnDemand(core)('utility model', utilityModelChannels, async () => {
     const [{ createUtilityModel }, { createSessionTitles }] = await Promise.all([
@@ -22,7 +22,7 @@ export function connectUtilityModel(
       import('../sessions/titles'),
     ])
     const utilityModel = createUtilityModel({
-      userDataDir,
+      settingsDir: accounts.ownSettingsDir,
       router,
       network,
       modelProxy,

@@ -91,7 +91,7 @@ export function createProviders(options: ProvidersOptions): Providers {
   const listeners = new Listeners<[]>('providers', log)
   const removals = new Listeners<[providerId: string]>('removed providers', log)
   const runningAnswers = createRunningAnswers()
-  const smallModels = createAuxiliaryModelSettings(userDataDir)
+  const smallModels = createAuxiliaryModelSettings(accounts.ownSettingsDir)
 
   const readKey: ReadApiKey = ({ id, source }, agent) =>
     source === 'builtin' ? secrets.providerKeys.get(id) : secrets.readCustomProviderKey(id, agent)

@@ -34,6 +34,7 @@ import { createSkillUsage } from './usage'
 export interface SkillsOptions {
   readonly router: Pick<Router, 'serve' | 'push'>
   readonly userDataDir: string
+  readonly settingsDir: () => string
   /** The skills that come with the app. */
   readonly shipped: string
   /** The skills that the agents find by themselves, those of the user and of these folders. */

@@ -20,7 +20,8 @@ test('what the user switches off in a project is out of reach there, also in its
     requests = (handlers as { toolGroups: Record<'list' | 'setEnabled', Answer> }).toolGroups
     return () => {}
   }
-  const open = () => createToolGroups({ router: { serve }, userDataDir, onChanged, log: createLogger('tools') })
+  const open = () =>
+    createToolGroups({ router: { serve }, settingsDir: () => userDataDir, onChanged, log: createLogger('tools') })
   let groups = open()
   const switchTo = (group: string, isOn: unknown) => requests?.setEnabled({}, '/work/app', group, isOn)
   await expect(switchTo('teams', 'true')).rejects.toThrow('INVALID_PARAMS')

@@ -10,7 +10,7 @@ import type { Logger } from '../foundation/types'
 
 export interface ToolGroupsOptions {
   readonly router: Pick<Router, 'serve'>
-  readonly userDataDir: string
+  readonly settingsDir: () => string
   /** Agents learn of their tools when their process starts. */
   readonly onChanged: () => void
   readonly log: Logger
@@ -25,9 +25,9 @@ export interface ToolGroups {
 type SwitchedOff = Readonly<Record<string, readonly ToolGroup[]>>
 
 /** Which of the app's own tools the agents get in a project. */
-export function createToolGroups({ router, userDataDir, onChanged, log }: ToolGroupsOptions): ToolGroups {
+export function createToolGroups({ router, settingsDir, onChanged, log }: ToolGroupsOptions): ToolGroups {
   const file = createOverrideSettingsFile<{ readonly switchedOff: SwitchedOff }>({
-    filePath: () => path.join(userDataDir, 'tool-groups.json'),
+    filePath: () => path.join(settingsDir(), 'tool-groups.json'),
     defaults: { switchedOff: {} },
     normalize: (value) => ({ switchedOff: readSwitchedOff(isRecord(value) ? value.switchedOff : undefined) }),
     log,

@@ -64,6 +64,6 @@ export const subagentModels: SettingsGroup<SubagentModelSettings> = {
   name: 'subagent-model',
   defaults: DEFAULTS,
   parse,
-  whose: 'computer',
+  whose: 'owner',
   pages: { channels: settingsChannels.subagentModels, parsePatch },
 }

@@ -23,7 +23,7 @@ import { createAuxiliaryModelSettings, serveAuxiliaryModelSettings } from './uti
 export type * from './types'
 
 export interface UtilityModelOptions {
-  readonly userDataDir: string
+  readonly settingsDir: () => string
   readonly router: Pick<Router, 'serve'>
   readonly network: Pick<Network, 'fetch'>
   readonly modelProxy: Pick<ModelProxy, 'prepareMessages'>
@@ -41,11 +41,11 @@ export interface UtilityModel {
 
 /** Small texts by a small model, outside of every session: titles, suggestions, verdicts. */
 export function createUtilityModel(options: UtilityModelOptions): UtilityModel {
-  const { userDataDir, router, network, modelProxy, providers } = options
+  const { settingsDir, router, network, modelProxy, providers } = options
   const log = createLogger('utility-model')
   const stopped = new AbortController()
   const refused = createRefusedModels(options.readKey)
-  const settings = createAuxiliaryModelSettings(userDataDir)
+  const settings = createAuxiliaryModelSettings(settingsDir)
 
   const { catalog } = providers
   const readVisibility = (isLenient = false) =>

@@ -47,7 +47,7 @@ async function start({ agent = 'claude-code', wireProtocol, models, chosen, rule
     getModelVisibilityMirrorSnapshot: () => hidden,
   }
   const utilityModel = createUtilityModel({
-    userDataDir,
+    settingsDir: () => userDataDir,
     router: { serve: () => () => {} },
     network: { fetch },
     modelProxy: proxy,

@@ -22,9 +22,9 @@ const AUXILIARY_MODEL_SETTINGS_DEFAULTS: AuxiliaryModelSettings = {
 
 const log = () => createLogger('settings')
 
-export const createAuxiliaryModelSettings = (userDataDir: string): OverrideSettingsFile<AuxiliaryModelSettings> =>
+export const createAuxiliaryModelSettings = (settingsDir: () => string): OverrideSettingsFile<AuxiliaryModelSettings> =>
   createOverrideSettingsFile({
-    filePath: () => path.join(userDataDir, 'auxiliary-model-settings.json'),
+    filePath: () => path.join(settingsDir(), 'auxiliary-model-settings.json'),
     defaults: AUXILIARY_MODEL_SETTINGS_DEFAULTS,
     normalize: normalizeSettings,
     log: log(),

@@ -47,7 +47,7 @@ beforeEach(async () => {
   const change = (name: string, work: Promise<void>) => work.then(() => ({ ok: true, name }) as const, refusalOf)
   secrets = new Map()
   hub = createSkillHub({
-    ...{ userDataDir: home, places, kept, fetch, change, log },
+    ...{ settingsDir: () => home, places, kept, fetch, change, log },
     secrets: {
       read: (key) => secrets.get(key) ?? null,
       write: (key, text) => !!secrets.set(key, text),

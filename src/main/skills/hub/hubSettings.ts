@@ -8,15 +8,15 @@ import { parseHubAddress } from './address'
 const TOKEN_KEY = 'skill_hub_token'
 
 export interface HubSettingsOptions {
-  readonly userDataDir: string
+  readonly settingsDir: () => string
   readonly secrets: SecretIo
   readonly log: Logger
 }
 
 /** Where the hub is, and what it knows the user by. */
-export function createHubSettings({ userDataDir, secrets, log }: HubSettingsOptions) {
+export function createHubSettings({ settingsDir, secrets, log }: HubSettingsOptions) {
   const file = createOverrideSettingsFile<{ readonly address: string }>({
-    filePath: () => path.join(userDataDir, 'skill-hub.json'),
+    filePath: () => path.join(settingsDir(), 'skill-hub.json'),
     defaults: { address: '' },
     normalize: (value) => ({ address: readAddress(isRecord(value) ? value.address : undefined) }),
     log,
