@@ -1,3 +1,4 @@
+import { rulesOfMode } from '@marnu/maker-shared/permissionModes'
 import type { ProcessLink } from '../shared/processLink'
 import type { OpenClaude } from './openProcess'
 import type { ClaudePermissionMode } from './protocol'
@@ -20,9 +21,10 @@ export class ClaudeModes {
     return this.planMode ? 'plan' : this.withoutPlan
   }
 
-  /** "bypassPermissions" is answered here: Claude Code refuses it to some users, and can't enter it later on. */
+  /** What nobody has to decide is answered here: Claude Code refuses such a mode to some users, and can't enter it later on. */
   get withoutPlan(): ClaudePermissionMode {
-    return this.permissionMode === 'acceptEdits' ? 'acceptEdits' : 'default'
+    const { edits, decides } = rulesOfMode(this.permissionMode)
+    return edits && decides !== 'nobody' ? 'acceptEdits' : 'default'
   }
 
   /** Whether the agent plans just now; null when it can't be told. */

@@ -11,6 +11,7 @@ import type {
   PermissionUpdate,
   UserQuestion,
 } from '@marnu/maker-shared/interactions'
+import { rulesOfMode } from '@marnu/maker-shared/permissionModes'
 import { textOf } from '@marnu/maker-shared/records'
 import { splitTopLevel } from '@marnu/maker-shared/toolCalls/shellWords'
 import { runsInterpreter } from '../../foundation/commandInterpreters'
@@ -69,7 +70,8 @@ async function askPermission(
   const about = context.describeCall(call.toolUseID)
   if (about.isPlanning && writesDocuments(toolName)) return refusal(PLANNING_REFUSAL)
   const policy = mcpPolicy(toolName, input)
-  if (mode() === 'bypassPermissions' || policy === 'auto-approve') return { behavior: 'allow', updatedInput: input }
+  if (rulesOfMode(mode()).decides === 'nobody' || policy === 'auto-approve')
+    return { behavior: 'allow', updatedInput: input }
   const isOnceOnly = policy === 'prompt-each-time' || call.suppressAlwaysAllowRule
   const command = textOf(input.command)
   const place = { areKept: keepsGrants(), workingDir }

@@ -1,5 +1,6 @@
 import type { HookCallback, OnElicitation } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentErrorData, AgentEventData, SessionEvent } from '@marnu/maker-shared/agentEvents'
+import { rulesOfMode } from '@marnu/maker-shared/permissionModes'
 import type { TaskOutput } from '@marnu/maker-shared/subagents'
 import {
   type AgentSendOptions,
@@ -439,7 +440,7 @@ export class ClaudeSession implements AgentSessionHandle {
     this.#modes.planMode = enabled
     // A turn ends in the mode that it began in.
     if (this.#turns.current) return
-    const outcome = !enabled && this.#modes.permissionMode === 'bypassPermissions' ? 'allow' : 'deny'
+    const outcome = !enabled && rulesOfMode(this.#modes.permissionMode).decides === 'nobody' ? 'allow' : 'deny'
     this.#interactions.dismissAll(outcome, `plan_mode_${enabled ? 'enabled' : 'disabled'}`)
     await this.#syncMode()
   }

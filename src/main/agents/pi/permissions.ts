@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { resolveWriteTarget } from '@marnu/host-files/places'
 import type { InteractionDecision, PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
+import { rulesOfMode } from '@marnu/maker-shared/permissionModes'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { PI_SUBAGENT_TOOL_NAME } from '@marnu/maker-shared/subagents'
 import { runsInterpreter } from '../../foundation/commandInterpreters'
@@ -82,10 +83,11 @@ export class PiPermissions {
         : deny('Marnu Review only permits read-only access to this task and its explicit artifacts.')
     }
     if (rules.isPlanning && (WRITING_TOOLS.has(toolName) || writesDocuments(toolName))) return deny(PLANNING_REFUSAL)
-    if (rules.mode === 'bypassPermissions' || FREE_TOOLS.has(toolName)) return ALLOWED
+    const { edits, decides } = rulesOfMode(rules.mode)
+    if (decides === 'nobody' || FREE_TOOLS.has(toolName)) return ALLOWED
     if (rules.trustedServers.some((server) => toolName.startsWith(`mcp__${server}__`))) return ALLOWED
     const isFree =
-      (isKnownPlace && (isReading || (rules.mode === 'acceptEdits' && WRITING_TOOLS.has(toolName)))) ||
+      (isKnownPlace && (isReading || (edits && WRITING_TOOLS.has(toolName)))) ||
       this.#isGranted(call, target, isKnownPlace)
     if (isFree && !(await this.#mustAsk(call, requestId, rules))) return ALLOWED
     const grant = grantFor(call, target, isKnownPlace)

@@ -1,6 +1,6 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
-import { PERMISSION_MODES } from '@marnu/maker-shared/permissionModes'
+import { PERMISSION_MODES, rulesOfMode } from '@marnu/maker-shared/permissionModes'
 
-/** "auto" asks the reviewer before the user, so without one there is no such mode. */
+/** Without a reviewer there is no mode in which he decides. */
 export const offeredModes = (hasReviewer: boolean): AgentCapabilities['permissionModes'] =>
-  PERMISSION_MODES.filter((mode) => mode !== 'auto' || hasReviewer).map((id) => ({ id }))
+  PERMISSION_MODES.filter((mode) => hasReviewer || rulesOfMode(mode).decides !== 'reviewer').map((id) => ({ id }))

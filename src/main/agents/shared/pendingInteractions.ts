@@ -1,5 +1,6 @@
 import type { AgentEventData } from '@marnu/maker-shared/agentEvents'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
+import { rulesOfMode } from '@marnu/maker-shared/permissionModes'
 import type { InteractionResolver } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
@@ -95,7 +96,7 @@ export class PendingInteractions {
    * thinks of them. What is still being judged meets the mode with its verdict.
    */
   changeMode(mode: string): void {
-    const outcome = mode === 'bypassPermissions' ? 'allow' : 'deny'
+    const outcome = rulesOfMode(mode).decides === 'nobody' ? 'allow' : 'deny'
     for (const entry of [...this.#entries.values()]) {
       if (entry.request.kind === 'permission') this.#dismiss(entry, outcome, `permission_mode_changed_to_${mode}`)
     }

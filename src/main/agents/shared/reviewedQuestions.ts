@@ -1,4 +1,5 @@
 import type { InteractionDecision, PermissionRequest } from '@marnu/maker-shared/interactions'
+import { rulesOfMode } from '@marnu/maker-shared/permissionModes'
 import type { NoteReviewed, ReviewedCall, ReviewPermission } from '../types'
 import type { PendingInteractions } from './pendingInteractions'
 
@@ -20,11 +21,12 @@ export async function askForPermission(
   request: PermissionRequest,
   call: CallToReview,
 ): Promise<InteractionDecision> {
-  if (mode() !== 'auto') return interactions.ask(request)
+  const decides = () => rulesOfMode(mode()).decides
+  if (decides() !== 'reviewer') return interactions.ask(request)
   const answer = await interactions.judge(request.requestId, (signal) => review(request, { ...call, signal }))
   if (!answer) return { kind: 'permission', behavior: 'deny', reason: 'withdrawn' }
-  if (mode() === 'bypassPermissions') return { kind: 'permission', behavior: 'allow' }
-  if (mode() !== 'auto') return interactions.ask(request)
+  if (decides() === 'nobody') return { kind: 'permission', behavior: 'allow' }
+  if (decides() !== 'reviewer') return interactions.ask(request)
   const { verdict, ground, about, reason, always } = answer
   const because = { ground, ...(reason && { reason }) }
   if (verdict !== 'ask') {
@@ -49,5 +51,7 @@ export async function mustAskUser(
   request: PermissionRequest,
   call: ReviewedCall,
 ): Promise<boolean> {
-  return mode() === 'auto' && (await review(request, { ...call, isFree: true })).verdict === 'ask'
+  return (
+    rulesOfMode(mode()).decides === 'reviewer' && (await review(request, { ...call, isFree: true })).verdict === 'ask'
+  )
 }
