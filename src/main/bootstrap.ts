@@ -42,7 +42,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
     void readySteps.run()
   })
   registerSessionWindows({ shell, router, backgroundColor: mainWindow.backgroundColor })
-  serveSidebar(core, data, mainWindow)
+  serveSidebar(core, mainWindow)
   connectNotifications(core, data, sessions, mainWindow, onScheduleNews)
   shell.lifecycle.onWillQuit(closeLogging)
 

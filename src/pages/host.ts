@@ -50,6 +50,7 @@ interface OfSessions
     | 'reviewRuns'
     | 'savepoints'
     | 'turnChanges'
+    | 'webBrowser'
   > {
   readonly maker: Omit<Maker, MakerOfApp>
   readonly localDb: Pick<LocalDb, 'messages' | 'orcaWorkflows'> & {

@@ -1,3 +1,4 @@
+import { isRecord, textOf } from '@marnu/maker-shared/records'
 import {
   SIDEBAR_TAB_KINDS,
   type SidebarTab,
@@ -5,7 +6,7 @@ import {
   selectedFileOf,
 } from '@marnu/maker-shared/sidebarTabs'
 import type { TextKey } from '@marnu/maker-shared/texts'
-import { Files, Gauge, GitCompare, type LucideIcon, Users } from 'lucide-react'
+import { Files, Gauge, GitCompare, Globe, type LucideIcon, Users } from 'lucide-react'
 import type { ComponentType } from 'react'
 
 export interface RightPanelProps {
@@ -26,7 +27,9 @@ export interface RightPanel {
   readonly icon: LucideIcon
   /** Loads the panel when its tab is first opened. */
   readonly load: () => Promise<{ readonly default: ComponentType<RightPanelProps> }>
-  /** What a session can have several tabs for. */
+  /** A session can have several of these tabs; each is called like what it shows. */
+  readonly several?: { readonly titleIn: (state: unknown) => string | null }
+  /** The same for files. */
   readonly files?: {
     /** The file that the tab shows now. */
     readonly shownIn: (state: unknown) => string | null
@@ -45,6 +48,12 @@ const PANELS: Readonly<Record<SidebarTabKind, Omit<RightPanel, 'id'>>> = {
       shownIn: selectedFileOf,
       unsavedIn: async (sessionId, state) => (await import('./panels/files/unsaved')).unsavedIn(sessionId, state),
     },
+  },
+  'web-browser': {
+    title: 'rightSidebar.browser.title',
+    icon: Globe,
+    load: () => import('./panels/browser'),
+    several: { titleIn: (state) => (isRecord(state) && (textOf(state.title) || textOf(state.url))) || null },
   },
   'resource-usage': {
     title: 'rightSidebar.resourceUsage.title',

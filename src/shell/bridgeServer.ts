@@ -1,3 +1,5 @@
+import net from 'node:net'
+import type { Duplex } from 'node:stream'
 import { isIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { WebSocketServer } from 'ws'
 import { errorText, PageConnection, type PageConnectionOptions } from './pageConnection'
@@ -44,8 +46,11 @@ export function createBridgeServer(server: PageServer, log: (text: string) => vo
     const { WebSocketServer } = await import('ws')
     return new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: MAX_MESSAGE_BYTES })
   }
+  const relays = new Map<string, Parameters<ShellBridge['relaySockets']>[1]>()
   server.onUpgrade(async (request, socket, head) => {
     const url = new URL(request.url ?? '', 'http://host')
+    const relay = relays.get(url.pathname)
+    if (relay) return relaySocket(request.headers, socket, head, { ...relay, search: url.search })
     const token = url.searchParams.get('token') ?? ''
     const loaded = url.pathname === '/bridge' && connections.has(token) ? await sockets?.catch(() => null) : null
     const connection = connections.get(token) // the window may have closed meanwhile
@@ -80,6 +85,10 @@ export function createBridgeServer(server: PageServer, log: (text: string) => vo
         }
       },
       serve: server.serveFiles,
+      relaySockets(path, to) {
+        relays.set(path, to)
+        return () => void (relays.get(path) === to && relays.delete(path))
+      },
     },
     connect(window, own) {
       sockets ??= loadSockets()
@@ -120,4 +129,22 @@ export function createBridgeServer(server: PageServer, log: (text: string) => vo
       sockets?.then((all) => all.close())
     },
   }
+}
+
+/** Both sides speak to each other directly; the cookie stays here. */
+function relaySocket(
+  { 'sec-websocket-key': key = '' }: Readonly<Record<string, string | readonly string[] | undefined>>,
+  socket: Duplex,
+  head: Buffer,
+  { port, path, search }: { readonly port: number; readonly path: string; readonly search: string },
+): void {
+  const other = net.connect(port, '127.0.0.1', () => {
+    const lines = [`GET ${path}${search} HTTP/1.1`, 'host: 127.0.0.1', 'upgrade: websocket', 'connection: Upgrade']
+    other.write([...lines, 'sec-websocket-version: 13', `sec-websocket-key: ${String(key)}`, '', ''].join('\r\n'))
+    other.write(head)
+    socket.pipe(other).pipe(socket)
+  })
+  other.on('error', () => socket.destroy())
+  other.on('close', () => socket.destroy())
+  socket.on('close', () => other.destroy())
 }

@@ -26,6 +26,13 @@ export function explainMissingBrowser({ env = process.env, platform = process.pl
   return `Marnu shows its windows with an installed Chromium, Chrome, Edge or Brave: install one of them${example}, or name its program in TOVRA_SHELL_BROWSER.`
 }
 
+/** The same as `findBrowser`, for whoever can't do without. */
+export async function browserProgram(env: NonNullable<Surroundings['env']>): Promise<string> {
+  const program = await findBrowser({ env })
+  if (!program) throw new Error(explainMissingBrowser({ env }))
+  return program
+}
+
 /** The browser that shows the windows: the one of the setting, else the first on PATH, else one at a usual place. */
 export async function findBrowser({ env = process.env, platform = process.platform }: Surroundings = {}) {
   const setting = env.TOVRA_SHELL_BROWSER

@@ -4,7 +4,7 @@ import { brandExecutableName, CURRENT_MARNU_REGION } from '@marnu/maker-shared/b
 import { createBridgeServer } from './bridgeServer'
 import type { DesktopServices } from './desktop'
 import { createDialogPages } from './dialogPages'
-import { explainMissingBrowser, findBrowser } from './findBrowser'
+import { browserProgram, explainMissingBrowser, findBrowser } from './findBrowser'
 import { startHelper } from './helpers'
 import { createLifecycle, type ManagedLifecycle } from './lifecycle'
 import { createPageLook } from './pageLook'
@@ -129,6 +129,7 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
     lifecycle,
     windows,
     bridge: bridges.bridge,
+    browserProgram: () => browserProgram(env),
     printPdf: (html) => printPdf(html, env),
     startHelper: (script, helper) => startHelper(paths.workers, script, helper),
   }

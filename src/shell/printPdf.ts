@@ -3,7 +3,7 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { explainMissingBrowser, findBrowser } from './findBrowser'
+import { browserProgram } from './findBrowser'
 
 const TIME_LIMIT_MS = 60_000
 
@@ -12,8 +12,7 @@ const TIME_LIMIT_MS = 60_000
  * scripts or loads files is up to its own policy.
  */
 export async function printPdf(html: string, env: Readonly<Record<string, string | undefined>>): Promise<Uint8Array> {
-  const program = await findBrowser({ env })
-  if (!program) throw new Error(explainMissingBrowser({ env }))
+  const program = await browserProgram(env)
   const folder = await mkdtemp(path.join(os.tmpdir(), 'marnu-print-'))
   try {
     const [page, output] = ['page.html', 'page.pdf'].map((name) => path.join(folder, name)) as [string, string]

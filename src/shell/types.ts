@@ -117,6 +117,8 @@ export interface ShellBridge {
   onCall(handler: (call: BridgeCall) => unknown, startChannels?: readonly string[]): Unsubscribe
   /** Serves files of the page's origin below a path, such as "/media/". The answer null means "not found". */
   serve(prefix: string, handler: (request: PageFileRequest) => Promise<PageFileAnswer | null>): Unsubscribe
+  /** Hands a page's web sockets at this path on to a server of ours, which nobody else on this computer knows how to reach. */
+  relaySockets(path: string, to: { readonly port: number; readonly path: string }): Unsubscribe
 }
 
 export interface PageFileRequest {
@@ -318,6 +320,8 @@ export interface Shell {
   systemEntries(): Promise<ShellSystemEntries>
   /** Starts a script of `paths.workers` as a process of its own, without standard streams. */
   startHelper(script: string, options: HelperOptions): Helper
+  /** The program that shows the windows, for a browser of another kind. */
+  browserProgram(): Promise<string>
   /** The page as a PDF. It reaches no network; the rest is up to its own policy. */
   printPdf(html: string): Promise<Uint8Array>
 }

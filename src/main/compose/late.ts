@@ -14,6 +14,7 @@ import {
   connectToolServers,
 } from './agentTools'
 import { serveArrangement } from './arrangement'
+import { connectBrowser } from './browser'
 import { connectCloud } from './cloud'
 import type { Core } from './core'
 import { serveCustomizations } from './customizations'
@@ -28,6 +29,7 @@ import { createOnDemand } from './onDemand'
 import { serveSavepointReturn } from './savepoints'
 import { connectSchedules } from './schedules'
 import type { Sessions } from './sessions'
+import { serveSidebarTabs } from './sidebar'
 import { connectStorage } from './storage'
 import { connectSubagentRuns } from './subagentRuns'
 import { connectSystemIntegration } from './systemIntegration'
@@ -88,6 +90,7 @@ export function serveOnDemand(
   connectToolGroups(core, sessions)
   serveLocalThemes(core, data)
   connectStorage(core, data, sessions)
+  connectBrowser(core, data, sessions, serveSidebarTabs(core, data))
   serveMedia(core, data, sessions)
   connectMediaGeneration(core, data, models, sessions)
   serveLocalModels(core, sessions, models)

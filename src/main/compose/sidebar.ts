@@ -6,17 +6,17 @@ import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand } from './onDemand'
 
-/** The right sidebar: the tabs that each session keeps there, and the windows that it can have. */
-export function serveSidebar(
-  core: Core,
-  { captureOwner }: Data,
-  mainWindow: ReturnType<typeof createMainWindow>,
-): void {
-  const { shell, router, accounts } = core
-  createOnDemand(core)('sidebar tabs', sidebarWindowChannels.rightSidebarTabs, async () => {
+/** The tabs that each session keeps in the right sidebar. */
+export function serveSidebarTabs(core: Core, { captureOwner }: Data) {
+  const { router, accounts } = core
+  return createOnDemand(core)('sidebar tabs', sidebarWindowChannels.rightSidebarTabs, async () => {
     const { createSidebarTabs } = await import('../sidebarTabs')
     return createSidebarTabs({ accounts, router, captureOwner })
   })
+}
+
+/** The windows that the right sidebar can have. */
+export function serveSidebar({ shell, router }: Core, mainWindow: ReturnType<typeof createMainWindow>): void {
   createSidebarWindow({ shell, router, mainWindow })
   createUsageWindow({ shell, router, mainWindow })
 }

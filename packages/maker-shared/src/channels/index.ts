@@ -2,6 +2,7 @@ import { accountChannels } from './account'
 import { accountUsageChannels } from './accountUsage'
 import { agentLoginChannels } from './agentLogins'
 import { agentSwitchChannels } from './agentSwitch'
+import { browserChannels } from './browser'
 import { conversationSearchChannels } from './conversationSearch'
 import { customizationChannels } from './customizations'
 import { databaseChannels } from './database'
@@ -47,6 +48,7 @@ export * from './account'
 export * from './accountUsage'
 export * from './agentLogins'
 export * from './agentSwitch'
+export * from './browser'
 export * from './conversationSearch'
 export * from './customizations'
 export * from './database'
@@ -116,6 +118,7 @@ const families = [
   permissionReviewChannels,
   utilityModelChannels,
   spendingChannels,
+  browserChannels,
   conversationSearchChannels,
   skillChannels,
   toolServerChannels,

@@ -76,13 +76,13 @@ export function RightSidebar({ sessionId, home, isWide = false, onWiden }: Right
     return true
   })
   const changeHome = (detached: boolean) => void hostBridge.rightSidebarWindow.setDetached(detached).catch(showFailure)
-  const newTabs = RIGHT_PANELS.filter(({ id, files }) => files || !tabs.some((tab) => tab.kind === id)).map(
-    ({ id, title, icon: Icon }) => ({
-      label: t(title),
-      icon: <Icon size={14} />,
-      onSelect: () => void sidebarTabs.createTab(sessionId, id),
-    }),
-  )
+  const newTabs = RIGHT_PANELS.filter(
+    ({ id, files, several }) => files || several || !tabs.some((tab) => tab.kind === id),
+  ).map(({ id, title, icon: Icon }) => ({
+    label: t(title),
+    icon: <Icon size={14} />,
+    onSelect: () => void sidebarTabs.createTab(sessionId, id),
+  }))
 
   return (
     <div ref={place} data-right-sidebar className={styles.sidebar}>

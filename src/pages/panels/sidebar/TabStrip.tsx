@@ -3,6 +3,7 @@ import { File, X } from 'lucide-react'
 import { Tabs } from 'radix-ui'
 import { type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useShortcutLabel } from '../../common/shortcutLabels'
+import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
 import { RIGHT_PANELS } from '../../rightPanels'
 import { type Translate, useText } from '../../texts'
@@ -149,6 +150,7 @@ function describeTab({ kind, state }: SidebarTab, t: Translate) {
   const panel = RIGHT_PANELS.find(({ id }) => id === kind)
   const title = panel ? t(panel.title) : kind
   const file = panel?.files?.shownIn(state)
-  const name = file ? shownName(file) : title
-  return { name, label: file ? `${name} – ${title}` : title, Icon: file ? File : (panel?.icon ?? File) }
+  const page = panel?.several?.titleIn(state)
+  const name = file ? shownName(file) : page ? visibleText(page) : title
+  return { name, label: name === title ? title : `${name} – ${title}`, Icon: file ? File : (panel?.icon ?? File) }
 }

@@ -1,0 +1,74 @@
+import os from 'node:os'
+import type { Helper, Shell } from '../../shell/types'
+import { helperEnvironment } from '../foundation/helperEnvironment'
+import type { EngineCalls, EngineEvent, EngineReply, EngineRequest } from './engine/protocol'
+
+export interface EngineProcess {
+  /** Starts the process where none runs. */
+  ask<Call extends keyof EngineCalls>(
+    call: Call,
+    ...input: Parameters<EngineCalls[Call]>
+  ): Promise<ReturnType<EngineCalls[Call]>>
+  isRunning(): boolean
+  dispose(): void
+}
+
+interface EngineProcessOptions {
+  readonly shell: Pick<Shell, 'startHelper' | 'browserProgram'>
+  readonly profileDir: () => string
+  readonly onEvent: (event: EngineEvent) => void
+  /** All pages are gone with it. */
+  readonly onEnded: () => void
+}
+
+/** The process that has the browser for foreign pages. One that hangs or dies takes nothing else with it. */
+export function createEngineProcess({ shell, profileDir, onEvent, onEnded }: EngineProcessOptions): EngineProcess {
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  let running: Promise<Helper> | undefined
+  let count = 0
+
+  async function start(): Promise<Helper> {
+    const program = await shell.browserProgram()
+    const helper = shell.startHelper('webBrowser', {
+      serviceName: 'marnu-browser',
+      workingDir: os.tmpdir(),
+      env: { ...helperEnvironment(), HOME: os.homedir() },
+      args: [program, profileDir()],
+    })
+    helper.on('message', (message) => {
+      if (!('id' in (message as EngineReply | EngineEvent))) return onEvent(message as EngineEvent)
+      const reply = message as EngineReply
+      const asked = waiting.get(reply.id)
+      waiting.delete(reply.id)
+      if (reply.ok) asked?.resolve(reply.value)
+      else asked?.reject(new Error(reply.message))
+    })
+    helper.on('exit', () => {
+      running = undefined
+      for (const { reject } of waiting.values()) reject(new Error('the browser has ended'))
+      waiting.clear()
+      onEnded()
+    })
+    return helper
+  }
+
+  return {
+    async ask(call, ...[input]) {
+      running ??= start().catch((error) => {
+        running = undefined
+        throw error
+      })
+      const helper = await running
+      const id = ++count
+      return new Promise((resolve, reject) => {
+        waiting.set(id, { resolve: resolve as (value: unknown) => void, reject })
+        const request: EngineRequest = { id, call, input }
+        helper.send(request)
+      })
+    },
+    isRunning: () => running !== undefined,
+    dispose() {
+      void running?.then((helper) => helper.kill())
+    },
+  }
+}

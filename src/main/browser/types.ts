@@ -1,0 +1,43 @@
+/** A wish of an agent or of the user: what is to happen, where, and whatever the action needs. */
+export interface BrowserRuntimeRequest {
+  readonly action: string
+  /** Names the tab. Some actions find it by themselves. */
+  readonly targetId?: string
+  /** One of several managed browsers. */
+  readonly profile?: string
+  readonly [field: string]: unknown
+}
+
+export type BrowserErrorCode =
+  'BROWSER_RUNTIME_INVALID_REQUEST' | 'BROWSER_RUNTIME_ACTION_FAILED' | 'BROWSER_RUNTIME_UNAVAILABLE'
+
+export type BrowserRuntimeResult =
+  | {
+      readonly ok: true
+      readonly action: string
+      readonly status?: number
+      readonly data: Readonly<Record<string, unknown>>
+    }
+  | {
+      readonly ok: false
+      readonly action: string
+      readonly errorCode: BrowserErrorCode
+      readonly message: string
+      readonly status?: number
+      readonly data?: unknown
+    }
+
+export type BrowserBackendKind = 'external' | 'rsb-webview'
+
+/** Who asks: the session whose tool call runs. Each has tabs of its own and reaches no others. */
+export interface BrowserCaller {
+  readonly sessionId: string
+}
+
+/** A browser that agents use. A failure becomes a result. */
+export interface BrowserBackend {
+  readonly kind: BrowserBackendKind
+  call(request: BrowserRuntimeRequest, caller: BrowserCaller): Promise<BrowserRuntimeResult>
+  /** Stops what it has started. */
+  dispose(): Promise<void>
+}

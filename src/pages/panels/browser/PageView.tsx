@@ -1,0 +1,63 @@
+import { useEffect, useRef, useState } from 'react'
+import { bridgeOf } from '../../host'
+import { describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { EmptyState } from '../../ui/EmptyState'
+import styles from './Browser.module.css'
+import { PageConnection } from './pageConnection'
+
+interface PageViewProps {
+  readonly sessionId: string
+  readonly tabId: string
+  readonly name: string
+}
+
+/** Shows the page picture by picture, and takes keys and mouse for it. */
+export function PageView({ sessionId, tabId, name }: PageViewProps) {
+  const t = useText()
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const [failure, setFailure] = useState<unknown>()
+  const [attempt, setAttempt] = useState(0)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt connects anew
+  useEffect(() => {
+    const element = canvas.current
+    if (!element) return
+    const connection = new PageConnection(
+      element,
+      () => bridgeOf(sessionId).webBrowser.view(sessionId, tabId),
+      setFailure,
+    )
+    return () => connection.close()
+  }, [sessionId, tabId, attempt])
+  return (
+    <div className={styles.view}>
+      {/* Its text is an empty picture to assistive technology: the role says that keys go to the page. */}
+      <canvas
+        ref={canvas}
+        className={styles.page}
+        role="application"
+        aria-label={name || t('rightSidebar.browser.page')}
+        tabIndex={0}
+      />
+      {failure !== undefined && (
+        <div className={styles.failure}>
+          <EmptyState
+            compact
+            title={t('rightSidebar.browser.lost')}
+            text={describeFailure(failure)}
+            actions={
+              <Button
+                onClick={() => {
+                  setFailure(undefined)
+                  setAttempt((count) => count + 1)
+                }}
+              >
+                {t('rightSidebar.browser.again')}
+              </Button>
+            }
+          />
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,19 @@
+import { createPageEngine } from '../main/browser/engine'
+import type { EngineReply, EngineRequest } from '../main/browser/engine/protocol'
+import { errorText } from '../main/foundation/errorCode'
+
+const [program = '', profileDir = ''] = process.argv.slice(2)
+const tell = (message: unknown) => void process.send?.(message)
+const engine = createPageEngine({ program, profileDir, tell })
+
+process.on('message', async ({ id, call, input }: EngineRequest) => {
+  const reply: EngineReply = await Promise.resolve()
+    .then(() => engine[call](input as never))
+    .then(
+      (value) => ({ id, ok: true as const, value }),
+      (error) => ({ id, ok: false as const, message: errorText(error) }),
+    )
+  tell(reply)
+})
+// The browser ends with its pipe, and so with this process.
+process.on('disconnect', () => process.exit())
