@@ -17,6 +17,7 @@ export const DESKTOP_TASK_LIST_SESSION_SOURCES = [
 /** Where a session came from: the values of its `source`. Those that no list shows have views of their own. */
 export const SESSION_SOURCES = [
   ...DESKTOP_TASK_LIST_SESSION_SOURCES,
+  'help',
   'learn',
   'review',
   'bot',

@@ -96,6 +96,7 @@ export async function createCore(shell: Shell) {
     ownerDir,
     settings,
     texts,
+    diagnostics,
     quit,
     router,
     readySteps,

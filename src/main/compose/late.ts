@@ -20,12 +20,14 @@ import type { Core } from './core'
 import { serveCustomizations } from './customizations'
 import type { Data } from './data'
 import { connectGithub } from './github'
+import { connectHelp } from './help'
 import { serveInUse } from './inUse'
 import { serveLocalModels } from './localModels'
 import { serveMedia } from './media'
 import { connectMediaGeneration } from './mediaGeneration'
 import type { Models } from './models'
 import { createOnDemand } from './onDemand'
+import { connectPrivacy } from './privacy'
 import { serveSavepointReturn } from './savepoints'
 import { connectSchedules } from './schedules'
 import type { Sessions } from './sessions'
@@ -74,7 +76,9 @@ export function serveOnDemand(
     const worker = createRepositoryThread(shell.paths.workers)
     return createReview({ router, dialogs: shell.dialogs, opener: shell.opener, text: texts.t, captureOwner, worker })
   })
-  connectCloud(core, changeOwner)
+  const cloud = connectCloud(core, changeOwner)
+  connectPrivacy(core, data, cloud)
+  connectHelp(core, data, sessions, requestText)
   serveCustomizations(core, sessions)
   serveSavepointReturn(core, data, sessions)
   connectSubagentRuns(core, data, sessions)

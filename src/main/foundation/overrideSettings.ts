@@ -47,6 +47,8 @@ interface WriteOptions {
 export interface OverrideSettingsFile<T extends object> {
   read(): T
   readState(): OverrideSettingsState<T>
+  /** False while the file is there but can't be used: then the defaults stand for what nobody knows. */
+  isReadable(): boolean
   /** Forgets what was read when the file has changed on disk since. */
   invalidateIfChanged(): void
   write<K extends keyof T>(key: K, value: T[K], options?: WriteOptions): void
@@ -177,6 +179,7 @@ export function createOverrideSettingsFile<T extends object>(
       const customizedKeys = Object.keys(overrides)
       return { value, defaults, isCustomized: customizedKeys.length > 0, customizedKeys }
     },
+    isReadable: () => load().fault === undefined,
     invalidateIfChanged,
     write(key, value, writeOptions) {
       apply({ [key]: value } as unknown as Partial<T>, writeOptions)

@@ -1,6 +1,7 @@
-import { useCallback, useEffect } from 'react'
+import { lazy, Suspense, useCallback, useEffect } from 'react'
 import { Outlet, useNavigate } from 'react-router'
 import { swallowsActivationClick } from '../common/activationClick'
+import { helpPanel } from '../common/helpPanel'
 import { NEW_SESSION_PATH, SCREENS, sessionPath } from '../common/places'
 import { settingsPath } from '../common/settingsPath'
 import { useCommand } from '../common/shortcuts'
@@ -17,7 +18,10 @@ import { useHiddenWindowMarker } from './useHiddenWindowMarker'
 import { useHostNotices } from './useHostNotices'
 import { useSelectAll } from './useSelectAll'
 import { useSuppressNativeContextMenu } from './useSuppressNativeContextMenu'
+import { useUsageReporting } from './useUsageReporting'
 import { useWindowTitle } from './useWindowTitle'
+
+const HelpAssistantPanel = lazy(async () => ({ default: (await import('../panels/help')).HelpAssistantPanel }))
 
 /** What holds in every screen of the main window: commands and the rules of the page. */
 export function AppRoot() {
@@ -48,6 +52,8 @@ export function AppRoot() {
   const openSchedules = useCallback(() => void navigate(SCREENS.schedules.path), [navigate])
   useHostNotices(openAbout, openSchedules)
   useDeepLinks()
+  useUsageReporting()
+  const isHelpOpen = useStore(helpPanel)
   const isDebugLogOn = useStore(debugLog)
   useEffect(() => {
     hostBridge.ccSetDebugNet(isDebugLogOn).catch(() => {}) // a host that is ending
@@ -57,6 +63,11 @@ export function AppRoot() {
     <>
       <OwnerSessionSync />
       <Outlet />
+      {isHelpOpen && (
+        <Suspense>
+          <HelpAssistantPanel onClose={helpPanel.close} />
+        </Suspense>
+      )}
       <CloseQuestion />
       <MaintenanceRun />
     </>

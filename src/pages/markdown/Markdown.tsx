@@ -173,7 +173,8 @@ function Link({
         rel="noreferrer"
         onClick={(event) => {
           event.preventDefault()
-          void openLink(href)
+          // Somebody may have added to it with this click.
+          void openLink(event.currentTarget.getAttribute('href') ?? href)
         }}
         onAuxClick={(event) => {
           if (event.button !== 1) return

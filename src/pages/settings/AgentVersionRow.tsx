@@ -1,15 +1,17 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { AgentBinaryVersion } from '@marnu/maker-shared/channels'
+import { RefreshCw } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { showFailure, tellFailure } from '../common/tellFailure'
 import { hostBridge } from '../host'
 import { agentStore, useAgent } from '../stores/agents'
 import { useText } from '../texts'
 import { Button } from '../ui/Button'
+import { IconButton } from '../ui/IconButton'
 import { SettingRow } from '../ui/SettingRow'
 
 /** The version of an agent that runs on this computer, and a newer one when there is one. */
-export function AgentVersionRow({ agent }: { readonly agent: AgentKind }) {
+export function AgentVersionRow({ agent, label }: { readonly agent: AgentKind; readonly label?: string }) {
   const t = useText()
   const { status } = useAgent(agent)
   const [found, setFound] = useState<AgentBinaryVersion>()
@@ -32,15 +34,24 @@ export function AgentVersionRow({ agent }: { readonly agent: AgentKind }) {
 
   const { version, updateAvailable, error } = found ?? {}
   const isMissing = error === 'binary_not_ready'
+  const look = () =>
+    tellFailure(async () => {
+      setFound(undefined)
+      setFound(await hostBridge.maker.agent.binaryVersion(agent, { checkLatest: true, bypassCache: true }))
+    })
   const fetch = async () => {
     setIsFetching(true)
     await tellFailure(() => agentStore.install(agent))
     setIsFetching(false)
   }
+  const lookAgain = (
+    <IconButton label={t('settings.agents.checkVersion')} icon={<RefreshCw size={14} />} onClick={() => void look()} />
+  )
   return (
     <SettingRow
-      label={t('settings.agents.version')}
+      label={label ?? t('settings.agents.version')}
       hint={t(`settings.agents.${hintFor(found)}`, { version: found?.latestVersion ?? '' })}
+      actions={lookAgain}
       error={status?.error ?? (isMissing ? undefined : error)}
     >
       {() =>

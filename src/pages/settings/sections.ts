@@ -13,8 +13,8 @@ import {
   Wrench,
 } from 'lucide-react'
 import { type ComponentType, lazy } from 'react'
-import { AboutSettings } from './AboutSettings'
 import { AgentSettings } from './AgentSettings'
+import { AboutSettings } from './about'
 import { GeneralSettings } from './GeneralSettings'
 import { ShortcutSettings } from './ShortcutSettings'
 

@@ -13,6 +13,7 @@ import { fileBrowserChannels } from './fileBrowser'
 import { fileChannels } from './files'
 import { githubChannels } from './github'
 import { goalChannels } from './goals'
+import { helpChannels } from './help'
 import { historyChannels } from './history'
 import { inUseChannels } from './inUse'
 import { learningChannels } from './learning'
@@ -21,6 +22,7 @@ import { mediaChannels } from './media'
 import { pastSessionChannels } from './pastSessions'
 import { permissionReviewChannels } from './permissionReview'
 import { piPackageChannels } from './piPackages'
+import { privacyChannels } from './privacy'
 import { providerChannels } from './providers'
 import { referenceChannels } from './references'
 import { resourceUsageChannels } from './resourceUsage'
@@ -59,6 +61,7 @@ export * from './fileBrowser'
 export * from './files'
 export * from './github'
 export * from './goals'
+export * from './help'
 export * from './history'
 export * from './inUse'
 export * from './learning'
@@ -67,6 +70,7 @@ export * from './media'
 export * from './pastSessions'
 export * from './permissionReview'
 export * from './piPackages'
+export * from './privacy'
 export * from './providers'
 export * from './references'
 export * from './resourceUsage'
@@ -110,6 +114,7 @@ const families = [
   pastSessionChannels,
   customizationChannels,
   piPackageChannels,
+  privacyChannels,
   subagentChannels,
   agentSwitchChannels,
   historyChannels,
@@ -125,6 +130,7 @@ const families = [
   themeChannels,
   scheduleChannels,
   goalChannels,
+  helpChannels,
   teamChannels,
   sidebarWindowChannels,
   sidebarOrderChannels,

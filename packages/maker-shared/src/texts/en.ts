@@ -10,12 +10,14 @@ import errors from '../../../../resources/texts/en/errors.json'
 import frame from '../../../../resources/texts/en/frame.json'
 import github from '../../../../resources/texts/en/github.json'
 import goals from '../../../../resources/texts/en/goals.json'
+import help from '../../../../resources/texts/en/help.json'
 import learning from '../../../../resources/texts/en/learning.json'
 import localModels from '../../../../resources/texts/en/localModels.json'
 import media from '../../../../resources/texts/en/media.json'
 import panels from '../../../../resources/texts/en/panels.json'
 import permissionReview from '../../../../resources/texts/en/permissionReview.json'
 import piPackages from '../../../../resources/texts/en/piPackages.json'
+import privacy from '../../../../resources/texts/en/privacy.json'
 import providers from '../../../../resources/texts/en/providers.json'
 import schedules from '../../../../resources/texts/en/schedules.json'
 import search from '../../../../resources/texts/en/search.json'
@@ -36,6 +38,7 @@ export default mergeTexts(
   frame,
   window,
   settings,
+  privacy,
   providers,
   sessions,
   chat,
@@ -51,6 +54,7 @@ export default mergeTexts(
   skills,
   schedules,
   goals,
+  help,
   teams,
   arrangement,
   panels,

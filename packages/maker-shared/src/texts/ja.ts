@@ -10,12 +10,14 @@ import errors from '../../../../resources/texts/ja/errors.json'
 import frame from '../../../../resources/texts/ja/frame.json'
 import github from '../../../../resources/texts/ja/github.json'
 import goals from '../../../../resources/texts/ja/goals.json'
+import help from '../../../../resources/texts/ja/help.json'
 import learning from '../../../../resources/texts/ja/learning.json'
 import localModels from '../../../../resources/texts/ja/localModels.json'
 import media from '../../../../resources/texts/ja/media.json'
 import panels from '../../../../resources/texts/ja/panels.json'
 import permissionReview from '../../../../resources/texts/ja/permissionReview.json'
 import piPackages from '../../../../resources/texts/ja/piPackages.json'
+import privacy from '../../../../resources/texts/ja/privacy.json'
 import providers from '../../../../resources/texts/ja/providers.json'
 import schedules from '../../../../resources/texts/ja/schedules.json'
 import search from '../../../../resources/texts/ja/search.json'
@@ -36,6 +38,7 @@ export default [
   frame,
   window,
   settings,
+  privacy,
   providers,
   sessions,
   chat,
@@ -51,6 +54,7 @@ export default [
   skills,
   schedules,
   goals,
+  help,
   teams,
   arrangement,
   panels,

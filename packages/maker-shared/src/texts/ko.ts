@@ -10,12 +10,14 @@ import errors from '../../../../resources/texts/ko/errors.json'
 import frame from '../../../../resources/texts/ko/frame.json'
 import github from '../../../../resources/texts/ko/github.json'
 import goals from '../../../../resources/texts/ko/goals.json'
+import help from '../../../../resources/texts/ko/help.json'
 import learning from '../../../../resources/texts/ko/learning.json'
 import localModels from '../../../../resources/texts/ko/localModels.json'
 import media from '../../../../resources/texts/ko/media.json'
 import panels from '../../../../resources/texts/ko/panels.json'
 import permissionReview from '../../../../resources/texts/ko/permissionReview.json'
 import piPackages from '../../../../resources/texts/ko/piPackages.json'
+import privacy from '../../../../resources/texts/ko/privacy.json'
 import providers from '../../../../resources/texts/ko/providers.json'
 import schedules from '../../../../resources/texts/ko/schedules.json'
 import search from '../../../../resources/texts/ko/search.json'
@@ -36,6 +38,7 @@ export default [
   frame,
   window,
   settings,
+  privacy,
   providers,
   sessions,
   chat,
@@ -51,6 +54,7 @@ export default [
   skills,
   schedules,
   goals,
+  help,
   teams,
   arrangement,
   panels,

@@ -10,12 +10,14 @@ import errors from '../../../../resources/texts/zh-CN/errors.json'
 import frame from '../../../../resources/texts/zh-CN/frame.json'
 import github from '../../../../resources/texts/zh-CN/github.json'
 import goals from '../../../../resources/texts/zh-CN/goals.json'
+import help from '../../../../resources/texts/zh-CN/help.json'
 import learning from '../../../../resources/texts/zh-CN/learning.json'
 import localModels from '../../../../resources/texts/zh-CN/localModels.json'
 import media from '../../../../resources/texts/zh-CN/media.json'
 import panels from '../../../../resources/texts/zh-CN/panels.json'
 import permissionReview from '../../../../resources/texts/zh-CN/permissionReview.json'
 import piPackages from '../../../../resources/texts/zh-CN/piPackages.json'
+import privacy from '../../../../resources/texts/zh-CN/privacy.json'
 import providers from '../../../../resources/texts/zh-CN/providers.json'
 import schedules from '../../../../resources/texts/zh-CN/schedules.json'
 import search from '../../../../resources/texts/zh-CN/search.json'
@@ -36,6 +38,7 @@ export default [
   frame,
   window,
   settings,
+  privacy,
   providers,
   sessions,
   chat,
@@ -51,6 +54,7 @@ export default [
   skills,
   schedules,
   goals,
+  help,
   teams,
   arrangement,
   panels,

@@ -10,12 +10,14 @@ import errors from '../../../../resources/texts/zh-TW/errors.json'
 import frame from '../../../../resources/texts/zh-TW/frame.json'
 import github from '../../../../resources/texts/zh-TW/github.json'
 import goals from '../../../../resources/texts/zh-TW/goals.json'
+import help from '../../../../resources/texts/zh-TW/help.json'
 import learning from '../../../../resources/texts/zh-TW/learning.json'
 import localModels from '../../../../resources/texts/zh-TW/localModels.json'
 import media from '../../../../resources/texts/zh-TW/media.json'
 import panels from '../../../../resources/texts/zh-TW/panels.json'
 import permissionReview from '../../../../resources/texts/zh-TW/permissionReview.json'
 import piPackages from '../../../../resources/texts/zh-TW/piPackages.json'
+import privacy from '../../../../resources/texts/zh-TW/privacy.json'
 import providers from '../../../../resources/texts/zh-TW/providers.json'
 import schedules from '../../../../resources/texts/zh-TW/schedules.json'
 import search from '../../../../resources/texts/zh-TW/search.json'
@@ -36,6 +38,7 @@ export default [
   frame,
   window,
   settings,
+  privacy,
   providers,
   sessions,
   chat,
@@ -51,6 +54,7 @@ export default [
   skills,
   schedules,
   goals,
+  help,
   teams,
   arrangement,
   panels,

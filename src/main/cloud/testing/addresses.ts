@@ -16,7 +16,11 @@ export function addressRoutes(urls: Readonly<Partial<Record<Realm, string>>>) {
     'GET /endpoint.json': ({ realm }) => ({
       body: {
         region: realm,
-        endpoints: { ...Object.fromEntries(SERVICES.map((key) => [key, urls[realm]])), ...endpoints },
+        endpoints: {
+          ...Object.fromEntries(SERVICES.map((key) => [key, urls[realm]])),
+          heartbeatUrl: `${urls[realm]}/heartbeat`,
+          ...endpoints,
+        },
       },
     }),
   }

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { type AccountControls, accountRoutes } from './accounts'
 import { addressRoutes } from './addresses'
+import { collectors } from './collectors'
 import { createFaults, send } from './faults'
 import { type AskedRequest, createCloudState, type Realm, type Routes, refuse } from './state'
 
@@ -20,7 +21,8 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
   const controls: AccountControls = { visitor: null, captcha: 'off', isCanary: false }
   const urls: Partial<Record<Realm, string>> = {}
   const addresses = addressRoutes(urls)
-  const routes = compile({ ...addresses.routes, ...accountRoutes(state, controls) })
+  const reports = collectors(urls)
+  const routes = compile({ ...addresses.routes, ...accountRoutes(state, controls), ...reports.routes })
 
   const servers = await Promise.all(
     realms.map(async (realm) => {
@@ -49,6 +51,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     urls,
     requests,
     endpoints: addresses.endpoints,
+    collectors: reports,
     fail: faults.plan,
     heal: faults.takeBack,
     count: (path: string) => requests.filter((request) => request.path === path).length,

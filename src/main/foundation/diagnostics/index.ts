@@ -7,6 +7,7 @@ import { isAbnormalEnd, type PreviousRunReport, RunMarkerStore } from './runMark
 
 export { scanCrashDumps } from './crashDumps'
 export { installPowerEventDiagnostics, installWindowResponsivenessDiagnostics } from './powerAndWindows'
+export type { PreviousRunReport } from './runMarkers'
 
 const HEARTBEAT_MS = 60_000
 

@@ -7,12 +7,14 @@ import { agentResources } from './agentResources'
 import { appLanguage } from './appLanguage'
 import { claudeCodeCompaction, createPiCompactionMigration, piCompaction } from './compaction'
 import { createLspModeReader, type LspModeSettings } from './languageServers'
+import { privacy } from './privacy'
 import { type SettingsGroup, serveSettingsGroup } from './settingsGroup'
 import { readTidied, subagentModels } from './subagentModels'
 import { turnResumption } from './turnResumption'
 import { windowBehavior } from './windowBehavior'
 
 export { registerAppLanguageRequests } from './appLanguage'
+export type { PrivacySettings } from './privacy'
 export type { WindowBehaviorSettings } from './windowBehavior'
 
 /** The settings of the app, each group with a file of its own. A new one needs no more than its line here. */
@@ -21,6 +23,7 @@ const GROUPS = {
   appLanguage,
   claudeCodeCompaction,
   piCompaction,
+  privacy,
   subagentModels,
   turnResumption,
   windowBehavior,

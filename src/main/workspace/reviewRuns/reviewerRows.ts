@@ -3,7 +3,7 @@ import type { OwnerWork } from '../../foundation/ownerWork'
 import { type DbClient, repeatAfterLoss } from '../../localDb'
 import type { ReviewerOptions } from './runReviewer'
 
-// A reviewer has a session of its own that no list shows, and so has an agent that writes a skill. Its row stands from
+// A reviewer has a session of its own that no list shows, and so has an agent that writes a skill or answers in the help. Its row stands from
 // before the work begins until all of it is done, so it also tells the next start of the app what was broken off.
 
 export interface OpenReview {
@@ -13,9 +13,9 @@ export interface OpenReview {
 
 export async function addReviewerSession(
   db: DbClient,
-  sessionId: string,
+  sessionId: string | null,
   options: ReviewerOptions,
-  source: 'review' | 'learn' = 'review',
+  source: 'review' | 'learn' | 'help' = 'review',
 ): Promise<void> {
   const { id, agentKind, workingDir, model, providerId = null, effort, permissionMode, fastMode = false } = options
   const now = Date.now()
@@ -52,11 +52,17 @@ export function listOpenReviews(db: DbClient): Promise<OpenReview[]> {
 /** Its card has the result. The session goes first: nothing is stored for one that doesn't exist. */
 export async function removeReviewerSession(db: DbClient, reviewerSessionId: string): Promise<void> {
   await repeatAfterLoss(() =>
-    db.exec("DELETE FROM sessions WHERE id = ? AND source IN ('review', 'learn')", [reviewerSessionId]),
+    db.exec("DELETE FROM sessions WHERE id = ? AND source IN ('review', 'learn', 'help')", [reviewerSessionId]),
   )
   await repeatAfterLoss(() => db.exec('DELETE FROM messages WHERE session_id = ?', [reviewerSessionId]))
 }
 
 export async function hasOpenReviews({ db }: OwnerWork): Promise<boolean> {
   return (await db.queryOne("SELECT 1 FROM sessions WHERE source = 'review' LIMIT 1")) !== undefined
+}
+
+/** What a crash has left of questions about the app. */
+export async function removeLeftHelpSessions(db: DbClient): Promise<void> {
+  const left = await db.query<{ readonly id: string }>("SELECT id FROM sessions WHERE source = 'help'")
+  for (const { id } of left) await removeReviewerSession(db, id)
 }

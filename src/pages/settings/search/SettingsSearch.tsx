@@ -27,15 +27,17 @@ export function SettingsSearch({ query, onQueryChange, onChoose }: SettingsSearc
   const field = useRef<HTMLInputElement>(null)
   const list = useRef<CursorListHandle>(null)
   const { answer: meaning } = useHostAnswer(hostBridge.semanticSearch.read)
+  const { answer: offers } = useHostAnswer(hostBridge.privacy.getOffers)
+  const canReport = Boolean(offers?.heartbeat || offers?.analytics || offers?.logs)
   const documents = useMemo(
     () =>
       buildSettingsSearchIndex(
         SETTINGS_SEARCH_ENTRIES,
         (key, language) => (language === 'en' ? t(key, { lng: 'en' }) : t(key)),
         tabTitles,
-        { platform: hostBridge.platform, canSearchByMeaning: Boolean(meaning) },
+        { platform: hostBridge.platform, canSearchByMeaning: Boolean(meaning), canReport },
       ),
-    [t, meaning],
+    [t, meaning, canReport],
   )
   const found = searchSettings(documents, query)
   useAppShortcut('find-in-page', () => {

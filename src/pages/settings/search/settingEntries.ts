@@ -7,6 +7,8 @@ export interface SettingsSearchContext {
   readonly platform: 'darwin' | 'win32' | 'linux'
   /** The app knows a service that finds messages by their meaning. */
   readonly canSearchByMeaning?: boolean
+  /** The makers of the app can be told something. */
+  readonly canReport?: boolean
 }
 
 /** Something that can be found in the settings: a row, a group of rows or a whole tab. */
@@ -134,7 +136,15 @@ const rows: readonly SettingsSearchEntry[] = [
     { titleKey: 'settings.about.logs' },
     { titleKey: 'settings.about.debugLogLabel', descriptionKey: 'settings.about.debugLogDescription' },
     { titleKey: 'settings.about.secrets', aliases: ['keychain', 'encryption', 'password'] },
+    { titleKey: 'settings.help.row', aliases: ['help', 'support'] },
   ]),
+  { tab: 'about', titleKey: 'settings.about.agentVersions', aliases: ['update', 'claude code', 'codex', 'pi'] },
+  {
+    tab: 'about',
+    titleKey: 'privacy.title',
+    aliases: ['privacy', 'telemetry', 'analytics', 'crash', 'support'],
+    isVisible: ({ canReport = false }) => canReport,
+  },
   ...inSection('about', 'storage.title', [
     { titleKey: 'settings.about.databaseSize', aliases: ['disk', 'free up space', 'clean up', 'database'] },
     { titleKey: 'settings.about.databaseSizeWarning' },

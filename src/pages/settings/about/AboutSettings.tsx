@@ -1,21 +1,23 @@
 import type { InstallationFacts } from '@marnu/maker-shared/channels'
 import { FolderOpen } from 'lucide-react'
 import { lazy, useEffect, useState } from 'react'
-import { showInFolder } from '../common/showInFolder'
-import { showFailure } from '../common/tellFailure'
-import { hostBridge } from '../host'
-import { debugLog } from '../stores/debugLog'
-import { useText } from '../texts'
-import { IconButton } from '../ui/IconButton'
-import { SettingGroup, SettingRow } from '../ui/SettingRow'
-import { Switch } from '../ui/Switch'
-import { useStore } from '../ui/useStore'
+import { helpPanel } from '../../common/helpPanel'
+import { showInFolder } from '../../common/showInFolder'
+import { showFailure } from '../../common/tellFailure'
+import { hostBridge } from '../../host'
+import { useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { IconButton } from '../../ui/IconButton'
+import { SettingGroup, SettingRow } from '../../ui/SettingRow'
+import { AboutInfoRow } from './AboutInfoRow'
+import { AgentCliVersionRows } from './AgentCliVersionRows'
+import { DebugNetworkLogRow } from './DebugNetworkLogRow'
+import { WhatIsSent } from './WhatIsSent'
 
-const StorageSettings = lazy(async () => ({ default: (await import('./storage')).StorageSettings }))
+const StorageSettings = lazy(async () => ({ default: (await import('../storage')).StorageSettings }))
 
 export function AboutSettings() {
   const t = useText()
-  const isDebugLogOn = useStore(debugLog)
   const [facts, setFacts] = useState<InstallationFacts>()
   useEffect(() => {
     hostBridge.getInstallationFacts().then(setFacts, showFailure)
@@ -23,16 +25,15 @@ export function AboutSettings() {
   return (
     <>
       <SettingGroup>
-        <SettingRow label={t('settings.about.version')}>
-          {() => <span data-selectable>{hostBridge.appVersion}</span>}
+        <AboutInfoRow label={t('settings.about.version')} value={hostBridge.appVersion} />
+        <SettingRow label={t('settings.help.row')} hint={t('settings.help.rowHint')}>
+          {() => <Button onClick={helpPanel.open}>{t('settings.help.ask')}</Button>}
         </SettingRow>
         {facts && (
           <>
             <FolderRow label={t('settings.about.userData')} path={facts.userDataDir} />
             <FolderRow label={t('settings.about.logs')} path={facts.logsDir} />
-            <SettingRow label={t('settings.about.debugLogLabel')} hint={t('settings.about.debugLogDescription')}>
-              {(label) => <Switch aria-labelledby={label} checked={isDebugLogOn} onCheckedChange={debugLog.set} />}
-            </SettingRow>
+            <DebugNetworkLogRow />
             <SettingRow
               label={t('settings.about.secrets')}
               hint={t(`settings.about.secretStores.${facts.secretStore}`)}
@@ -42,6 +43,8 @@ export function AboutSettings() {
           </>
         )}
       </SettingGroup>
+      <AgentCliVersionRows />
+      <WhatIsSent />
       <StorageSettings />
     </>
   )

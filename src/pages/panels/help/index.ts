@@ -1,0 +1,1 @@
+export { HelpAssistantPanel } from './HelpAssistantPanel'
