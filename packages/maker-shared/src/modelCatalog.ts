@@ -3,6 +3,9 @@ import type { AgentKind } from './agentKinds'
 /** How requests of a model are spoken. */
 export type WireProtocol = 'anthropic-messages' | 'openai-responses' | 'openai-chat' | 'google-generative-ai'
 
+/** The company's own gateway, for whoever has an account with it. */
+export const GATEWAY_PROVIDER_ID = 'pelim'
+
 export type AuthStrategy = 'api-key-header' | 'oauth-token' | 'provider-oauth-header' | 'oauth-passthrough' | 'none'
 
 /** From the least on. "none" turns reasoning off, which few models allow. */
@@ -85,6 +88,26 @@ export function costAt({ fullPriceHours, ...cost }: ModelCost, time: Date): Omit
   }
 }
 
+/** What somebody really charges for a million tokens, before their discount. */
+export interface ChargedPrice {
+  readonly currency: 'USD' | 'CNY'
+  readonly input: number
+  readonly output: number
+  readonly cacheRead?: number
+  readonly cacheCreate?: number
+  /** The part that the account doesn't pay. */
+  readonly discount?: number
+  /** Of long requests that were answered sooner. */
+  readonly fastBands?: readonly FastBand[]
+}
+
+export interface FastBand {
+  readonly minInputTokens: number
+  readonly input?: number
+  readonly output?: number
+  readonly cacheRead?: number
+}
+
 export interface ModelRoute {
   readonly baseUrl: string
   readonly wireProtocol?: WireProtocol
@@ -140,6 +163,8 @@ export interface CatalogModel {
   /** The model can't answer without reasoning. */
   readonly reasoningRequired?: boolean
   readonly cost?: ModelCost
+  /** Set where the bill of the account says it; it holds over every list. */
+  readonly charged?: ChargedPrice
   /** The wire API that the pi agent uses for this model. */
   readonly api?: string
   readonly route?: ModelRoute

@@ -45,6 +45,7 @@ function merge(layers: Partial<CatalogLayers> = {}) {
     document,
     discovered: new Map(),
     discoveredMedia: new Map(),
+    accountProviders: [],
     userProviders: [],
     overrides: parseLocalOverrides(undefined),
     disabled: { disabledProviders: {}, disabledModels: {} },

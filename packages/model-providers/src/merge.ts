@@ -38,6 +38,8 @@ export interface CatalogLayers {
   readonly document: ModelCatalog
   readonly discovered: ReadonlyMap<string, readonly DiscoveredModel[]>
   readonly discoveredMedia: ReadonlyMap<string, readonly CatalogModel[]>
+  /** Those that come with the owner's account, complete as they are. */
+  readonly accountProviders: readonly CatalogProvider[]
   readonly userProviders: readonly CustomProviderConfig[]
   readonly overrides: LocalOverrides
   readonly disabled: DisableOverrides
@@ -82,11 +84,12 @@ export function computeMerged(layers: CatalogLayers): {
   readonly catalog: ModelCatalog
   readonly warnings: readonly ModelPlaneWarning[]
 } {
-  const { document, userProviders } = layers
+  const { document, accountProviders, userProviders } = layers
   const { problems } = indexRegistry(document.modelRegistry)
   const warnings: ModelPlaneWarning[] = problems.map(({ id, reason }) => ({ source: 'registry', modelId: id, reason }))
   const merge = (provider: CatalogProvider) => mergeProvider(provider, layers, warnings)
-  const builtin = document.providers.map(merge)
+  const ofAccount = new Set(accountProviders.map(({ id }) => id))
+  const builtin = [...accountProviders, ...document.providers.filter(({ id }) => !ofAccount.has(id))].map(merge)
   const taken = new Set(builtin.map(({ id }) => id))
   const own = userProviders
     .filter(({ id }) => !taken.has(id))

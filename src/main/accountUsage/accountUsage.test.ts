@@ -1,6 +1,8 @@
 import type { KeyQuota } from '@marnu/maker-shared/channels'
+import { accountUsageChannels } from '@marnu/maker-shared/channels'
 import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startAccountApp } from '../compose/accountApp.testing'
 import { type AccountUsageOptions, createAccountUsage } from '.'
 
 const provider = (id: string, upstream: string): CatalogProvider => ({
@@ -77,5 +79,21 @@ test('tells what is left for a key, and gives the key to nobody but its own serv
     'https://api.z.ai/api/monitor/usage/quota/limit Bearer b',
     'https://unlimited.openrouter.ai/api/v1/key Bearer c',
     'https://open.bigmodel.cn/api/monitor/usage/quota/limit Bearer e',
+  ])
+})
+
+test('the gateway tells what is left for the account’s key, also when that was renewed since', async () => {
+  const app = await startAccountApp()
+  const { router, accounts, providers, network } = app
+  onTestFinished(createAccountUsage({ router, accounts, providers, fetch: network.fetch }).dispose)
+  await app.signIn('ada@example.com')
+  await vi.waitFor(() => expect(app.access.credentials()).not.toBeNull())
+  app.service.gateway.rotateAll()
+  expect(await app.ask(accountUsageChannels.accountUsage.readKeyQuotas)).toMatchObject([
+    {
+      providerId: 'pelim',
+      usage: { windows: [{ usedPercent: 25, resetsAtMs: Date.UTC(2027, 1, 1) }] },
+      budget: { spent: 12.5, limit: 50, currency: 'USD', spentToday: 1.25 },
+    },
   ])
 })

@@ -1,5 +1,5 @@
 import { accountUsageChannels, type KeyQuota } from '@marnu/maker-shared/channels'
-import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
+import { type CatalogProvider, GATEWAY_PROVIDER_ID } from '@marnu/maker-shared/modelCatalog'
 import { hostMatches, parseProviderUrl } from '@marnu/model-providers/addresses'
 import { isProviderDisabled } from '@marnu/model-providers/disableOverrides'
 import type { Accounts } from '../accounts'
@@ -8,18 +8,23 @@ import { createLogger } from '../foundation/logger'
 import type { Network } from '../foundation/network'
 import type { Router } from '../foundation/router'
 import type { Providers } from '../providers'
+import { readGatewayBudget } from './gatewayBudget'
 import { QUOTA_SERVICES } from './quotaServices'
 
 export interface AccountUsageOptions {
   readonly router: Pick<Router, 'serve'>
   readonly accounts: Pick<Accounts, 'secrets'>
-  readonly providers: Pick<Providers, 'catalog'>
+  readonly providers: Pick<Providers, 'catalog' | 'renewKey'>
   readonly fetch: Network['fetch']
   readonly now?: () => number
 }
 
 const FRESH_MS = 60_000
 const TIMEOUT_MS = 10_000
+
+class RefusedKeyError extends Error {
+  override readonly message = 'HTTP 401'
+}
 
 interface Asked {
   readonly at: number
@@ -34,15 +39,19 @@ export function createAccountUsage({ router, accounts, providers, fetch, now = D
 
   function quotaOf(provider: CatalogProvider): Promise<KeyQuota | null> | null {
     const { id, auth, routing } = provider
-    if (auth.method !== 'apiKey') return null
+    const isGateway = id === GATEWAY_PROVIDER_ID
+    if (auth.method !== 'apiKey' && !isGateway) return null
     for (const [agent, { upstream }] of Object.entries(routing)) {
       const url = parseProviderUrl(upstream)
       const domain = url && Object.keys(QUOTA_SERVICES).find((one) => hostMatches(url.hostname, one))
-      const key = domain && readKey(provider, agent)
-      if (!key) continue
+      const key = (isGateway || domain) && readKey(provider, agent)
+      if (!key || !url) continue
       const before = asked.get(id)
       if (before?.key === key && now() - before.at < FRESH_MS) return before.quota
-      const quota = ask(id, url.origin, domain, key).catch((error) => {
+      const answer = isGateway
+        ? readGatewayBudget(provider, askGateway(upstream, key), new Date(now()))
+        : ask(id, url.origin, domain ?? '', key)
+      const quota = answer.catch((error) => {
         log.info('nobody says what is left for a key', { providerId: id, error: errorText(error) })
         return null
       })
@@ -52,23 +61,36 @@ export function createAccountUsage({ router, accounts, providers, fetch, now = D
     return null
   }
 
+  const askGateway = (upstream: string, key: string) => async (path: string) => {
+    const address = upstream.replace(/\/v1$/, '') + path
+    try {
+      return await read(address, key)
+    } catch (error) {
+      const renewed = error instanceof RefusedKeyError && (await providers.renewKey(GATEWAY_PROVIDER_ID, key))
+      if (!renewed) throw error
+      return read(address, renewed)
+    }
+  }
+
   const readKey = ({ id, source }: CatalogProvider, agent: string) =>
     source === 'builtin' ? accounts.secrets.providerKeys.get(id) : accounts.secrets.readCustomProviderKey(id, agent)
 
-  async function ask(providerId: string, origin: string, domain: string, key: string): Promise<KeyQuota | null> {
-    const service = QUOTA_SERVICES[domain]
-    if (!service) return null
-    const response = await fetch(origin + service.path, {
+  async function read(address: string, key: string): Promise<unknown> {
+    const response = await fetch(address, {
       headers: { accept: 'application/json', authorization: `Bearer ${key}` },
       // The key is for this server alone.
       redirect: 'error',
       signal: AbortSignal.timeout(TIMEOUT_MS),
     })
-    if (!response.ok) {
-      await response.body?.cancel()
-      throw new Error(`HTTP ${response.status}`)
-    }
-    const found = service.read(await response.json(), new Date(now()))
+    if (response.ok) return response.json()
+    await response.body?.cancel()
+    throw response.status === 401 ? new RefusedKeyError() : new Error(`HTTP ${response.status}`)
+  }
+
+  async function ask(providerId: string, origin: string, domain: string, key: string): Promise<KeyQuota | null> {
+    const service = QUOTA_SERVICES[domain]
+    if (!service) return null
+    const found = service.read(await read(origin + service.path, key), new Date(now()))
     if (!found) return null
     const { windows, ...more } = found
     return { providerId, usage: { windows, updatedAtMs: now() }, ...more }

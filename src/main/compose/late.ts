@@ -14,11 +14,13 @@ import {
   connectToolServers,
 } from './agentTools'
 import { serveArrangement } from './arrangement'
+import { connectBilling } from './billing'
 import { connectBrowser } from './browser'
 import { connectCloud } from './cloud'
 import type { Core } from './core'
 import { serveCustomizations } from './customizations'
 import type { Data } from './data'
+import { connectGateway, connectWebSearch } from './gateway'
 import { connectGithub } from './github'
 import { connectHelp } from './help'
 import { serveInUse } from './inUse'
@@ -79,6 +81,9 @@ export function serveOnDemand(
   const cloud = connectCloud(core, changeOwner)
   connectPrivacy(core, data, cloud)
   connectHelp(core, data, sessions, requestText)
+  const gateway = connectGateway(core, data, models, cloud)
+  connectWebSearch(core, data, models, sessions, gateway)
+  connectBilling(core, cloud)
   serveCustomizations(core, sessions)
   serveSavepointReturn(core, data, sessions)
   connectSubagentRuns(core, data, sessions)

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import http, { type IncomingMessage, type ServerResponse } from 'node:http'
-import { type WireProtocol, withoutContextMark } from '@marnu/maker-shared/modelCatalog'
+import { GATEWAY_PROVIDER_ID, type WireProtocol, withoutContextMark } from '@marnu/maker-shared/modelCatalog'
 import { writeOwnerBoundaryPending } from '@marnu/model-bridges/anthropicToResponses/index'
 import { adaptToMessagesUpstream, createToolUseIdRewrite } from '@marnu/model-bridges/compatibility/index'
 import { sendJson } from '@marnu/model-bridges/shared/answers'
@@ -17,6 +17,7 @@ import { MAX_REQUEST_BYTES } from './limits'
 import { type ErrorFacts, errorBody, isImageRequest, protocolOf } from './protocols'
 import type { SendWithRecovery } from './proxyRecovery'
 import { refusesLogin } from './refusals'
+import { renewingKey } from './renewingKey'
 import { collectRequestBody, RequestTooLargeError, readJsonBody } from './requestBody'
 import { adaptCodexRequest, type Repaired, repairCodexRequest } from './routes/codexRequest'
 import { type Decided, decideRoute, type WaysOut } from './routes/decide'
@@ -29,6 +30,7 @@ import type { ModelProxyOptions } from './types'
 import { readRefusal, type SendUpstream, type UpstreamAnswer, UpstreamUnreachableError } from './upstream'
 
 const HOST = '127.0.0.1'
+const XAI_ADDRESS = 'https://api.x.ai/v1'
 
 export interface ProxyServerOptions extends ModelProxyOptions {
   readonly callers: Callers
@@ -187,7 +189,9 @@ function decide(
     const onAnswer: TranslatorFetchOptions['onAnswer'] = (answer, headers) =>
       noteAnswer({ providerId, caller, res }, answer, headers, options)
     const model = String(body?.model ?? '')
-    const sendThere = startingServer(send, { providerId, modelId: model }, providers)
+    const reaching = (way: SendUpstream) =>
+      renewingKey(startingServer(way, { providerId, modelId: model }, providers), providerId, providers)
+    const sendThere = reaching(send)
     const sendAgain: SendUpstream = (address, init) => {
       const spoken = protocolOf(new URL(address).pathname, agent)
       const raw = Buffer.from(init.body ?? '')
@@ -197,7 +201,7 @@ function decide(
     return {
       plain: createTranslatorFetch({
         reqId,
-        send: startingServer(sendBeside, { providerId, modelId: model }, providers),
+        send: reaching(sendBeside),
         onAnswer,
       }),
       recovering: createTranslatorFetch({ reqId, send: sendAgain, onAnswer }),
@@ -256,7 +260,11 @@ async function forward(
   const method = req.method ?? 'GET'
   const { sessionId } = caller
   const model = String(body?.model ?? '')
-  const sendThere = startingServer(options.send, { providerId, modelId: model }, options.providers)
+  const sendThere = renewingKey(
+    startingServer(options.send, { providerId, modelId: model }, options.providers),
+    providerId,
+    options.providers,
+  )
   const send = (raw: Uint8Array) =>
     sendThere(address, { reqId, method, headers, body: raw.byteLength ? raw : undefined, signal })
   const raw = isUnchanged ? bytes : Buffer.from(JSON.stringify(repaired.body))
@@ -277,15 +285,22 @@ function repairFor(
   { reqId, caller, protocol }: Pick<ProxiedRequest, 'reqId' | 'caller' | 'protocol'>,
   body: JsonObject | undefined,
   address: string,
-  { takesCustomTools, authMode = 'key', model }: Decided,
+  { takesCustomTools, authMode = 'key', model, providerId }: Decided,
 ): Partial<Repaired> {
   if (!body) return { body }
   if (protocol === 'anthropic-messages') {
     return { body: adaptToMessagesUpstream(body, address), rewrite: createToolUseIdRewrite(body, reqId) }
   }
   const isCodexTurn = caller.agent === 'codex' && protocol === 'openai-responses'
+  // The gateway hands requests for Grok on as they are.
+  const isGrok = providerId === GATEWAY_PROVIDER_ID && /^x-ai\/grok/i.test(String(body.model))
   return isCodexTurn
-    ? repairCodexRequest(body, { address, authMode, model, takesCustomTools: takesCustomTools !== false })
+    ? repairCodexRequest(body, {
+        address: isGrok ? XAI_ADDRESS : address,
+        authMode,
+        model,
+        takesCustomTools: takesCustomTools !== false,
+      })
     : { body }
 }
 

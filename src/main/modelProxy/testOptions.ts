@@ -9,6 +9,7 @@ export const workingProviders: RouteCredentials = {
   findOutage: () => undefined,
   startServer: async () => undefined,
   beginAnswer: () => () => {},
+  renewKey: async () => null,
   reportLoginRefused() {},
   reportLoginAccepted() {},
   describesImages: () => true,

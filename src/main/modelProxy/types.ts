@@ -23,6 +23,8 @@ export interface RouteCredentials {
   startServer(needed: NeededServer): Promise<string | undefined>
   /** An answer of that server is on its way, until the function that comes back is called. */
   beginAnswer(providerId: string): () => void
+  /** An upstream answered 401 to this key. Answers a newer one; null when there is nothing better. */
+  renewKey(providerId: string, refusedKey: string): Promise<string | null>
   /** An upstream answered 401 or 403 to a request with these headers. */
   reportLoginRefused(providerId: string, agent: AgentKind, refused: { status: number; headers: HeaderMap }): void
   reportLoginAccepted(providerId: string): void

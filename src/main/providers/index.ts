@@ -14,6 +14,7 @@ import type { Network } from '../foundation/network'
 import type { CaptureOwner } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import type { LocalDb } from '../localDb'
+import { createAccountProviders } from './accountProviders'
 import { createBuiltinApiKeys } from './builtinApiKeys'
 import { createModelCatalogStore, type ModelCatalogStoreOptions } from './catalog'
 import { createContextLimits } from './contextLimits'
@@ -33,7 +34,7 @@ import { createRouteMutations } from './routeMutations'
 import { createRunningAnswers } from './runningAnswers'
 import { createServiceLogins } from './serviceLogins'
 import { createSubscriptionUsages } from './subscriptionUsage'
-import type { LoginProgram, Providers } from './types'
+import type { AccountService, LoginProgram, Providers } from './types'
 import { createAuxiliaryModelSettings } from './utilityModel/utilityModelSettings'
 
 export type * from './catalog/types'
@@ -82,6 +83,8 @@ export function createProviders(options: ProvidersOptions): Providers {
   const contextLimits = createContextLimits(accounts, log)
   const loginPrograms = createHook<(providerId: string) => LoginProgram | null>(() => null)
   const localServers = createHook<Providers['startServer']>(async () => undefined)
+  const accountService = createHook<() => AccountService | null>(() => null)
+  const accountProviders = createAccountProviders({ accounts, catalog, log })
   const canRenewCodexLogin = () => loginPrograms.call('openai')?.renew !== undefined
   const signedIn = new Map<string, SubscriptionAccount | null>()
   const askedCodexAccount = () => signedIn.get('openai')
@@ -105,9 +108,13 @@ export function createProviders(options: ProvidersOptions): Providers {
         auth.native !== undefined && nativeLogins.isLoggedIn(auth.native) && loginBindings.mayUse(id)
       return serviceLogins.login(provider)?.isLoggedIn() ?? hasNativeLogin()
     }
+    if (auth.method === 'managed') return accounts.getAppCapabilities().canUseMarnuGateway && hasAccountKey(provider)
     if (source === 'builtin') return auth.method !== 'apiKey' || secrets.providerKeys.has(id)
     return hasCustomProviderCredential(provider, secrets.readCustomProviderKey)
   }
+
+  const hasAccountKey = (provider: CatalogProvider) =>
+    provider.agents.some((agent) => readKey(provider, agent) !== null)
 
   const accountOf = ({ id, auth }: CatalogProvider) =>
     auth.native === 'codex' ? nativeLogins.readCodexAccount() : (signedIn.get(id) ?? undefined)
@@ -147,6 +154,7 @@ export function createProviders(options: ProvidersOptions): Providers {
     login: serviceLogins.login,
     loginProgram: loginPrograms.call,
     accountOf: (providerId) => signedIn.get(providerId),
+    askAccount: async () => accountService.call()?.refreshModels(),
     isConnected,
     readKey,
     fetchModels,
@@ -223,6 +231,14 @@ export function createProviders(options: ProvidersOptions): Providers {
       if (account) refreshInBackground(providerId)
     },
     groups,
+    accountService,
+    renewKey: async (providerId, refusedKey) =>
+      findProvider(providerId)?.auth.method === 'managed'
+        ? ((await accountService.call()?.renewKey(providerId, refusedKey)) ?? null)
+        : null,
+    replaceAccountProviders: accountProviders.replace,
+    changeRoute: mutations.run,
+    noteNewKey: noteNewLogin,
     customProviders,
     localServers,
     startServer: localServers.call,
@@ -262,6 +278,9 @@ export function createProviders(options: ProvidersOptions): Providers {
       if (serviceLogins.login(provider)?.isLoggedIn() === false) {
         return `Nobody is signed in to "${name}". Sign in again in the settings, or select an available provider.`
       }
+      if (auth.method === 'managed' && !isConnected(provider)) {
+        return `"${name}" has no key from your account yet. Look at your account in the settings, or choose another model.`
+      }
       if (auth.method !== 'apiKey' || isConnected(provider)) return undefined
       return `"${name}" has no API key in the settings. Enter one, or choose another model.`
     },
@@ -280,6 +299,7 @@ export function createProviders(options: ProvidersOptions): Providers {
     onProvidersChanged: (listener) => listeners.add(listener),
     onProviderRemoved: (listener) => removals.add(listener),
     async startForOwner(scope) {
+      accountProviders.load()
       void catalog.refresh()
       usages
         .load(scope)

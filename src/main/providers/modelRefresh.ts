@@ -16,6 +16,8 @@ export interface ModelRefreshOptions {
   readonly loginProgram: (providerId: string) => LoginProgram | null
   /** Who is logged in with an agent's program. */
   readonly accountOf: (providerId: string) => unknown
+  /** Has whoever knows the owner's account ask for its models. */
+  readonly askAccount: () => Promise<void>
   readonly isConnected: (provider: CatalogProvider) => boolean
   readonly readKey: ReadApiKey
   readonly fetchModels: (request: ProbeRequest) => Promise<ProviderModelsResult>
@@ -126,6 +128,7 @@ export function createModelRefresh(options: ModelRefreshOptions): (providerId: s
     const provider = catalog.getActiveCatalog().providers.find(({ id }) => id === providerId)
     if (!provider) return throwIpcError('NOT_FOUND', `there is no provider '${providerId}'`)
     if (provider.source === 'user') return takeIntoConfiguration(provider, isSameOwner)
+    if (provider.auth.method === 'managed') return options.askAccount()
     if (provider.auth.method === 'apiKey' || login(provider)?.isLoggedIn()) {
       const lists = await fetchLists(provider)
       if (isSameOwner()) takeIntoCatalog(provider, lists)

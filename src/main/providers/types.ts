@@ -6,6 +6,7 @@ import type {
   SubscriptionAccount,
 } from '@marnu/maker-shared/channels/providers'
 import type { Hook } from '@marnu/maker-shared/hook'
+import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
 import type { UsageWindow } from '@marnu/maker-shared/subscriptionUsage'
 import type { DiscoveredModel } from '@marnu/model-providers/merge'
 import type { HeaderMap, OwnerScopeKey } from '../accounts/types'
@@ -52,6 +53,14 @@ export interface NeededServer {
   readonly modelId: string
   /** Nobody has answered the request. */
   readonly hasRefused: boolean
+}
+
+/** Looks after the providers that come with the owner's account. */
+export interface AccountService {
+  /** The provider has refused this key. Answers the one to go on with; null when there is nothing better. */
+  renewKey(providerId: string, refusedKey: string): Promise<string | null>
+  /** Asks anew which providers and models the account has. */
+  refreshModels(): Promise<void>
 }
 
 /** The model providers that the active owner has: which they are, how they are reached, and with which secrets. */
@@ -101,6 +110,15 @@ export interface Providers {
   noteUsage(providerId: string, report: UsageReport): void
   /** When a used-up subscription allows work with the model again, as far as that is known. */
   usageLimitEnd(providerId: string, model: string): number | null
+  /** Supplied by whoever knows the owner's account. */
+  readonly accountService: Hook<() => AccountService | null>
+  renewKey: AccountService['renewKey']
+  /** Those that come with the owner's account, from now on and with the next start. */
+  replaceAccountProviders(scope: OwnerScopeKey, providers: readonly CatalogProvider[]): void
+  /** Somebody has stored another key for the provider, or taken it away. */
+  noteNewKey(providerId: string): void
+  /** The provider has no route until the work is done. */
+  changeRoute<T>(providerId: string, work: () => Promise<T>): Promise<T>
   /** Those that the owner has added, as they are stored. */
   readonly customProviders: CustomProviders
   /** Supplied by whoever runs servers on this computer: has the provider's one running, or says why that can't be. */

@@ -48,6 +48,20 @@ export class PriceList {
     return providerId ? { providerId, agentKind, model } : { model }
   }
 
+  /** The account's own price: before its discount, and after it. Undefined where nobody bills for a model. */
+  findCharged(
+    { providerId, agentKind, model }: PriceTarget,
+    { promptTokens = 0, isFast = false }: Omit<PriceQuery, 'at'>,
+  ): ChargedPrices | undefined {
+    const { charged } = findSameModel(this.#provider(providerId)?.models[agentKind], model) ?? {}
+    if (!charged) return undefined
+    const { currency, discount = 0, fastBands = [], ...usual } = charged
+    const band = isFast && fastBands.findLast(({ minInputTokens }) => minInputTokens <= promptTokens)
+    const { minInputTokens: _, ...special } = band || { minInputTokens: 0 }
+    const listed: ModelPrice = { currency, ...usual, ...special }
+    return { listed, paid: discount ? discounted(listed, 1 - discount) : listed }
+  }
+
   find(
     { providerId, agentKind, model }: PriceTarget,
     { at, promptTokens, isFast }: PriceQuery,
@@ -89,6 +103,21 @@ function findModel({ models }: CatalogProvider, agentKind: AgentKind, model: str
 }
 
 const withoutDate = (model: string) => model.replace(/-(\d{8}|\d{4}-\d{2}-\d{2})$/, '')
+
+export interface ChargedPrices {
+  readonly listed: ModelPrice
+  readonly paid: ModelPrice
+}
+
+function discounted({ currency, input, output, cacheRead, cacheCreate }: ModelPrice, part: number): ModelPrice {
+  return {
+    currency,
+    input: input * part,
+    output: output * part,
+    ...(cacheRead !== undefined && { cacheRead: cacheRead * part }),
+    ...(cacheCreate !== undefined && { cacheCreate: cacheCreate * part }),
+  }
+}
 
 interface Figures {
   readonly input: number

@@ -35,6 +35,15 @@ export function priceUses(
   const priced = uses.filter(hasTokens).map(({ promptTokens, ...use }): PricedUse => {
     const target = list.identify(agentKind, providerId, use.model || usual)
     if (!('providerId' in target)) return { ...use, model: target.model, providerId: null }
+    const charged = list.findCharged(target, { promptTokens, isFast })
+    if (charged) {
+      const { paid } = charged
+      const money: RegionalMoney = {
+        ...{ amount: costOf(use, paid), currency: paid.currency },
+        ...{ approximate: false, kind: 'actual-cost' },
+      }
+      return { ...use, model: target.model, providerId: target.providerId, basis: 'charged', money }
+    }
     const reference = list.find(target, { at, promptTokens, isFast })
     const ownPrice = own.apply(target, reference)
     const price = ownPrice ?? reference

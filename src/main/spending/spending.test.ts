@@ -44,6 +44,15 @@ const catalog: ModelCatalog = {
     provider('reseller', [modelOf('claude-opus-5-6', { input: 5, output: 25, cacheRead: 0.5 })]),
     provider('groq', [modelOf('gpt-oss', { input: 0.15, output: 0.6, cacheRead: 0, cacheWrite: 0 })]),
     provider('plan', [modelOf('glm-5.4', { input: 1.4, output: 4.4 })], 'oauth'),
+    provider('pelim', [
+      {
+        ...modelOf('claude-opus-4-6'),
+        charged: {
+          ...{ currency: 'CNY', input: 10, output: 50, cacheRead: 1, discount: 0.2 },
+          fastBands: [{ minInputTokens: 200_001, input: 30 }],
+        },
+      },
+    ]),
   ],
   modelRegistry: {
     schemaVersion: 5,
@@ -257,6 +266,25 @@ test.each([
     ]
     expect(stored.sort()).toEqual(wanted.sort())
   })
+})
+
+test('what stands on the account’s bill is no estimate, and nobody else sets its price', async () => {
+  const { setup, endTurn, ask } = await open()
+  Object.assign(setup, { providerId: 'pelim', model: 'claude-opus-4-6' })
+  const use = pi(['claude-opus-4-6', { input: 1_000_000 }])
+  const { perModelCost } = await endTurn('pi', use)
+  expect(perModelCost).toMatchObject([
+    { money: { amount: expect.closeTo(8, 10), currency: 'CNY', kind: 'actual-cost', approximate: false } },
+  ])
+  const target = { providerId: 'pelim', agentKind: 'pi', model: 'claude-opus-4-6' }
+  expect(await ask('readPrice', target)).toMatchObject({ reference: { input: 10 }, own: { input: 8, cacheRead: 0.8 } })
+  await expect(ask('setPrice', target, { currency: 'CNY', input: 0, output: 0 })).rejects.toThrow(
+    'cannot be overridden',
+  )
+  Object.assign(setup, { fastMode: true })
+  const byModel = use?.byModel?.map((one) => ({ ...one, promptTokens: 1_000_000 })) ?? []
+  const fast = await endTurn('pi', use && { ...use, byModel }, 2)
+  expect(fast.perModelCost).toMatchObject([{ money: { amount: expect.closeTo(24, 10) } }])
 })
 
 test('a turn counts once, and what it cost stays when prices change', async () => {

@@ -7,6 +7,7 @@ import {
   spendingChannels,
 } from '@marnu/maker-shared/channels/spending'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { GATEWAY_PROVIDER_ID } from '@marnu/maker-shared/modelCatalog'
 import { requireEnum, requireInteger, requireObject, requireString } from '../foundation/arguments'
 import type { CaptureOwner } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
@@ -70,10 +71,16 @@ export function serveSpendingRequests({ captureOwner, router, spending: { list, 
       },
       readPrice(_, given) {
         const target = readTarget(given)
-        return own.view(target, referenceOf(target))
+        const charged = list.findCharged(target, {})
+        if (!charged) return own.view(target, referenceOf(target))
+        const { listed, paid } = charged
+        return { reference: listed, own: paid === listed ? null : paid, hasConflict: false, isCharged: true }
       },
       async setPrice(_, givenTarget, givenPrice) {
         const target = readTarget(givenTarget)
+        if (target.providerId === GATEWAY_PROVIDER_ID) {
+          throwIpcError('PRECONDITION_FAILED', 'Marnu AI Gateway pricing cannot be overridden')
+        }
         const price = givenPrice === null ? null : completePrice(givenPrice)
         if (price === undefined) return throwIpcError('INVALID_PARAMS', 'invalid price override quote')
         const reference = referenceOf(target)

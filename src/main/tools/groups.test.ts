@@ -31,7 +31,7 @@ test('what the user switches off in a project is out of reach there, also in its
   await switchTo('schedules', true)
   expect(onChanged).toHaveBeenCalledTimes(4)
   groups = open()
-  expect(requests?.list({}, '/work/app/')).toEqual(['media', 'code', 'sessions', 'schedules'])
+  expect(requests?.list({}, '/work/app/')).toEqual(['media', 'web', 'code', 'sessions', 'schedules'])
 
   const captureOwner = () => ({
     db: { queryOne: async () => ({ status: 'active' }) },

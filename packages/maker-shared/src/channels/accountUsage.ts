@@ -7,7 +7,13 @@ export interface KeyQuota {
   readonly providerId: string
   readonly usage: SubscriptionUsage
   /** Where the limit is one of money. */
-  readonly budget?: { readonly spent: number; readonly limit: number; readonly currency: Currency }
+  readonly budget?: {
+    readonly spent: number
+    readonly limit: number
+    readonly currency: Currency
+    /** By the calendar of the service, where it tells that. */
+    readonly spentToday?: number
+  }
 }
 
 /** How much of the limits of a key is used. What agents' own logins have left is told by `maker.usage`. */

@@ -2,6 +2,7 @@ import { accountChannels } from './account'
 import { accountUsageChannels } from './accountUsage'
 import { agentLoginChannels } from './agentLogins'
 import { agentSwitchChannels } from './agentSwitch'
+import { billingChannels } from './billing'
 import { browserChannels } from './browser'
 import { conversationSearchChannels } from './conversationSearch'
 import { customizationChannels } from './customizations'
@@ -19,6 +20,7 @@ import { inUseChannels } from './inUse'
 import { learningChannels } from './learning'
 import { localModelChannels } from './localModels'
 import { mediaChannels } from './media'
+import { modelAccessChannels } from './modelAccess'
 import { pastSessionChannels } from './pastSessions'
 import { permissionReviewChannels } from './permissionReview'
 import { piPackageChannels } from './piPackages'
@@ -50,6 +52,7 @@ export * from './account'
 export * from './accountUsage'
 export * from './agentLogins'
 export * from './agentSwitch'
+export * from './billing'
 export * from './browser'
 export * from './conversationSearch'
 export * from './customizations'
@@ -67,6 +70,7 @@ export * from './inUse'
 export * from './learning'
 export * from './localModels'
 export * from './media'
+export * from './modelAccess'
 export * from './pastSessions'
 export * from './permissionReview'
 export * from './piPackages'
@@ -137,6 +141,8 @@ const families = [
   mediaChannels,
   accountChannels,
   accountUsageChannels,
+  modelAccessChannels,
+  billingChannels,
   inUseChannels,
   learningChannels,
   localModelChannels,

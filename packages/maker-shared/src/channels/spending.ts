@@ -4,9 +4,9 @@ import { push, request } from './define'
 
 /**
  * Where an amount comes from. "subscription": nothing was charged, it is what the work would have cost by the list of
- * prices.
+ * prices. "charged": it is what the account pays, less its discount.
  */
-export type CostBasis = 'list-price' | 'own-price' | 'subscription'
+export type CostBasis = 'list-price' | 'own-price' | 'subscription' | 'charged'
 
 /** The input is what came from no cache. */
 export interface TokenCounts {
@@ -64,10 +64,12 @@ export interface ModelPrice {
 
 export interface ModelPriceView {
   readonly reference: ModelPrice | null
-  /** The user's own. */
+  /** What the user pays otherwise: a price of their own, or what their account's discount leaves. */
   readonly own: ModelPrice | null
   /** The reference has changed since the user set a price of their own. */
   readonly hasConflict: boolean
+  /** It stands on the account's bill, so nobody else can set it. */
+  readonly isCharged?: boolean
 }
 
 /** Tokens, costs and limits, of turns up to months. */

@@ -1,6 +1,7 @@
 import accountSignIn from '../../../../resources/texts/en/accountSignIn.json'
 import accountUsage from '../../../../resources/texts/en/accountUsage.json'
 import arrangement from '../../../../resources/texts/en/arrangement.json'
+import billing from '../../../../resources/texts/en/billing.json'
 import chat from '../../../../resources/texts/en/chat.json'
 import commands from '../../../../resources/texts/en/commands.json'
 import composer from '../../../../resources/texts/en/composer.json'
@@ -57,6 +58,7 @@ export default mergeTexts(
   help,
   teams,
   arrangement,
+  billing,
   panels,
   database,
   media,

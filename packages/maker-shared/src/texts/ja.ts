@@ -1,6 +1,7 @@
 import accountSignIn from '../../../../resources/texts/ja/accountSignIn.json'
 import accountUsage from '../../../../resources/texts/ja/accountUsage.json'
 import arrangement from '../../../../resources/texts/ja/arrangement.json'
+import billing from '../../../../resources/texts/ja/billing.json'
 import chat from '../../../../resources/texts/ja/chat.json'
 import commands from '../../../../resources/texts/ja/commands.json'
 import composer from '../../../../resources/texts/ja/composer.json'
@@ -57,6 +58,7 @@ export default [
   help,
   teams,
   arrangement,
+  billing,
   panels,
   database,
   media,

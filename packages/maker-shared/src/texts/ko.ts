@@ -1,6 +1,7 @@
 import accountSignIn from '../../../../resources/texts/ko/accountSignIn.json'
 import accountUsage from '../../../../resources/texts/ko/accountUsage.json'
 import arrangement from '../../../../resources/texts/ko/arrangement.json'
+import billing from '../../../../resources/texts/ko/billing.json'
 import chat from '../../../../resources/texts/ko/chat.json'
 import commands from '../../../../resources/texts/ko/commands.json'
 import composer from '../../../../resources/texts/ko/composer.json'
@@ -57,6 +58,7 @@ export default [
   help,
   teams,
   arrangement,
+  billing,
   panels,
   database,
   media,

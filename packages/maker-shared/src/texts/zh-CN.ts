@@ -1,6 +1,7 @@
 import accountSignIn from '../../../../resources/texts/zh-CN/accountSignIn.json'
 import accountUsage from '../../../../resources/texts/zh-CN/accountUsage.json'
 import arrangement from '../../../../resources/texts/zh-CN/arrangement.json'
+import billing from '../../../../resources/texts/zh-CN/billing.json'
 import chat from '../../../../resources/texts/zh-CN/chat.json'
 import commands from '../../../../resources/texts/zh-CN/commands.json'
 import composer from '../../../../resources/texts/zh-CN/composer.json'
@@ -57,6 +58,7 @@ export default [
   help,
   teams,
   arrangement,
+  billing,
   panels,
   database,
   media,

@@ -1,6 +1,7 @@
 import accountSignIn from '../../../../resources/texts/zh-TW/accountSignIn.json'
 import accountUsage from '../../../../resources/texts/zh-TW/accountUsage.json'
 import arrangement from '../../../../resources/texts/zh-TW/arrangement.json'
+import billing from '../../../../resources/texts/zh-TW/billing.json'
 import chat from '../../../../resources/texts/zh-TW/chat.json'
 import commands from '../../../../resources/texts/zh-TW/commands.json'
 import composer from '../../../../resources/texts/zh-TW/composer.json'
@@ -57,6 +58,7 @@ export default [
   help,
   teams,
   arrangement,
+  billing,
   panels,
   database,
   media,

@@ -37,8 +37,9 @@ export async function send(response: ServerResponse, fault: Fault | undefined, a
     response.writeHead(status, headers).end(JSON.stringify({ code, message: 'planned' }))
     return
   }
-  const { status = 200, body, html, headers } = answer()
+  const { status = 200, body, html, headers, write } = answer()
   if (fault?.kind === 'late') await sleep(fault.delayMs)
+  if (write) return write(response)
   const type = html === undefined ? 'application/json' : 'text/html; charset=utf-8'
   const text = fault?.kind === 'nonsense' ? '<html>Welcome to this café' : (html ?? JSON.stringify(body ?? {}))
   response.writeHead(status, { 'content-type': type, 'content-length': Buffer.byteLength(text), ...headers })

@@ -3,8 +3,10 @@ import type { AddressInfo } from 'node:net'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { type AccountControls, accountRoutes } from './accounts'
 import { addressRoutes } from './addresses'
+import { billingRoutes, createBillingState } from './billing'
 import { collectors } from './collectors'
 import { createFaults, send } from './faults'
+import { createGatewayState, gatewayRoutes } from './gateway'
 import { type AskedRequest, createCloudState, type Realm, type Routes, refuse } from './state'
 
 export type { Fault } from './faults'
@@ -22,7 +24,16 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
   const urls: Partial<Record<Realm, string>> = {}
   const addresses = addressRoutes(urls)
   const reports = collectors(urls)
-  const routes = compile({ ...addresses.routes, ...accountRoutes(state, controls), ...reports.routes })
+  const gateway = await createGatewayState(state)
+  const billing = createBillingState()
+  const baseUrlOf = ({ realm }: AskedRequest) => urls[realm] ?? ''
+  const routes = compile({
+    ...addresses.routes,
+    ...accountRoutes(state, controls),
+    ...gatewayRoutes(gateway, baseUrlOf),
+    ...billingRoutes(state, billing, baseUrlOf),
+    ...reports.routes,
+  })
 
   const servers = await Promise.all(
     realms.map(async (realm) => {
@@ -52,6 +63,8 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     requests,
     endpoints: addresses.endpoints,
     collectors: reports,
+    gateway,
+    billing,
     fail: faults.plan,
     heal: faults.takeBack,
     count: (path: string) => requests.filter((request) => request.path === path).length,
@@ -67,6 +80,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
       return (await fetch(new URL(link, address))).status
     },
     async close(): Promise<void> {
+      await gateway.model.close()
       for (const server of servers) {
         server.close()
         server.closeAllConnections()

@@ -1,5 +1,5 @@
 import { randomBytes, randomUUID } from 'node:crypto'
-import type { IncomingHttpHeaders } from 'node:http'
+import type { IncomingHttpHeaders, ServerResponse } from 'node:http'
 
 export type Realm = 'cn' | 'global'
 
@@ -63,6 +63,8 @@ export interface Answer {
   readonly body?: unknown
   readonly html?: string
   readonly headers?: Readonly<Record<string, string>>
+  /** Says all of it itself, piece by piece. */
+  readonly write?: (response: ServerResponse) => Promise<void>
 }
 
 /** The answers of one service, by "METHOD /path"; a part that begins with ":" stands for any text. */

@@ -25,7 +25,7 @@ export const spending = sqliteTable(
     /** Null, as are the two below: nobody knew a price. */
     costAmount: real('cost_amount'),
     costCurrency: text('cost_currency', { enum: ['CNY', 'USD'] }),
-    costBasis: text('cost_basis', { enum: ['list-price', 'own-price', 'subscription'] }),
+    costBasis: text('cost_basis', { enum: ['list-price', 'own-price', 'subscription', 'charged'] }),
   },
   (table) => [
     primaryKey({ columns: [table.useId, table.part] }),

@@ -1,6 +1,6 @@
 import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import { encodeMediaPreference } from '@marnu/maker-shared/mediaPreferences'
-import type { CatalogModel, CatalogProvider } from '@marnu/maker-shared/modelCatalog'
+import { type CatalogModel, type CatalogProvider, GATEWAY_PROVIDER_ID } from '@marnu/maker-shared/modelCatalog'
 import { recordOf } from '@marnu/maker-shared/records'
 import { parseProviderUrl, withoutTrailingSlashes } from '@marnu/model-providers/addresses'
 import { type DisableOverrides, isModelDisabled, isProviderDisabled } from '@marnu/model-providers/disableOverrides'
@@ -42,7 +42,9 @@ export function mediaModelsOf(
   isConnected: (providerId: string) => boolean,
   disabled: DisableOverrides,
 ): readonly MediaModel[] {
-  const connected = all.filter(({ id }) => !isProviderDisabled(disabled, id) && isConnected(id))
+  // The gateway's own models are asked for in ways of their own.
+  const others = all.filter(({ id }) => id !== GATEWAY_PROVIDER_ID)
+  const connected = others.filter(({ id }) => !isProviderDisabled(disabled, id) && isConnected(id))
   return connected.flatMap((provider) => {
     const place = placeOf(provider)
     if (!place) return []

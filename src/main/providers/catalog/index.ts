@@ -3,7 +3,7 @@ import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CustomProviderConfig } from '@marnu/maker-shared/channels/providers'
-import type { CatalogModel, ModelCatalog } from '@marnu/maker-shared/modelCatalog'
+import type { CatalogModel, CatalogProvider, ModelCatalog } from '@marnu/maker-shared/modelCatalog'
 import { parseCatalogDocument } from '@marnu/model-providers/catalogDocument'
 import { isProviderDisabled } from '@marnu/model-providers/disableOverrides'
 import { type LocalOverrides, NO_LOCAL_OVERRIDES, parseLocalOverrides } from '@marnu/model-providers/localOverrides'
@@ -46,6 +46,7 @@ export function createModelCatalogStore(options: ModelCatalogStoreOptions): Mode
   const discovered = new Map<string, readonly DiscoveredModel[]>()
   const discoveredMedia = new Map<string, readonly CatalogModel[]>()
   let document = shipped
+  let accountProviders: readonly CatalogProvider[] = []
   let userProviders: readonly CustomProviderConfig[] = []
   let overrides: LocalOverrides = NO_LOCAL_OVERRIDES
   let merged: ReturnType<typeof computeMerged> | undefined
@@ -68,6 +69,7 @@ export function createModelCatalogStore(options: ModelCatalogStoreOptions): Mode
       document,
       discovered,
       discoveredMedia,
+      accountProviders,
       userProviders,
       overrides,
       disabled: disableOverrides.read(),
@@ -209,6 +211,11 @@ export function createModelCatalogStore(options: ModelCatalogStoreOptions): Mode
     },
     onChanged: (listener) => listeners.add(listener),
     installActiveCatalog,
+    setAccountProviders(providers) {
+      if (isDeepStrictEqual(providers, accountProviders)) return
+      accountProviders = providers
+      markChanged()
+    },
     setUserProviders(configs) {
       userProviders = [...configs]
       markChanged()

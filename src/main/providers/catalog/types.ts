@@ -1,6 +1,6 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CustomProviderConfig } from '@marnu/maker-shared/channels/providers'
-import type { CatalogModel, ModelCatalog } from '@marnu/maker-shared/modelCatalog'
+import type { CatalogModel, CatalogProvider, ModelCatalog } from '@marnu/maker-shared/modelCatalog'
 import type { DisableOverrides } from '@marnu/model-providers/disableOverrides'
 import type { MediaKind } from '@marnu/model-providers/mediaModels'
 import type { DiscoveredModel, ModelPlaneWarning } from '@marnu/model-providers/merge'
@@ -65,6 +65,8 @@ export interface ModelCatalogStore extends ModelVisibilityStore {
   onChanged(listener: (catalog: ModelCatalog) => void): () => void
   /** Puts a catalog document below the other layers. False when it is the one in force already. */
   installActiveCatalog(document: ModelCatalog, options?: { readonly force?: boolean }): boolean
+  /** Those that come with the active owner's account. */
+  setAccountProviders(providers: readonly CatalogProvider[]): void
   /** All providers that the active owner has added, in their order, their headers included. */
   setUserProviders(configs: readonly CustomProviderConfig[]): void
   /** What the login of a provider offers to an agent; an empty list returns to what ships. */

@@ -35,14 +35,20 @@ export async function openProvidersOn<T extends Ground>(ground: T) {
     windows: { all: () => [openWindow] },
   } as unknown as Shell)
 
+  const captureOwner = createOwnerCapture({ accounts, localDb: { getDbClient: () => database.client }, router })
+
   /** A start of the app; a second one finds what the first one left. */
   async function start() {
     const providers = createProviders({
       userDataDir: home,
       accounts,
-      captureOwner: createOwnerCapture({ accounts, localDb: { getDbClient: () => database.client }, router }),
+      captureOwner,
       localDb: {
-        getCurrentDbClientSnapshot: () => ({ client: database.client, clientEpoch: 1, userId: 'local' }),
+        getCurrentDbClientSnapshot: () => ({
+          client: database.client,
+          clientEpoch: 1,
+          userId: accounts.getActiveAppSession().dataOwnerId ?? '',
+        }),
       },
       network: ground.fetch ? { ...network, fetch: ground.fetch } : network,
       router,
@@ -70,6 +76,7 @@ export async function openProvidersOn<T extends Ground>(ground: T) {
   return {
     ...ground,
     accounts,
+    captureOwner,
     router,
     pushes,
     newWindow,

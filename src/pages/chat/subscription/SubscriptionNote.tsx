@@ -1,4 +1,5 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { GATEWAY_PROVIDER_ID } from '@marnu/maker-shared/modelCatalog'
 import { isUsedUp, type UsageWindow, windowsOfModel } from '@marnu/maker-shared/subscriptionUsage'
 import { useNavigate } from 'react-router'
 import { timeUntilUsedUp } from '../../common/quota/pace'
@@ -10,6 +11,7 @@ import { limitName } from '../../common/usageWords'
 import { useProviderCatalog } from '../../stores/providerCatalog'
 import { useText } from '../../texts'
 import { Tooltip } from '../../ui/Tooltip'
+import { CreditNote } from './CreditNote'
 import styles from './SubscriptionNote.module.css'
 import { useWasLifted } from './useWasLifted'
 
@@ -28,8 +30,13 @@ interface SubscriptionNoteProps {
 /** Without a provider these agents work with the login of their own program. */
 const OWN_LOGINS: Readonly<Partial<Record<AgentKind, string>>> = { 'claude-code': 'anthropic', codex: 'openai' }
 
-/** What is left of the subscription that the chosen model is paid with, when that is little. */
-export function SubscriptionNote({ agent, providerId, model }: SubscriptionNoteProps) {
+/** What is left of that with which the chosen model is paid. */
+export function SubscriptionNote(props: SubscriptionNoteProps) {
+  return props.providerId === GATEWAY_PROVIDER_ID ? <CreditNote /> : <LimitNote {...props} />
+}
+
+/** The same of a subscription, when that is little. */
+function LimitNote({ agent, providerId, model }: SubscriptionNoteProps) {
   const t = useText()
   const navigate = useNavigate()
   const { snapshot } = useProviderCatalog()

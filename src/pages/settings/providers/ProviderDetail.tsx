@@ -89,7 +89,9 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
       {login && provider.connected && <SubscriptionLimits providerId={provider.id} />}
       {runtime ? <ManagedRuntime kind={runtime}>{models}</ManagedRuntime> : models}
       <StandIns provider={provider} />
-      {!isLocalLogin(provider) && !runtime && <ConnectionSettings provider={provider} custom={custom} />}
+      {!isLocalLogin(provider) && !runtime && provider.auth.method !== 'managed' && (
+        <ConnectionSettings provider={provider} custom={custom} />
+      )}
     </>
   )
 }
@@ -126,6 +128,8 @@ function menuEntries(t: Translate, provider: ProviderView, refresh: () => void, 
     icon: <RotateCw size={14} />,
     onSelect: refresh,
   }
+  // It comes with the account and goes with it.
+  if (provider.auth.method === 'managed') return [refreshEntry]
   if (isLocalLogin(provider)) {
     const signOut = () => signOutOf(t, provider, onRemoved)
     const signOutEntry = { label: t('settings.providers.login.signOut'), icon: <LogOut size={14} />, onSelect: signOut }

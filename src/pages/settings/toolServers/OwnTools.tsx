@@ -1,8 +1,10 @@
 import { TOOL_GROUPS, type ToolGroup } from '@marnu/maker-shared/channels'
+import { GATEWAY_PROVIDER_ID } from '@marnu/maker-shared/modelCatalog'
 import { useCallback } from 'react'
 import { tellFailure } from '../../common/tellFailure'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
+import { useProviderCatalog } from '../../stores/providerCatalog'
 import { useText } from '../../texts'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { Switch } from '../../ui/Switch'
@@ -18,6 +20,8 @@ export function OwnTools() {
     async (): Promise<readonly ToolGroup[]> => (folder ? hostBridge.toolGroups.list(folder) : []),
     [folder],
   )
+  const { snapshot } = useProviderCatalog()
+  const hasGateway = snapshot?.providers.some(({ id }) => id === GATEWAY_PROVIDER_ID) ?? false
   const { answer: enabled, failure, read } = useHostAnswer(list)
   if (!recent) return null
 
@@ -40,7 +44,7 @@ export function OwnTools() {
       )}
       {folder &&
         enabled &&
-        TOOL_GROUPS.map((group) => (
+        TOOL_GROUPS.filter((group) => group !== 'web' || hasGateway).map((group) => (
           <SettingRow
             key={group}
             label={t(`toolServers.own.names.${group}`)}

@@ -1,5 +1,6 @@
 import type { ModelPriceView, PriceTarget } from '@marnu/maker-shared/channels'
 import { groupBy } from '@marnu/maker-shared/groupBy'
+import { GATEWAY_PROVIDER_ID } from '@marnu/maker-shared/modelCatalog'
 import { ChartColumn, Tag } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { Link } from 'react-router'
@@ -139,7 +140,8 @@ function Dashboard({ history: { today, days, sessions }, dayCount }: ShownHistor
         rows={models.map((row) => {
           const { name, provider } = describe(row)
           const { agentKind, providerId, model } = row.first
-          const action = providerId && (
+          // What stands on a bill is set by nobody else.
+          const action = providerId && providerId !== GATEWAY_PROVIDER_ID && (
             <IconButton
               label={t('spending.price.set', { model: name })}
               icon={<Tag size={15} />}

@@ -1,0 +1,12 @@
+import { hostMatches, parseProviderUrl } from '@marnu/model-providers/addresses'
+
+/** Where people pay. */
+const PAYMENT_DOMAINS = ['stripe.com', 'alipay.com', 'tenpay.com', 'wechatpay.com']
+
+/** The user's browser is led to nobody but the service itself and those with whom it lets people pay. */
+export function isAllowedBillingRedirectUrl(address: string, serviceAddress: string): boolean {
+  const url = parseProviderUrl(address)
+  if (!url || address.length > 4096) return false
+  if (url.origin === parseProviderUrl(serviceAddress)?.origin) return true
+  return url.protocol === 'https:' && !url.port && PAYMENT_DOMAINS.some((domain) => hostMatches(url.hostname, domain))
+}

@@ -1,0 +1,64 @@
+import { createHook, type Hook } from '@marnu/maker-shared/hook'
+import { GATEWAY_PROVIDER_ID } from '@marnu/maker-shared/modelCatalog'
+import type { Accounts } from '../accounts/types'
+import { Listeners } from '../foundation/listeners'
+import type { Logger } from '../foundation/types'
+import { untilAborted } from '../foundation/untilAborted'
+import type { Providers } from '../providers'
+import { withoutVersion } from './endpoint'
+import type { GatewayAccess, GatewayCredentials } from './types'
+
+export interface GatewayAccessOptions {
+  readonly accounts: Pick<Accounts, 'getAppCapabilities' | 'isAppSessionBoundaryPending'> & {
+    readonly secrets: Pick<Accounts['secrets'], 'providerKeys'>
+  }
+  readonly providers: Pick<Providers, 'catalog' | 'renewKey' | 'onProvidersChanged'>
+  readonly log: Logger
+}
+
+export interface OpenGatewayAccess extends GatewayAccess {
+  /** Supplied by whoever asks the cloud: resolves with its first answer. */
+  readonly firstAnswer: Hook<() => Promise<void>>
+  noteModelsApplied(): void
+}
+
+/** How the gateway is reached just now. It costs the start nothing: what asks the cloud loads later. */
+export function createGatewayAccess({ accounts, providers, log }: GatewayAccessOptions): OpenGatewayAccess {
+  const firstAnswer = createHook<() => Promise<void>>(async () => {})
+  const applied = new Listeners<[]>('gateway models', log)
+
+  function credentials(): GatewayCredentials | null {
+    if (accounts.isAppSessionBoundaryPending() || !accounts.getAppCapabilities().canUseMarnuGateway) return null
+    const gateway = providers.catalog.getActiveCatalog().providers.find(({ id }) => id === GATEWAY_PROVIDER_ID)
+    const upstream = gateway?.routing['claude-code']?.upstream
+    const apiKey = accounts.secrets.providerKeys.get(GATEWAY_PROVIDER_ID)?.trim()
+    return upstream && apiKey ? { baseUrl: withoutVersion(upstream), apiKey } : null
+  }
+
+  return {
+    firstAnswer,
+    noteModelsApplied: () => applied.call(),
+    credentials,
+    async ready(signal) {
+      const known = credentials()
+      if (known || !accounts.getAppCapabilities().canUseMarnuGateway) return known
+      await untilAborted(firstAnswer.call(), signal)
+      return credentials()
+    },
+    async renew(refusedKey) {
+      const renewed = await providers.renewKey(GATEWAY_PROVIDER_ID, refusedKey)
+      const current = renewed && credentials()
+      return current && current.apiKey === renewed ? current : null
+    },
+    onCredentialsChanged(listener) {
+      let before = JSON.stringify(credentials())
+      return providers.onProvidersChanged(() => {
+        const now = JSON.stringify(credentials())
+        if (now === before) return
+        before = now
+        listener()
+      })
+    },
+    onModelsApplied: (listener) => applied.add(listener),
+  }
+}
