@@ -5,6 +5,8 @@ import { expect, onTestFinished, test } from 'vitest'
 import { mediaServices } from '../src/main/media/generation/mediaServices.testing'
 import { freshHome, startApp, until } from './support/app'
 import { idle, openConversation, openSession, say } from './support/conversation'
+import { freePort } from './support/host'
+import { loginServices } from './support/loginServices'
 import { type Answer, modelServer } from './support/modelServer'
 
 const SHOTS = process.env.SHOTS
@@ -84,6 +86,64 @@ test('a film that is ordered when the app is killed appears after its next start
   const player = next.getByRole('log').locator('video')
   await until('the film', () => player.evaluate((video: HTMLVideoElement) => video.videoWidth === 320))
   await shoot(next, 'film')
+  expect(services.ordered()).toHaveLength(1)
+})
+
+test('a film that a subscription makes waits for the user to sign in again', async () => {
+  const services = await mediaServices()
+  const model = await modelServer([
+    { toolResult: /./, answer: { text: 'It comes later.' } },
+    {
+      user: 'make',
+      answer: { toolCalls: [{ name: 'mcp__marnu_media__generate_video', input: { prompt: 'A boat.' } }] },
+    },
+  ])
+  const findOther = (url: string) => (/\/videos\/|film\.mp4/.test(url) ? services.serve : undefined)
+  const logins = await loginServices(model, { findOther })
+  onTestFinished(async () => {
+    await Promise.all([services.close(), logins.close(), model.close()])
+  })
+  const home = freshHome()
+  const port = String(await freePort())
+  const env = { ...logins.environment(home), TOVRA_XAI_CLIENT_ID: 'marnu', TOVRA_XAI_REDIRECT_PORT: port }
+  const app = await startApp({ home, env })
+  const { page } = app
+  const signIn = async (query: string) => {
+    await page.evaluate((address) => {
+      const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+      maker.onProviderLoginPage((opened) => Object.assign(globalThis, { loginPage: opened.address }))
+      Object.assign(globalThis, { loginPage: undefined })
+      location.hash = address
+    }, `#/settings?tab=providers${query}`)
+    if (!query) await page.getByRole('button', { name: /^xAI/ }).click()
+    await page.getByRole('button', { name: 'Sign in', exact: true }).click()
+    const address = await until('the login page', () =>
+      page.evaluate(() => (globalThis as { loginPage?: string }).loginPage),
+    )
+    expect(await logins.agree(address)).toBe(200)
+  }
+  await signIn('&connect=xai')
+  await page.getByRole('heading', { name: 'New session' }).waitFor()
+  await openSession(app, model)
+  await say(page, 'make me a film')
+  await page.getByText('Grok Imagine Video (xAI)').waitFor({ timeout: 60_000 })
+  const conversation = await page.evaluate(() => location.hash)
+  services.answerWith(({ address }) => (address.endsWith('film-1') ? { status: 401, body: {} } : undefined))
+  logins.endLogins()
+  await page.getByRole('button', { name: 'Allow', exact: true }).click()
+  await page.getByText('Waiting for xAI.').waitFor()
+  await shoot(page, 'waiting')
+  await page.getByRole('button', { name: 'Open providers' }).click()
+  await page.getByRole('combobox', { name: 'Model for videos' }).waitFor()
+  await shoot(page, 'media models')
+
+  services.answerWith(() => undefined)
+  services.finishFilms(await filmBoat(page))
+  await signIn('')
+  await page.getByText('The login with xAI has ended.').waitFor({ state: 'hidden' })
+  await shoot(page, 'signed in again')
+  await openConversation(page, conversation)
+  await page.getByRole('log').locator('video').waitFor()
   expect(services.ordered()).toHaveLength(1)
 })
 

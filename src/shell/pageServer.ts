@@ -76,7 +76,10 @@ export async function createPageServer(pagesDir: string): Promise<PageServer> {
         if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405)
         const path = decodePath(url.pathname.slice(prefix.length))
         const range = request.headers.range
-        const found = path === null ? null : await handler({ path, query: url.searchParams, ...(range && { range }) })
+        const gone = new AbortController()
+        response.once('close', () => gone.abort())
+        const asked = { query: url.searchParams, signal: gone.signal, ...(range && { range }) }
+        const found = path === null ? null : await handler({ path, ...asked })
         if (!found) return refuse(response, 404)
         await sendAnswer(request, response, found)
       }),

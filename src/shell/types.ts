@@ -126,6 +126,8 @@ export interface PageFileRequest {
   readonly path: string
   readonly query: URLSearchParams
   readonly range?: string
+  /** The page has gone, or needs it no more. */
+  readonly signal?: AbortSignal
 }
 
 export interface PageFileAnswer {

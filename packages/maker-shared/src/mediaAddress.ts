@@ -8,6 +8,14 @@ export const MEDIA_STORE_FOLDERS = ['marnu-media', 'blobs'] as const
 /** Below this path of a page's origin the host serves media. */
 export const SERVED_MEDIA_PREFIX = '/media/'
 
+/**
+ * A medium of a session on another device or host. After this come, in unpadded Base64url, where it lies and its address
+ * over there.
+ */
+export const REMOTE_MEDIA_ROOT = 'marnu-remote-media://media/'
+
+export const isRemoteMediaAddress = (address: string): boolean => address.startsWith(REMOTE_MEDIA_ROOT)
+
 /** What the store takes, by extension. */
 export const MEDIA_TYPES: Readonly<Record<string, string>> = {
   '.png': 'image/png',
@@ -53,6 +61,7 @@ export function shownAddressOf(address: string): string | undefined {
   if (/^(?:data:image\/|blob:)/.test(address)) return address
   const blob = parseBlobUrl(address)
   if (blob) return `${SERVED_MEDIA_PREFIX}blobs/${blob.hash}${blob.ext}`
+  if (isRemoteMediaAddress(address)) return `${SERVED_MEDIA_PREFIX}remote?url=${encodeURIComponent(address)}`
   const path = pathOfFileAddress(address)
   return path === undefined ? undefined : `${SERVED_MEDIA_PREFIX}file?path=${encodeURIComponent(path)}`
 }

@@ -2,6 +2,15 @@
 
 export const MEDIA_PREFERENCE_PREFIX = 'media:'
 
+/** What a model is asked for. */
+export type MediaCapability = 'image.generate' | 'image.edit' | 'video.generate' | 'video.image_to_video'
+
+/** `pictures` are those that come with the wish. */
+export function mediaCapabilityOf(kind: 'image' | 'video', pictures: readonly unknown[]): MediaCapability {
+  if (kind === 'video') return pictures.length ? 'video.image_to_video' : 'video.generate'
+  return pictures.length ? 'image.edit' : 'image.generate'
+}
+
 export interface MediaPreferenceModel {
   /** As `encodeMediaPreference` writes it. */
   readonly id: string

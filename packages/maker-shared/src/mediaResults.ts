@@ -15,7 +15,11 @@ export interface MediaResult {
 /** Something that was ordered. It is a row of the conversation, of the role "image", from the order to the end. */
 export type OrderedMedia =
   | ({ readonly state: 'done' } & MediaResult)
-  | ({ readonly state: 'running' } & Pick<MediaResult, 'kind' | 'name'>)
+  | ({
+      readonly state: 'running'
+      /** The provider that has to be connected again before it goes on. */
+      readonly waitsFor?: string
+    } & Pick<MediaResult, 'kind' | 'name'>)
   | ({
       readonly state: 'failed'
       /** Why, in the words of the service. Missing: the app has ended before the service had answered. */
@@ -29,7 +33,8 @@ export function readOrderedMedia(content: string): OrderedMedia | undefined {
   const { state, kind, name, ...rest } = parseJsonRecord(content) ?? {}
   if (!KINDS.includes(kind) || typeof name !== 'string') return undefined
   const about = { kind: kind as MediaResult['kind'], name }
-  if (state === 'running') return { state, ...about }
+  const waitsFor = textOf(rest.waitsFor)
+  if (state === 'running') return { state, ...about, ...(waitsFor && { waitsFor }) }
   const reason = textOf(rest.reason)
   if (state === 'failed') return { state, ...about, ...(reason && { reason }) }
   const result = state === 'done' ? readMediaResult({ ...rest, ...about }) : undefined

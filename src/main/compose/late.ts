@@ -30,6 +30,7 @@ import { connectMediaGeneration } from './mediaGeneration'
 import type { Models } from './models'
 import { createOnDemand } from './onDemand'
 import { connectPrivacy } from './privacy'
+import { connectRemoteMedia } from './remoteMedia'
 import { serveSavepointReturn } from './savepoints'
 import { connectSchedules } from './schedules'
 import type { Sessions } from './sessions'
@@ -101,6 +102,7 @@ export function serveOnDemand(
   connectStorage(core, data, sessions)
   connectBrowser(core, data, sessions, serveSidebarTabs(core, data))
   serveMedia(core, data, sessions)
+  connectRemoteMedia(core, data)
   connectMediaGeneration(core, data, models, sessions)
   serveLocalModels(core, sessions, models)
   connectSystemIntegration(core)

@@ -1,64 +1,85 @@
+import { mediaGenerationChannels } from '@marnu/maker-shared/channels'
 import { createLogger } from '../foundation/logger'
 import type { OwnerWork } from '../foundation/ownerWork'
 import { repeatAfterLoss } from '../localDb'
 import type { ShownOrder } from '../media/generation'
-import type { MediaGeneration } from '../media/types'
+import type { MediaGeneration, MediaSource } from '../media/types'
 import { storeMessage } from '../sessions/persister/storeMessage'
+import type { ToolServer } from '../tools/framework'
 import type { Core } from './core'
 import type { Data } from './data'
 import type { Models } from './models'
-import { createOnDemand, loadOnce } from './onDemand'
+import { createOnDemand } from './onDemand'
 import type { Sessions } from './sessions'
 
-/** Pictures and films by the user's own providers, which agents order for them. */
+export interface MediaSources {
+  /** Someone else who makes pictures and films. It loads with the first use, once for each owner. */
+  addSource(load: () => Promise<MediaSource>): void
+}
+
+/** Pictures and films by the user's own providers and whoever joins them, which agents order for the user. */
 export function connectMediaGeneration(
   core: Core,
   { captureOwner, media }: Data,
   { providers }: Models,
   { tools, records, refreshAgents, rightsOf }: Sessions,
-): void {
-  const { accounts, network, quit, readySteps } = core
+): MediaSources {
+  const { accounts, network, quit, readySteps, router, settings } = core
   const { files } = media
+  const others: (() => Promise<MediaSource>)[] = []
   let made: MediaGeneration | undefined
-  const generation = createOnDemand(core)('media generation', {}, async () => {
-    const { createMediaGeneration } = await import('../media/generation')
-    made = createMediaGeneration({
+  /** What the agents were offered; undefined until one has asked for its tools. */
+  let offered: string | undefined
+  const load = async () => {
+    const { createMediaGeneration, createOwnAccess } = await import('../media/generation')
+    const own = createOwnAccess({ providers, secrets: accounts.secrets, fetch: network.fetch })
+    const generation = createMediaGeneration({
+      sources: [own, ...(await Promise.all(others.map((loadSource) => loadSource())))],
       accounts,
       captureOwner,
-      providers,
-      fetch: network.fetch,
+      router,
+      settings: settings.mediaModels,
       files,
       show,
       log: createLogger('media/generation'),
     })
-    return made
-  })
-  const mediaTools = loadOnce(async () => {
+    // Agents learn of their tools when their process starts.
+    generation.onModelsChanged(() => {
+      const before = offered
+      if (before === undefined) return
+      offered = kindsOf(generation)
+      if (offered !== before) refreshAgents()
+    })
+    made = generation
+    return generation
+  }
+  const generation = createOnDemand(core)('media generation', mediaGenerationChannels, load, { ofOwner: true })
+
+  let server: { readonly of: MediaGeneration; readonly tools: ToolServer } | undefined
+  tools.addSource(async () => {
+    const current = await generation()
+    offered = kindsOf(current)
+    if (!offered) return []
     const { createMediaTools } = await import('../tools/media')
     const consent = { captureOwner, questions: records.questions, rightsOf }
-    return createMediaTools({ generation: await generation(), files, consent })
-  })
-  /** Undefined until an agent has asked for its tools. */
-  let isOffered: boolean | undefined
-  tools.addSource(async () => {
-    isOffered = (await generation()).listModels().length > 0
-    return isOffered ? [await mediaTools()] : []
-  })
-  // Agents learn of their tools when their process starts.
-  providers.onProvidersChanged(() => {
-    if (!made || isOffered === undefined) return
-    const before = isOffered
-    isOffered = made.listModels().length > 0
-    if (isOffered !== before) refreshAgents()
+    if (server?.of !== current) {
+      server = { of: current, tools: createMediaTools({ generation: current, files, consent }) }
+    }
+    return [server.tools]
   })
   quit.addActivity('media generation', () => made?.isBusy() ?? false)
-  const goOn = async () => {
-    const { db } = captureOwner()
-    const isLeft = await db.queryOne("SELECT 1 FROM media_invocations WHERE state = 'pending' LIMIT 1")
-    if (isLeft) await (await generation()).resume()
-  }
-  accounts.onOwnerOpened(() => readySteps.add('ordered media', goOn))
+  accounts.onOwnerOpened(() =>
+    readySteps.add('ordered media', async () => {
+      const { db } = captureOwner()
+      const isLeft = await db.queryOne("SELECT 1 FROM media_invocations WHERE state = 'pending' LIMIT 1")
+      if (isLeft) await (await generation()).resume()
+    }),
+  )
+  return { addSource: (loadSource) => void others.push(loadSource) }
 }
+
+const kindsOf = (generation: MediaGeneration): string =>
+  [...new Set(generation.listModels().map(({ kind }) => kind))].sort().join(' ')
 
 /** Writes the row of an order, also where the conversation was copied while it was being made. */
 async function show(owner: OwnerWork, { media, sessionId: orderedIn, ...row }: ShownOrder): Promise<void> {

@@ -1,4 +1,5 @@
 import { fileChannels } from '@marnu/maker-shared/channels'
+import { createHook, type Hook } from '@marnu/maker-shared/hook'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { SERVED_MEDIA_PREFIX } from '@marnu/maker-shared/mediaAddress'
 import type { Shell } from '../../shell/types'
@@ -10,7 +11,7 @@ import { keepAttached } from './keepAttached'
 import { MAX_KEPT_BYTES } from './limits'
 import { createMediaFiles, type MediaFiles } from './mediaStore'
 import { createPictureCodec } from './pictureCodec'
-import { createMediaServer } from './serveMedia'
+import { createMediaServer, type ShowRemoteMedia } from './serveMedia'
 
 export interface MediaStoreOptions {
   readonly shell: Pick<Shell, 'startHelper'> & { readonly bridge: Pick<Shell['bridge'], 'serve'> }
@@ -23,13 +24,16 @@ export interface MediaStore {
   readonly files: MediaFiles
   /** Makes pictures smaller for agents and models. */
   readonly loadCodec: ReturnType<typeof createPictureCodec>
+  /** Supplied by whoever reaches other devices and hosts. */
+  readonly showRemote: Hook<ShowRemoteMedia>
 }
 
 /** Keeps the pictures, sounds and films of conversations, and shows them to the pages. */
 export function createMediaStore({ shell, router, userDataDir, isPathAllowed }: MediaStoreOptions): MediaStore {
   const files = createMediaFiles(userDataDir)
   const loadCodec = createPictureCodec({ startHelper: shell.startHelper, log: createLogger('media') })
-  shell.bridge.serve(SERVED_MEDIA_PREFIX, createMediaServer(files, isPathAllowed))
+  const showRemote = createHook<ShowRemoteMedia>(async () => null)
+  shell.bridge.serve(SERVED_MEDIA_PREFIX, createMediaServer(files, isPathAllowed, showRemote.call))
   router.handle(fileChannels.storeChatImage, (_caller, image) => {
     const { buffer, mimeType } = requireObject(image, 'image')
     if (!(buffer instanceof Uint8Array)) return throwIpcError('INVALID_PARAMS', 'buffer must be bytes')
@@ -37,5 +41,5 @@ export function createMediaStore({ shell, router, userDataDir, isPathAllowed }: 
       throwIpcError('INVALID_PARAMS', 'buffer is empty or too large')
     return keepAttached({ files, loadCodec }, buffer, requireString(mimeType, 'mimeType', { allowEmpty: true }))
   })
-  return { files, loadCodec }
+  return { files, loadCodec, showRemote }
 }

@@ -18,7 +18,11 @@ const png = (content: string) => Buffer.from(`\x89PNG\r\n\x1a\n${content}`, 'lat
 
 /** As the browser and the shell do it. */
 function pageOf(files: ReturnType<typeof createMediaFiles>) {
-  const serve = createMediaServer(files, (file) => !file.includes('secret'))
+  const serve = createMediaServer(
+    files,
+    (file) => !file.includes('secret'),
+    async () => null,
+  )
   return async (address: string, range?: string) => {
     const url = new URL(shownAddressOf(address) ?? '/media/', 'http://page')
     const name = decodeURIComponent(url.pathname.slice('/media/'.length))

@@ -7,6 +7,7 @@ import type { PageFileAnswer, PageFileRequest } from '../../shell/types'
 import type { PathGuard } from '../foundation/requests'
 import { MAX_SHOWN_PICTURE_BYTES } from './limits'
 import type { MediaFiles } from './mediaStore'
+import type { RemoteMediaRequest } from './remote'
 
 /** What a page may show from anywhere on this computer. */
 const SHOWN_TYPES: Readonly<Record<string, string>> = {
@@ -27,9 +28,17 @@ const SHOWN_TYPES: Readonly<Record<string, string>> = {
 /** Most pictures come in one piece. */
 const CHUNK_BYTES = 1024 * 1024
 
+export type ShowRemoteMedia = (request: RemoteMediaRequest) => Promise<PageFileAnswer | null>
+
 /** Answers the addresses that `shownAddressOf` makes. */
-export function createMediaServer(files: Pick<MediaFiles, 'pathOf'>, isPathAllowed: PathGuard) {
-  return async ({ path: name, query, range }: PageFileRequest): Promise<PageFileAnswer | null> => {
+export function createMediaServer(
+  files: Pick<MediaFiles, 'pathOf'>,
+  isPathAllowed: PathGuard,
+  showRemote: ShowRemoteMedia,
+) {
+  return async ({ path: name, query, range, signal }: PageFileRequest): Promise<PageFileAnswer | null> => {
+    const url = name === 'remote' && query.get('url')
+    if (url) return showRemote({ url, range, signal })
     const blob = parseBlobUrl(`marnu-media://${name}`)
     if (blob) return answerFile(files.pathOf(blob), 'private, max-age=31536000, immutable', range)
     const file = name === 'file' && query.get('path')

@@ -1,2 +1,3 @@
 export type * from './generation/types'
 export type { MediaFiles } from './mediaStore'
+export type * from './remote/types'

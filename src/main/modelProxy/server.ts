@@ -226,13 +226,13 @@ async function noteAnswer(
   // Who may not make images can still work with the models.
   if (caller.isAppsOwn || isImageRequest(caller.url)) return answer
   if (status < 300 && providerId) providers.reportLoginAccepted(providerId)
-  if (status !== 401 && status !== 403) return answer
+  if (status < 400) return answer
   // Claude Code would try ten times: it takes its credential for a login that somebody may renew.
-  if (!res.headersSent) res.setHeader('x-should-retry', 'false')
+  if ((status === 401 || status === 403) && !res.headersSent) res.setHeader('x-should-retry', 'false')
   const { text, unread } = await readRefusal(answer)
   if (providerId && refusesLogin(status, text)) {
     providers.reportLoginRefused(providerId, caller.agent, { status, headers })
-  }
+  } else if (providerId) providers.reportProviderUpstreamError(providerId, caller.agent, { status, bodyText: text })
   return unread
 }
 

@@ -12,6 +12,7 @@ export const workingProviders: RouteCredentials = {
   renewKey: async () => null,
   reportLoginRefused() {},
   reportLoginAccepted() {},
+  reportProviderUpstreamError() {},
   describesImages: () => true,
   groups: { pick: () => undefined, noteRequest: () => () => {}, noteLimit: () => undefined },
 }

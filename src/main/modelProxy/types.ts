@@ -28,6 +28,7 @@ export interface RouteCredentials {
   /** An upstream answered 401 or 403 to a request with these headers. */
   reportLoginRefused(providerId: string, agent: AgentKind, refused: { status: number; headers: HeaderMap }): void
   reportLoginAccepted(providerId: string): void
+  reportProviderUpstreamError(providerId: string, agent: AgentKind, refused: { status: number; bodyText: string }): void
   /** The user lets another model of the provider describe pictures to one that sees none. */
   describesImages(): boolean
   /** Who stands in for a provider that has reached a limit. */

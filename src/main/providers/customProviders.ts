@@ -28,6 +28,8 @@ export interface CustomProvidersOptions {
   readonly localDb: Pick<LocalDb, 'getCurrentDbClientSnapshot'>
   readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog' | 'setUserProviders' | 'disableOverrides'>
   readonly credentials: ProviderCredentials
+  /** Takes the provider's login away; the answer brings it back. */
+  readonly removeLogin: (providerId: string) => () => boolean
   readonly mutations: RouteMutations
   readonly onRemoved: (providerId: string) => void
   readonly log: Logger
@@ -50,7 +52,7 @@ export interface CustomProviders {
 
 /** The providers that the active owner has added. */
 export function createCustomProviders(options: CustomProvidersOptions): CustomProviders {
-  const { accounts, localDb, catalog, credentials, mutations, onRemoved, log, now } = options
+  const { accounts, localDb, catalog, credentials, removeLogin, mutations, onRemoved, log, now } = options
   const inOrder = createWorkQueue()
   let loadedScope: OwnerScopeKey | undefined
 
@@ -146,7 +148,11 @@ export function createCustomProviders(options: CustomProvidersOptions): CustomPr
       const { scope, client, assertCurrent } = openOwner()
       await mutations.run(providerId, async () => {
         assertCurrent()
-        await deleteCustomProvider(client, providerId)
+        const restoreLogin = removeLogin(providerId)
+        await deleteCustomProvider(client, providerId).catch((error) => {
+          restoreLogin()
+          throw error
+        })
         assertCurrent()
         try {
           credentials.removeAll(providerId)

@@ -22,7 +22,7 @@ import { createCustomProviders } from './customProviders'
 import type { ReadApiKey } from './endpoints'
 import { createProviderGroups } from './groups'
 import { createLoginBindings } from './loginBindings'
-import { createModelRefresh, forgetLoginModels } from './modelRefresh'
+import { createModelRefresh, forgetLoginModels, takeKnownModels } from './modelRefresh'
 import { createNativeLogins } from './nativeLogins'
 import { type ProbeRequest, runModelListFetch } from './probe'
 import { createProgramLogins } from './programLogins'
@@ -35,11 +35,13 @@ import { createRunningAnswers } from './runningAnswers'
 import { createServiceLogins } from './serviceLogins'
 import { createSubscriptionUsages } from './subscriptionUsage'
 import type { AccountService, LoginProgram, Providers } from './types'
+import { createUpstreamProblems } from './upstreamProblems'
 import { createAuxiliaryModelSettings } from './utilityModel/utilityModelSettings'
 
 export type * from './catalog/types'
 export type { CustomProviders } from './customProviders'
 export type { ProviderGroups, ServedRequest } from './groups'
+export { detectChatgptBridgeAuthInvalidationReason } from './loginInvalidation'
 export { providerRequestHeaders } from './requestHeaders'
 export type * from './types'
 export type * from './utilityModel/types'
@@ -78,6 +80,7 @@ export function createProviders(options: ProvidersOptions): Providers {
     const provider = findProvider(providerId)
     return provider ? readKey(provider, agent) : null
   }, notifyChanged)
+  const upstreamProblems = createUpstreamProblems(notifyChanged, now)
   const mutations = createRouteMutations(refusedLogins.forget)
   const credentials = createProviderCredentials(secrets, log)
   const contextLimits = createContextLimits(accounts, log)
@@ -117,7 +120,7 @@ export function createProviders(options: ProvidersOptions): Providers {
     provider.agents.some((agent) => readKey(provider, agent) !== null)
 
   const accountOf = ({ id, auth }: CatalogProvider) =>
-    auth.native === 'codex' ? nativeLogins.readCodexAccount() : (signedIn.get(id) ?? undefined)
+    auth.native === 'codex' ? nativeLogins.readCodexAccount() : (signedIn.get(id) ?? serviceLogins.accountOf(id))
 
   function notifyChanged(): void {
     captureOwner().push(providerChannels.maker.onProvidersChanged, undefined)
@@ -129,6 +132,7 @@ export function createProviders(options: ProvidersOptions): Providers {
     localDb,
     catalog,
     credentials,
+    removeLogin: (providerId) => serviceLogins.removeSubscriptionAccountCredentialsReversibly(providerId),
     mutations,
     onRemoved: (providerId) => removals.call(providerId),
     log,
@@ -249,7 +253,9 @@ export function createProviders(options: ProvidersOptions): Providers {
         catalog,
         isConnected,
         isLoginRefused: refusedLogins.has,
+        problemOf: upstreamProblems.of,
         hasLogin: serviceLogins.has,
+        hasCodeLogin: serviceLogins.hasCode,
         contextLimits,
         accountOf,
       }),
@@ -284,8 +290,24 @@ export function createProviders(options: ProvidersOptions): Providers {
       if (auth.method !== 'apiKey' || isConnected(provider)) return undefined
       return `"${name}" has no API key in the settings. Enter one, or choose another model.`
     },
-    reportLoginRefused: (providerId, agent, { headers }) => refusedLogins.report(providerId, agent, headers),
-    reportLoginAccepted: refusedLogins.forget,
+    async reportLoginRefused(providerId, agent, { headers }) {
+      const provider = findProvider(providerId)
+      const refused = /^Bearer (.+)$/i.exec(headers.authorization ?? '')?.[1]
+      if (refused && provider && serviceLogins.login(provider)) {
+        return serviceLogins.replaceToken(providerId, refused)
+      }
+      // Many requests are on their way at once, and some still have a token that was renewed meanwhile.
+      const isEarlier =
+        provider?.auth.native === 'codex' &&
+        refused &&
+        nativeLogins.readCodexLoginHeaders()?.authorization !== headers.authorization
+      if (!isEarlier) refusedLogins.report(providerId, agent, headers)
+    },
+    reportLoginAccepted(providerId) {
+      refusedLogins.forget(providerId)
+      upstreamProblems.forget(providerId)
+    },
+    reportProviderUpstreamError: upstreamProblems.reportProviderUpstreamError,
     describesImages() {
       smallModels.invalidateIfChanged()
       return smallModels.read().describesImages
@@ -308,8 +330,14 @@ export function createProviders(options: ProvidersOptions): Providers {
       if (!accounts.isOwnerScopeCurrent(scope)) return
       for (const provider of catalog.getActiveCatalog().providers) {
         const { id, source, auth } = provider
+        const login = serviceLogins.login(provider)
+        if (login) {
+          // What the last owner was offered says nothing of this one.
+          forgetLoginModels(catalog, id)
+          takeKnownModels(catalog, provider, login)
+        }
         const hasKey = () => auth.method === 'apiKey' && secrets.providerKeys.has(id)
-        const isAskable = () => hasKey() || serviceLogins.login(provider)?.isLoggedIn()
+        const isAskable = () => hasKey() || login?.isLoggedIn()
         if (source === 'builtin' && isAskable()) refreshInBackground(id)
       }
     },

@@ -31,7 +31,26 @@ const NO_DISCOVERY: Readonly<Record<string, string>> = {
   xai: 'xAI account model discovery did not apply to the current runtime',
 }
 
-type ListsByAgent = ReadonlyMap<AgentKind, readonly CustomProviderModel[]>
+/** Models that nobody has asked for again since. */
+export function takeKnownModels(
+  catalog: ModelRefreshOptions['catalog'],
+  provider: CatalogProvider,
+  known: ProviderLogin,
+) {
+  const models = known.readKnownModels?.()
+  if (models?.length) takeIntoCatalog(catalog, provider, listsOfAccount(provider, models))
+}
+
+const listsOfAccount = (provider: CatalogProvider, models: readonly CustomProviderModel[]): FoundLists => ({
+  byAgent: new Map(provider.agents.map((agent) => [agent, models])),
+  isOfAccount: true,
+})
+
+interface FoundLists {
+  readonly byAgent: ReadonlyMap<AgentKind, readonly CustomProviderModel[]>
+  /** They hold what the account may use, and not all that the provider has. */
+  readonly isOfAccount: boolean
+}
 
 /** Afterwards only what ships is known. */
 export function forgetLoginModels(
@@ -48,13 +67,46 @@ const MEDIA_MODES = [
   { kind: 'videoModels', mode: 'video_generation' },
 ] as const
 
+function takeIntoCatalog(
+  catalog: ModelRefreshOptions['catalog'],
+  provider: CatalogProvider,
+  { byAgent, isOfAccount }: FoundLists,
+) {
+  for (const [agent, models] of byAgent) {
+    const known = new Set(provider.models[agent]?.map(({ id }) => id))
+    const discovered = models.map(({ id, name, discoveredMetadata }) => ({
+      ...discoveredMetadata,
+      id,
+      name,
+      // A plain list holds far more than anyone wants to choose from.
+      ...(isOfAccount || known.has(id) ? {} : { defaultEnabled: false }),
+    }))
+    catalog.setDiscoveredModels(provider.id, agent, discovered, { source: 'list' })
+  }
+  for (const { kind, mode } of MEDIA_MODES) {
+    const found = [...byAgent.values()].flat().filter(({ discoveredMetadata }) => discoveredMetadata?.mode === mode)
+    const media = found.map(({ id, name, discoveredMetadata: { modalities } = {} }): CatalogModel => {
+      return { id, name, efforts: [], ...(modalities && { modalities }) }
+    })
+    // Some lists name only the models that talk.
+    if (media.length) catalog.setDiscoveredMediaModels(provider.id, kind, media)
+  }
+}
+
 /** Asks a provider anew which models it has. */
 export function createModelRefresh(options: ModelRefreshOptions): (providerId: string) => Promise<void> {
   const { catalog, customProviders, login, loginProgram, accountOf, isConnected, readKey, fetchModels, captureOwner } =
     options
 
   /** Fails only when no agent's list came. Agents that ask in the same way share one answer. */
-  async function fetchLists(provider: CatalogProvider): Promise<ListsByAgent> {
+  async function fetchLists(provider: CatalogProvider): Promise<FoundLists> {
+    const { listModels } = login(provider) ?? {}
+    if (listModels) {
+      // The account's server, which logs why, may be out of reach while the models are not.
+      const models = await listModels().catch(() => [])
+      if (models?.length) return listsOfAccount(provider, models)
+      if (!models) throwIpcError('MODEL_ACCESS_FAILED', NO_DISCOVERY[provider.id] ?? 'the login has changed')
+    }
     const answers = new Map<string, Promise<ProviderModelsResult>>()
     const lists = new Map<AgentKind, readonly CustomProviderModel[]>()
     let failure: string | undefined
@@ -72,29 +124,7 @@ export function createModelRefresh(options: ModelRefreshOptions): (providerId: s
       else failure ??= result.detail ?? result.code
     }
     if (!lists.size) throwIpcError('MODEL_ACCESS_FAILED', failure ?? `provider '${provider.id}' has no route`)
-    return lists
-  }
-
-  function takeIntoCatalog(provider: CatalogProvider, lists: ListsByAgent): void {
-    for (const [agent, models] of lists) {
-      const known = new Set(provider.models[agent]?.map(({ id }) => id))
-      const discovered = models.map(({ id, name, discoveredMetadata }) => ({
-        ...discoveredMetadata,
-        id,
-        name,
-        // A plain list holds far more than anyone wants to choose from.
-        ...(known.has(id) ? {} : { defaultEnabled: false }),
-      }))
-      catalog.setDiscoveredModels(provider.id, agent, discovered, { source: 'list' })
-    }
-    for (const { kind, mode } of MEDIA_MODES) {
-      const found = [...lists.values()].flat().filter(({ discoveredMetadata }) => discoveredMetadata?.mode === mode)
-      const media = found.map(({ id, name, discoveredMetadata: { modalities } = {} }): CatalogModel => {
-        return { id, name, efforts: [], ...(modalities && { modalities }) }
-      })
-      // Some lists name only the models that talk.
-      if (media.length) catalog.setDiscoveredMediaModels(provider.id, kind, media)
-    }
+    return { byAgent: lists, isOfAccount: false }
   }
 
   async function takeIntoConfiguration(provider: CatalogProvider, isSameOwner: () => boolean): Promise<void> {
@@ -105,7 +135,7 @@ export function createModelRefresh(options: ModelRefreshOptions): (providerId: s
     const runtimes = AGENT_KINDS.flatMap((agent) => {
       const runtime = config.runtimes[agent]
       if (!runtime) return []
-      const found = lists.get(agent) ?? []
+      const found = lists.byAgent.get(agent) ?? []
       const models = mergeDiscoveredRuntimeModels(runtime.models, found, runtime.models.length > 0)
       return [[agent, { ...runtime, models }]]
     })
@@ -131,7 +161,7 @@ export function createModelRefresh(options: ModelRefreshOptions): (providerId: s
     if (provider.auth.method === 'managed') return options.askAccount()
     if (provider.auth.method === 'apiKey' || login(provider)?.isLoggedIn()) {
       const lists = await fetchLists(provider)
-      if (isSameOwner()) takeIntoCatalog(provider, lists)
+      if (isSameOwner()) takeIntoCatalog(catalog, provider, lists)
       return
     }
     const program = loginProgram(providerId)

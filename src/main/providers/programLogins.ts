@@ -90,7 +90,12 @@ export function createProgramLogins(options: ProgramLoginOptions): ProgramLogins
       if (attempt?.waiting.delete(who) && !attempt.waiting.size) attempt.abort.abort()
     },
     async signOut(providerId) {
-      await programOf(providerId).signOut()
+      const program = programOf(providerId)
+      const attempt = attempts.get(providerId)
+      attempt?.abort.abort()
+      // What it has just stored goes as well.
+      await attempt?.result
+      await program.signOut()
       await onSignedOut(providerId)
     },
     dispose() {

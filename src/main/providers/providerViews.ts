@@ -1,5 +1,10 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
-import type { ModelContextTarget, ProviderView, SubscriptionAccount } from '@marnu/maker-shared/channels/providers'
+import type {
+  ModelContextTarget,
+  ProviderView,
+  SubscriptionAccount,
+  UpstreamProblem,
+} from '@marnu/maker-shared/channels/providers'
 import type { CatalogProvider, ProviderRouting } from '@marnu/maker-shared/modelCatalog'
 import { isProviderDisabled } from '@marnu/model-providers/disableOverrides'
 import { limitedContextWindow } from '@marnu/model-providers/modelDescriptors'
@@ -11,15 +16,18 @@ export interface ProviderViewSources {
   readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog' | 'disableOverrides' | 'presentations'>
   readonly isConnected: (provider: CatalogProvider) => boolean
   readonly isLoginRefused: (providerId: string) => boolean
+  readonly problemOf: (providerId: string) => UpstreamProblem | undefined
   /** The user can sign in to it with the app itself. */
   readonly hasLogin: (providerId: string) => boolean
+  /** They can also do it with a code, on any device. */
+  readonly hasCodeLogin: (providerId: string) => boolean
   readonly accountOf: (provider: CatalogProvider) => SubscriptionAccount | undefined
   readonly contextLimits: Pick<ContextLimits, 'reader'>
 }
 
 /** Every provider of the catalog as a window may see it. */
 export function listProviderViews(sources: ProviderViewSources): ProviderView[] {
-  const { catalog, isConnected, isLoginRefused, hasLogin, contextLimits, accountOf } = sources
+  const { catalog, isConnected, isLoginRefused, problemOf, hasLogin, hasCodeLogin, contextLimits, accountOf } = sources
   const disabled = catalog.disableOverrides.read()
   const limitOf = contextLimits.reader()
   return catalog.getActiveCatalog().providers.map((provider, sortOrder) => {
@@ -27,6 +35,7 @@ export function listProviderViews(sources: ProviderViewSources): ProviderView[] 
     const { name = provider.name } = source === 'builtin' ? catalog.presentations.readProviderPresentation(id) : {}
     const routing = agents.map((agent) => [agent, withoutHeaders(provider.routing[agent])])
     const connected = isConnected(provider)
+    const problem = problemOf(id)
     const subscriptionAccount = connected ? accountOf(provider) : undefined
     return {
       id,
@@ -36,9 +45,11 @@ export function listProviderViews(sources: ProviderViewSources): ProviderView[] 
       connected,
       suspended: isProviderDisabled(disabled, id),
       ...(connected && isLoginRefused(id) ? { loginRefused: true } : {}),
+      ...(connected && problem ? { problem } : {}),
       auth,
       ...(access ? { access } : {}),
       ...(subscriptionAccount ? { subscriptionAccount } : {}),
+      ...(auth.method === 'oauth' && hasCodeLogin(id) ? { hasCodeLogin: true } : {}),
       models: limitOf ? withLimits(provider, limitOf) : models,
       routing: Object.fromEntries(routing),
       sortOrder,

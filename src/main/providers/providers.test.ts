@@ -60,6 +60,45 @@ test('a provider that the user adds serves agents, survives a restart, and shows
   expect(JSON.stringify(edited)).not.toContain(KEY)
 })
 
+test('a provider that fails says why until it works again; a spoilt request says nothing of it', async () => {
+  const app = await openProviders()
+  await app.ask(channels.saveCustomProvider, {
+    provider: compatible('https://models.test/v1', { id: 'mine' }),
+    apiKeys: { codex: KEY },
+  })
+  const refuse = (status: number, message: string) =>
+    app.providers.reportProviderUpstreamError('mine', 'codex', {
+      status,
+      bodyText: JSON.stringify({ error: { type: 'its_type', message } }),
+    })
+  const problem = () => app.providers.listProviders().find(({ id }) => id === 'mine')?.problem
+  refuse(400, 'There is no such tool.')
+  expect(problem()).toBeUndefined()
+  refuse(429, 'You have insufficient credit.')
+  const { length } = app.pushes
+  refuse(429, 'You have insufficient credit.')
+  expect(app.pushes).toHaveLength(length)
+  expect(problem()).toMatchObject({ code: 'quota', retryable: false, detail: 'You have insufficient credit.' })
+  app.providers.reportLoginAccepted('mine')
+  expect(problem()).toBeUndefined()
+})
+
+test('a ChatGPT token that has a successor already ends no login', async () => {
+  const app = await openProviders()
+  const exp = Date.now() / 1000 + 600
+  const tokenOf = (name: string) => `h.${Buffer.from(JSON.stringify({ name, exp })).toString('base64url')}.s`
+  const login = path.join(app.home, 'home/.codex/auth.json')
+  fs.mkdirSync(path.dirname(login), { recursive: true })
+  fs.writeFileSync(login, JSON.stringify({ tokens: { access_token: tokenOf('new') } }))
+  const refuse = (token: string) =>
+    app.providers.reportLoginRefused('openai', 'codex', { status: 401, headers: { authorization: `Bearer ${token}` } })
+  const isRefused = () => app.providers.listProviders().find(({ id }) => id === 'openai')?.loginRefused === true
+  await refuse(tokenOf('old'))
+  expect(isRefused()).toBe(false)
+  await refuse(tokenOf('new'))
+  expect(isRefused()).toBe(true)
+})
+
 test('a refused key is told until one works, and a provider that is off says why', async () => {
   const app = await openProviders()
   const provider = compatible('https://models.test/v1', { id: 'mine' })

@@ -1,5 +1,6 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type {
+  CustomProviderModel,
   LoginPage,
   ModelContextTarget,
   ProviderView,
@@ -13,12 +14,17 @@ import type { HeaderMap, OwnerScopeKey } from '../accounts/types'
 import type { ModelCatalogStore } from './catalog/types'
 import type { CustomProviders } from './customProviders'
 import type { ProviderGroups } from './groups'
+import type { RefusedRequest } from './upstreamProblems'
 
 /** The login of one provider, as the app itself keeps it. */
 export interface ProviderLogin {
   isLoggedIn(): boolean
   /** The request headers that prove the login, in lower case and valid now; null without a login. */
   readHeaders(agent: AgentKind): Promise<HeaderMap | null>
+  /** The models of the account, where the service tells them. Null: the login has changed since. */
+  listModels?(): Promise<readonly CustomProviderModel[] | null>
+  /** What it told last, also in an earlier run of the app. */
+  readKnownModels?(): readonly CustomProviderModel[] | null
 }
 
 export interface LoginWatch {
@@ -80,13 +86,19 @@ export interface Providers {
   isProviderRouteMutationInProgress(providerId: string): boolean
   /** Why the provider serves nobody for the time being, in words for the user and the agent; undefined while it does. */
   findOutage(providerId: string): string | undefined
-  /** The provider answered 401 or 403 to a request with these headers. Windows say so until something works again. */
+  /**
+   * The provider answered 401 or 403 to a request with these headers. Windows say so until something works again, unless
+   * the login gets another token. Resolves when that is settled.
+   */
   reportLoginRefused(
     providerId: string,
     agent: AgentKind,
     refused: { readonly status: number; readonly headers: HeaderMap },
-  ): void
+  ): Promise<void>
+  /** The provider has answered as it should. */
   reportLoginAccepted(providerId: string): void
+  /** The provider has refused a request with this status. Windows say so where that is about the provider itself. */
+  reportProviderUpstreamError(providerId: string, agent: AgentKind, refused: RefusedRequest): void
   /** The user lets another model of the provider describe pictures to one that sees none. */
   describesImages(): boolean
   /** The context window that the user has set, as far as the model goes; or null. */

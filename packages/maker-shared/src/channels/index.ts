@@ -20,6 +20,7 @@ import { inUseChannels } from './inUse'
 import { learningChannels } from './learning'
 import { localModelChannels } from './localModels'
 import { mediaChannels } from './media'
+import { mediaGenerationChannels } from './mediaGeneration'
 import { modelAccessChannels } from './modelAccess'
 import { pastSessionChannels } from './pastSessions'
 import { permissionReviewChannels } from './permissionReview'
@@ -70,6 +71,7 @@ export * from './inUse'
 export * from './learning'
 export * from './localModels'
 export * from './media'
+export * from './mediaGeneration'
 export * from './modelAccess'
 export * from './pastSessions'
 export * from './permissionReview'
@@ -139,6 +141,7 @@ const families = [
   sidebarWindowChannels,
   sidebarOrderChannels,
   mediaChannels,
+  mediaGenerationChannels,
   accountChannels,
   accountUsageChannels,
   modelAccessChannels,
@@ -150,9 +153,12 @@ const families = [
   systemIntegrationChannels,
 ] as const
 
-type Intersection<T extends readonly unknown[]> = T extends readonly [infer First, ...infer Rest]
-  ? BridgeOf<First> & Intersection<Rest>
-  : unknown
+/** The members of all. What takes any of several things must take one that is all of them: so the compiler joins them at once. */
+type BridgeOfAll<T extends readonly unknown[]> = {
+  readonly [Place in keyof T]: (bridge: BridgeOf<T[Place]>) => void
+}[number] extends (bridge: infer All) => void
+  ? All
+  : never
 
 /** What stands on the bridge object beside the channels. */
 export interface BridgeFacts {
@@ -166,7 +172,7 @@ export interface BridgeFacts {
   getFilePath(file: object): Promise<string | undefined>
 }
 
-export type HostBridge = BridgeFacts & Intersection<typeof families>
+export type HostBridge = BridgeFacts & BridgeOfAll<typeof families>
 
 /** The families merged into one tree, from which bridge and router are built. */
 export const hostChannels: ChannelTree = mergeTrees(families)

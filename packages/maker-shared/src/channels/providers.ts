@@ -26,14 +26,31 @@ export interface ProviderView {
   readonly suspended: boolean
   /** At the last request the provider didn't take its key or login. */
   readonly loginRefused?: boolean
+  /** What the last request came back with, until one succeeds. */
+  readonly problem?: UpstreamProblem
   readonly auth: ProviderAuth
   readonly access?: ProviderAccess
   /** Whose subscription it is, where the agent's own program tells it. */
   readonly subscriptionAccount?: SubscriptionAccount
+  /** The user can also sign in with a code, on any device. */
+  readonly hasCodeLogin?: boolean
   readonly models: Readonly<Partial<Record<AgentKind, readonly CatalogModel[]>>>
   readonly routing: Readonly<Partial<Record<AgentKind, Partial<ProviderRouting>>>>
   readonly remoteInvocationEnabled?: boolean
   readonly sortOrder?: number
+}
+
+/** A provider can't do its work at the moment. */
+export interface UpstreamProblem {
+  /** Whose request it was. */
+  readonly agent: AgentKind
+  readonly code: 'quota' | 'rate-limit' | 'overloaded' | 'server-error'
+  /** It may pass by itself. */
+  readonly retryable: boolean
+  readonly status: number
+  /** In the provider's own words. */
+  readonly detail: string
+  readonly errorType?: string | undefined
 }
 
 export interface SubscriptionAccount {

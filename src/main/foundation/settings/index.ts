@@ -7,6 +7,7 @@ import { agentResources } from './agentResources'
 import { appLanguage } from './appLanguage'
 import { claudeCodeCompaction, createPiCompactionMigration, piCompaction } from './compaction'
 import { createLspModeReader, type LspModeSettings } from './languageServers'
+import { mediaModels } from './mediaModels'
 import { privacy } from './privacy'
 import { type SettingsGroup, serveSettingsGroup } from './settingsGroup'
 import { readTidied, subagentModels } from './subagentModels'
@@ -14,6 +15,7 @@ import { turnResumption } from './turnResumption'
 import { windowBehavior } from './windowBehavior'
 
 export { registerAppLanguageRequests } from './appLanguage'
+export type { MediaModelSettings } from './mediaModels'
 export type { PrivacySettings } from './privacy'
 export type { WindowBehaviorSettings } from './windowBehavior'
 
@@ -22,6 +24,7 @@ const GROUPS = {
   agentResources,
   appLanguage,
   claudeCodeCompaction,
+  mediaModels,
   piCompaction,
   privacy,
   subagentModels,

@@ -1,4 +1,5 @@
 import { parseJson } from '@marnu/maker-shared/records'
+import { detectChatgptBridgeAuthInvalidationReason } from '../../providers'
 import { MediaFailure, parseResponse, readBounded, shortWords, toldReason } from './answers'
 import { ask, type Connection } from './connection'
 import { IMAGE_LIMIT_MS, MAX_IMAGE_ANSWER_BYTES, MAX_STATUS_BYTES } from './limits'
@@ -22,12 +23,6 @@ async function httpError(response: Response): Promise<MediaFailure> {
   const body = (await readBounded(response, MAX_STATUS_BYTES, () => new Error('too long')).catch(() => '')).toString()
   const told = toldReason(parseJson(body)) ?? (shortWords(body) || '未知错误')
   const message = `Codex 图像请求失败(HTTP ${status}):${told}`
-  return new MediaFailure(message, { told, code: endsLogin(status, body) ? 'LOGIN_REFUSED' : 'REFUSED' })
+  const endsLogin = detectChatgptBridgeAuthInvalidationReason(status, body) !== null
+  return new MediaFailure(message, { told, code: endsLogin ? 'LOGIN_REFUSED' : 'REFUSED' })
 }
-
-/** A refusal may also be about the model, or about how often it is asked. */
-const ENDED_LOGIN =
-  /app_session_terminated|your session has ended|token_(?:invalidated|revoked)|authentication token has been (?:invalidated|revoked)|refresh token was already used|refresh_token[\s\S]{0,200}already used/i
-
-const endsLogin = (status: number, body: string): boolean =>
-  (status === 401 || status === 403) && ENDED_LOGIN.test(body)

@@ -1,19 +1,23 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { mediaGenerationChannels } from '@marnu/maker-shared/channels'
 import { providerChannels } from '@marnu/maker-shared/channels/providers'
+import type { MediaCapability } from '@marnu/maker-shared/mediaPreferences'
 import { readOrderedMedia } from '@marnu/maker-shared/mediaResults'
 import { expect, onTestFinished, test } from 'vitest'
 import { makeEncryption, makeUserData } from '../../accounts/testAccounts'
 import type { OwnerWork } from '../../foundation/ownerWork'
+import { createSmallSettings } from '../../foundation/settings'
 import { createTestDatabase } from '../../localDb/testing/testDatabase'
 import { openProvidersOn } from '../../providers/testing/openProviders'
 import { storeMessage } from '../../sessions/persister/storeMessage'
 import { createMediaFiles } from '../mediaStore'
+import { MediaFailure } from './answers'
 import { isOwnAddress } from './connection'
 import { aspectSize, validateSize } from './imageSizes'
-import { createMediaGeneration, type MediaGenerationOptions } from './index'
+import { createMediaGeneration, createOwnAccess, type MediaGenerationOptions } from './index'
 import { type Asked, mediaServices, PICTURE } from './mediaServices.testing'
-import type { MediaGeneration, MediaModel, MediaWish } from './types'
+import type { MediaGeneration, MediaModel, MediaSource, MediaWish } from './types'
 
 const KEY = 'sk-a-very-secret-key'
 const channels = providerChannels.maker
@@ -30,18 +34,21 @@ async function open() {
   const note = (...line: unknown[]) => void logged.push(line)
   const files = createMediaFiles(home)
   const owner: OwnerWork = { isCurrent: () => true, db: database.client, push: () => {} }
+  const { accounts, providers, router } = app
   const options: MediaGenerationOptions = {
-    accounts: app.accounts,
+    sources: [],
+    accounts,
     captureOwner: () => owner,
-    providers: app.providers,
-    fetch: services.fetch,
+    router,
+    settings: createSmallSettings({ userDataDir: home, ownerDir: () => null }).mediaModels,
     files,
     show: (_, { media, ...row }) => storeMessage(owner, { ...row, role: 'image', content: JSON.stringify(media) }),
     log: { debug: note, info: note, warn: note, error: note, fatal: note },
     polling: { firstPauseMs: 5, firstForMs: 1000, laterPauseMs: 5 },
   }
-  const start = () => {
-    const generation = createMediaGeneration(options)
+  const start = (...others: readonly MediaSource[]) => {
+    const own = createOwnAccess({ providers, secrets: accounts.secrets, fetch: services.fetch })
+    const generation = createMediaGeneration({ ...options, sources: [own, ...others] })
     onTestFinished(generation.dispose)
     return generation
   }
@@ -142,12 +149,11 @@ test.each<[name: string, address: string, wish: Partial<MediaWish>, asked: Parti
 
 test('offered are models that make pictures on request, the best first', async () => {
   const { addProvider, start } = await open()
+  const generation = start()
   const listed = (id: string) => ({ id, name: id, discoveredMetadata: { mode: 'image_generation' } })
   const offer = async (address: string) => {
     await addProvider(address, [listed('dall-e-2'), listed('gpt-image-2')])
-    return start()
-      .listModels()
-      .map(({ modelId }) => modelId)
+    return generation.listModels().map(({ modelId }) => modelId)
   }
   expect(await offer('https://api.openai.com/v1')).toEqual(['gpt-image-2', 'dall-e-2'])
   // It may make them only while it talks.
@@ -316,6 +322,63 @@ test.each([
   ['http://127.0.0.1:7001/a.png', 'http://127.0.0.1:7000/v1', false],
 ])('a file at %s of %s is fetched: %s', (address, baseUrl, isFetched) => {
   expect(isOwnAddress(address, baseUrl)).toBe(isFetched)
+})
+
+test('another source makes what the user has chosen it for, and finds an order whose answer was lost', async () => {
+  const { app, addProvider, start, shown } = await open()
+  await addProvider('https://api.openai.com/v1')
+  const film = {
+    ...{ kind: 'video', name: 'Director', providerName: 'Gateway' },
+    ...{ source: 'gateway', options: '' },
+  }
+  const painter = { ...film, kind: 'image', name: 'Painter', supportsEdit: false }
+  const models = ([film, painter] as const).map(
+    (model) =>
+      ({
+        supportsEdit: true,
+        ...model,
+        providerId: 'pelim',
+        modelId: model.name,
+        id: `media:pelim:${model.name}`,
+      }) as MediaModel,
+  )
+  let isMade = false
+  let tellChanged = () => {}
+  const gateway: MediaSource = {
+    id: 'gateway',
+    listModels: () => models,
+    onModelsChanged(listener) {
+      tellChanged = listener
+      return () => {}
+    },
+    requireMakeable: () => {},
+    async make(_order, _wish, noteTask) {
+      await noteTask('named before it is sent')
+      throw new TypeError('fetch failed')
+    },
+    async fetchMade({ model }, taskId) {
+      expect([model.source, taskId]).toEqual(['gateway', 'named before it is sent'])
+      if (!isMade) throw new MediaFailure('signed out', { code: 'NOT_CONNECTED' })
+      return PICTURE
+    },
+    dispose: () => {},
+  }
+  const generation = start(gateway)
+  const standard = (capability: MediaCapability) => generation.getMediaPreferenceConfig(capability).standard?.providerId
+  const { mediaModels } = mediaGenerationChannels
+  expect(standard('image.generate')).toBe('mine')
+  const { image, video } = await app.ask(mediaModels.set, 'image', 'media:pelim:Painter')
+  expect([image.chosen, video.options.map(({ name }) => name)]).toEqual(['media:pelim:Painter', ['Director']])
+  // It can't change pictures.
+  expect([standard('image.generate'), standard('image.edit')]).toEqual(['pelim', 'mine'])
+  await expect(app.ask(mediaModels.set, 'image', 'media:pelim:gone')).rejects.toThrow('no such model')
+
+  expect(await generation.order(order(modelOf(generation, 'pelim')), allow)).toMatchObject({ isPostponed: true })
+  await generation.resume()
+  await expect.poll(shown).toMatchObject([{ state: 'running', waitsFor: 'Gateway' }])
+  isMade = true
+  tellChanged()
+  await expect.poll(shown).toMatchObject([{ state: 'done', providerId: 'pelim' }])
 })
 
 test('no redirect leads away from the service, and no file is endless', async () => {

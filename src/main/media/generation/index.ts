@@ -1,43 +1,43 @@
+import { mediaCapabilityOf } from '@marnu/maker-shared/mediaPreferences'
 import { createId } from '@paralleldrive/cuid2'
 import type { Accounts } from '../../accounts/types'
 import { errorText } from '../../foundation/errorCode'
+import { Listeners } from '../../foundation/listeners'
 import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
-import type { Providers } from '../../providers/types'
+import { createStops } from '../../foundation/stops'
 import { MediaFailure } from './answers'
-import { createConnections } from './credentials'
 import { Invocations, type StoredOrder } from './invocations'
-import { ORDER_AGE_MS, POLLING } from './limits'
-import { mediaModelsOf } from './mediaModels'
-import { createOrderWork, type OrderPlace, type OrderWorkOptions } from './orderWork'
+import { ORDER_AGE_MS, POLLING, RETRY_MS } from './limits'
+import { createModelChoice, type ModelChoiceOptions } from './modelChoice'
+import { createOrderWork, type OrderPlace, type OrderWorkOptions, UNREACHABLE } from './orderWork'
 import type { MediaGeneration, MediaModel, MediaOrder, OrderOutcome, OrderState } from './types'
-import { capabilityOf, keyOf, requireMakeable } from './wishes'
+import { keyOf } from './wishes'
 
 export { MediaFailure } from './answers'
 export type { ShownOrder } from './orderWork'
+export { createOwnAccess } from './ownAccess'
 
-export interface MediaGenerationOptions extends Pick<OrderWorkOptions, 'files' | 'show' | 'log'> {
-  readonly accounts: Pick<Accounts, 'getActiveAppSession' | 'secrets'>
+export interface MediaGenerationOptions
+  extends Pick<OrderWorkOptions, 'sources' | 'files' | 'show' | 'log'>,
+    Pick<ModelChoiceOptions, 'router' | 'settings'> {
+  readonly accounts: Pick<Accounts, 'getActiveAppSession'>
   readonly captureOwner: CaptureOwner
-  readonly providers: Pick<
-    Providers,
-    'catalog' | 'isConnected' | 'readLoginHeaders' | 'reportLoginRefused' | 'reportLoginAccepted' | 'onProvidersChanged'
-  >
-  readonly fetch: typeof globalThis.fetch
   readonly polling?: typeof POLLING
 }
 
 const MAX_LISTED = 20
 
 export function createMediaGeneration(options: MediaGenerationOptions): MediaGeneration {
-  const { accounts, captureOwner, providers, fetch, log, polling = POLLING } = options
+  const { accounts, captureOwner, sources, log, polling = POLLING } = options
   const stopped = new AbortController()
-  const { signal } = stopped
-  const connect = createConnections({ providers, secrets: accounts.secrets, fetch, signal })
-  const work = createOrderWork({ ...options, connect, polling, signal })
-  const running = new Map<string, { readonly outcome: Promise<OrderOutcome>; readonly kind: MediaModel['kind'] }>()
+  const work = createOrderWork({ ...options, polling, signal: stopped.signal })
+  const choice = createModelChoice({ ...options, listModels })
+  const listeners = new Listeners<[]>('media models', log)
+  const running = new Map<string, Promise<OrderOutcome>>()
   /** Orders that are looked at, asked about or at work, so that two that come together are one. */
   const byKey = new Map<string, Promise<OrderOutcome>>()
   let hasPostponed = false
+  let retry: ReturnType<typeof setTimeout> | undefined
 
   function openPlace(): OrderPlace {
     const owner = captureOwner()
@@ -46,20 +46,20 @@ export function createMediaGeneration(options: MediaGenerationOptions): MediaGen
   }
 
   function listModels(kind?: MediaModel['kind']): readonly MediaModel[] {
-    const { catalog, isConnected } = providers
-    const models = mediaModelsOf(catalog.getActiveCatalog().providers, isConnected, catalog.disableOverrides.read())
-    return models.filter((model) => !kind || model.kind === kind)
+    return sources.flatMap((source) => source.listModels()).filter((model) => !kind || model.kind === kind)
   }
 
   /** One at a time works on an order. */
-  function follow({ id, model }: StoredOrder, carryOut: () => Promise<OrderOutcome>): Promise<OrderOutcome> {
+  function follow({ id }: StoredOrder, carryOut: () => Promise<OrderOutcome>): Promise<OrderOutcome> {
     const known = running.get(id)
-    if (known) return known.outcome
+    if (known) return known
     const outcome = carryOut().finally(() => running.delete(id))
-    running.set(id, { outcome, kind: model.kind })
+    running.set(id, outcome)
     outcome.then(
       (end) => {
-        hasPostponed ||= !end.ok && end.isPostponed === true
+        if (end.ok || !end.isPostponed) return
+        hasPostponed = true
+        if (end.code === UNREACHABLE) retry ??= setTimeout(goOnWithPostponed, RETRY_MS).unref()
       },
       (error) => log.error('an order is left for the next start', { id, error: errorText(error) }),
     )
@@ -82,7 +82,7 @@ export function createMediaGeneration(options: MediaGenerationOptions): MediaGen
     }
     return follow(stored, async () => {
       // Before anything is sent: what isn't stored would be paid for again after a crash.
-      await place.invocations.create(stored, capabilityOf(order))
+      await place.invocations.create(stored, mediaCapabilityOf(model.kind, wish.pictures))
       return work.begin(place, stored, wish)
     })
   }
@@ -99,20 +99,36 @@ export function createMediaGeneration(options: MediaGenerationOptions): MediaGen
   async function resume(): Promise<void> {
     const place = openPlace()
     hasPostponed = false
+    await place.invocations.takeOver()
     await place.invocations.forgetOld(Date.now() - ORDER_AGE_MS)
     for (const order of await place.invocations.listPending()) void goOn(place, order)
   }
 
-  const stopListening = providers.onProvidersChanged(() => {
-    if (!hasPostponed) return
-    resume().catch((error) => log.warn('what was ordered waits', { error: errorText(error) }))
-  })
+  function goOnWithPostponed(): void {
+    clearTimeout(retry)
+    retry = undefined
+    if (hasPostponed) resume().catch((error) => log.warn('what was ordered waits', { error: errorText(error) }))
+  }
+  const stops = createStops(log)
+  for (const source of sources) {
+    stops.add(
+      source.dispose,
+      source.onModelsChanged(() => {
+        goOnWithPostponed()
+        listeners.call()
+      }),
+    )
+  }
 
   return {
     listModels,
+    getMediaPreferenceConfig: choice.getMediaPreferenceConfig,
+    onModelsChanged: (listener) => listeners.add(listener),
     async order(order, allow) {
       const { model, wish } = order
-      requireMakeable(model, wish)
+      const source = sources.find(({ id }) => id === model.source)
+      if (!source) throw unavailable(model)
+      source.requireMakeable(model, wish)
       const key = keyOf(order)
       const known = byKey.get(key)
       if (known) return known
@@ -133,10 +149,13 @@ export function createMediaGeneration(options: MediaGenerationOptions): MediaGen
       return (await openPlace().invocations.listOf(sessionId, MAX_LISTED)).map(describeOrder)
     },
     resume,
-    isBusy: () => [...running.values()].some(({ kind }) => kind === 'image'),
+    isBusy: work.isBusy,
     dispose() {
-      stopListening()
+      clearTimeout(retry)
+      choice.dispose()
+      listeners.clear()
       stopped.abort()
+      stops.dispose()
     },
   }
 }

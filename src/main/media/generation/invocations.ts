@@ -1,8 +1,8 @@
-import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { type MediaResult, readMediaResult } from '@marnu/maker-shared/mediaResults'
 import { isRecord, parseJsonRecord, recordOf, textOf } from '@marnu/maker-shared/records'
 import { repeatAfterLoss } from '../../localDb'
 import type { DbClient } from '../../localDb/types'
+import { OWN_ACCESS } from './mediaModels'
 import type { MediaModel } from './types'
 
 /** An order as it is stored. The table also holds what is made by the guide of a gateway, which has a revision. */
@@ -12,10 +12,7 @@ export interface StoredOrder {
   /** The same for what would make the same. */
   readonly key: string
   readonly name: string
-  readonly model: Pick<MediaModel, 'providerId' | 'modelId' | 'kind' | 'protocol' | 'baseUrl'> & {
-    readonly agent: AgentKind
-    readonly providerName: string
-  }
+  readonly model: MediaModel
   readonly createdAt: number
   readonly state: 'pending' | 'complete' | 'failed' | 'unknown'
   /** How the service calls it. */
@@ -32,7 +29,6 @@ export class Invocations {
   readonly #db: DbClient
   readonly #owner: string
 
-  /** `owner` keeps a copy of the database from going on with the orders of another account. */
   constructor(db: DbClient, owner: string) {
     this.#db = db
     this.#owner = owner
@@ -83,6 +79,17 @@ export class Invocations {
       `UPDATE media_invocations SET response_json = json_set(coalesce(response_json, '{}'), '$.isTold', json('true'))
        WHERE id = ? AND owner = ? AND state <> 'pending'`,
       [id, this.#owner],
+    )
+  }
+
+  /**
+   * Orders that somebody else has left in this database: the owner has brought them along when he signed in, with the
+   * keys that go on with them.
+   */
+  async takeOver(): Promise<void> {
+    await this.#db.exec(
+      `UPDATE media_invocations SET owner = ? WHERE owner <> ? AND guide_revision = ? AND state = 'pending'`,
+      [this.#owner, this.#owner, REVISION],
     )
   }
 
@@ -141,7 +148,9 @@ function readRow({ id, guide, state, taskId, response, createdAt }: Row): Stored
   const { result, reason, isTold } = parseJsonRecord(response) ?? {}
   const [made, why] = [readMediaResult(result), textOf(reason)]
   return {
-    ...(order as unknown as Pick<StoredOrder, 'sessionId' | 'key' | 'name' | 'model'>),
+    ...(order as unknown as Pick<StoredOrder, 'sessionId' | 'key' | 'name'>),
+    // There was one source at first.
+    model: { source: OWN_ACCESS, ...model } as unknown as MediaModel,
     id,
     state,
     createdAt,

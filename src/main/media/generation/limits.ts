@@ -19,5 +19,8 @@ export const FILM_LIMIT_MS = 60 * MINUTE_MS
 /** The first pause holds until the age that is named. */
 export const POLLING = { firstPauseMs: 5_000, firstForMs: 30_000, laterPauseMs: 10_000 }
 
+/** When the service could not be asked any more, it is asked again after this time. */
+export const RETRY_MS = 10 * MINUTE_MS
+
 /** So long orders that have ended are known. */
 export const ORDER_AGE_MS = 30 * 24 * 60 * MINUTE_MS

@@ -5,7 +5,31 @@ import { recordOf } from '@marnu/maker-shared/records'
 import { parseProviderUrl, withoutTrailingSlashes } from '@marnu/model-providers/addresses'
 import { type DisableOverrides, isModelDisabled, isProviderDisabled } from '@marnu/model-providers/disableOverrides'
 import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
-import type { MediaModel, MediaProtocol } from './types'
+import type { MediaModel } from './types'
+
+/** The `id` of the source of all that the user's own keys and logins open. */
+export const OWN_ACCESS = 'own-access'
+
+/** How a model's service is spoken to. */
+export type MediaProtocol = 'openai-images' | 'codex-images' | 'xai-images' | 'gemini-images' | 'xai-videos'
+
+/** A model of the user's own providers. */
+export interface OwnMediaModel extends MediaModel {
+  readonly protocol: MediaProtocol
+  /** Without a slash at its end. */
+  readonly baseUrl: string
+  /** Whose key opens it: a provider of the user has one for each agent. */
+  readonly agent: AgentKind
+}
+
+/** What a service does with a wish beside the prompt. */
+const OPTIONS: Readonly<Record<MediaProtocol, string>> = {
+  'openai-images': 'size (as 1536x1024), aspect_ratio, quality (low, medium, high)',
+  'codex-images': 'size (as 1536x1024), aspect_ratio, quality (low, medium, high)',
+  'xai-images': 'aspect_ratio, resolution (1k, 2k)',
+  'gemini-images': 'aspect_ratio, resolution (1K, 2K, 4K)',
+  'xai-videos': 'aspect_ratio, resolution (480p, 720p), duration_seconds',
+}
 
 interface MediaService {
   readonly baseUrl: string
@@ -41,7 +65,7 @@ export function mediaModelsOf(
   all: readonly CatalogProvider[],
   isConnected: (providerId: string) => boolean,
   disabled: DisableOverrides,
-): readonly MediaModel[] {
+): readonly OwnMediaModel[] {
   // The gateway's own models are asked for in ways of their own.
   const others = all.filter(({ id }) => id !== GATEWAY_PROVIDER_ID)
   const connected = others.filter(({ id }) => !isProviderDisabled(disabled, id) && isConnected(id))
@@ -64,7 +88,9 @@ export function mediaModelsOf(
             status !== 'retired' && isSpoken(protocol, id) && !isModelDisabled(disabled, provider.id, id),
         )
       return offered.map(
-        (model): MediaModel => ({
+        (model): OwnMediaModel => ({
+          source: OWN_ACCESS,
+          options: OPTIONS[protocol],
           id: encodeMediaPreference(provider.id, model.id),
           providerId: provider.id,
           modelId: model.id,

@@ -1,7 +1,7 @@
-import http, { type IncomingMessage } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import { buffer } from 'node:stream/consumers'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
+import { type Service, type ServiceProxy, startServiceProxy } from '../../foundation/network/serviceProxy.testing'
 
 export const PICTURE = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
@@ -20,17 +20,15 @@ export interface Asked {
 
 type Answer = { readonly status?: number; readonly headers?: Readonly<Record<string, string>>; readonly body: unknown }
 
-export interface MediaServices {
-  readonly url: string
-  /** For a host in this process: every address leads here. */
-  readonly fetch: typeof globalThis.fetch
+export interface MediaServices extends ServiceProxy {
   readonly asked: readonly Asked[]
+  /** For a proxy that also leads to others. */
+  readonly serve: Service
   /** What costs money. */
   ordered(): readonly Asked[]
   /** Answers in place of the services, as long as it has an answer. "hang" never comes. */
   answerWith(answer: (asked: Asked) => Answer | 'hang' | undefined): void
   finishFilms(film?: Buffer): void
-  close(): Promise<void>
 }
 
 /** The services that make pictures and films, on loopback, as far as that goes. */
@@ -57,11 +55,11 @@ export async function mediaServices(): Promise<MediaServices> {
     return { status: 404, body: { error: { message: `nothing at ${address}` } } }
   }
 
-  const server = http.createServer(async (request, response) => {
+  async function serve(request: IncomingMessage, response: ServerResponse, host: string): Promise<void> {
     const { headers, url } = request
     const text = (await buffer(request)).toString('latin1')
     const one = {
-      address: `${headers['x-real-host'] ?? headers.host}${url}`,
+      address: `${host}${url}`,
       headers,
       body: parseJsonRecord(text) ?? text,
     }
@@ -71,29 +69,18 @@ export async function mediaServices(): Promise<MediaServices> {
     const { status = 200, body } = answer
     response.writeHead(status, { 'content-type': 'application/json', ...answer.headers })
     response.end(Buffer.isBuffer(body) || typeof body === 'string' ? body : JSON.stringify(body))
-  })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  }
   return {
-    url,
+    ...(await startServiceProxy({ '*': serve })),
+    serve,
     asked,
     ordered: () => asked.filter(({ address }) => /(?:generations|edits|generateContent)$/.test(address)),
-    fetch: (address, init) => {
-      const { host, pathname, search } = new URL(String(address))
-      const headers = { ...Object.fromEntries(new Headers(init?.headers)), 'x-real-host': host }
-      return fetch(`${url}${pathname}${search}`, { ...init, headers })
-    },
     answerWith(answer) {
       override = answer
     },
     finishFilms(made = FILM) {
       film = made
     },
-    close: () =>
-      new Promise((resolve) => {
-        server.close(() => resolve())
-        server.closeAllConnections()
-      }),
   }
 }
 

@@ -4,18 +4,11 @@ import type { MediaResult, OrderedMedia } from '@marnu/maker-shared/mediaResults
 import { errorCode, errorText } from '../../foundation/errorCode'
 import { OwnerScopeSupersededError, type OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
-import type { Providers } from '../../providers/types'
 import type { MediaFiles } from '../mediaStore'
 import { MediaFailure } from './answers'
-import { makeCodexImage } from './codexImages'
-import type { Connection } from './connection'
-import { makeGeminiImage } from './geminiImages'
 import type { Invocations, StoredOrder } from './invocations'
 import { FILM_LIMIT_MS, type POLLING } from './limits'
-import { makeOpenAiImage } from './openaiImages'
-import type { MediaProtocol, MediaWish, OrderOutcome } from './types'
-import { makeXaiImage } from './xaiImages'
-import { fetchXaiVideo, submitXaiVideo } from './xaiVideos'
+import type { MediaSource, MediaWish, OrderOutcome, PlacedOrder } from './types'
 
 export interface ShownOrder {
   readonly sessionId: string
@@ -25,8 +18,7 @@ export interface ShownOrder {
 }
 
 export interface OrderWorkOptions {
-  readonly providers: Pick<Providers, 'reportLoginRefused' | 'reportLoginAccepted'>
-  readonly connect: (model: StoredOrder['model']) => Promise<Connection>
+  readonly sources: readonly MediaSource[]
   readonly files: Pick<MediaFiles, 'keep' | 'pathOf'>
   /** Writes a row of the conversation, or what it has become. */
   readonly show: (owner: OwnerWork, row: ShownOrder) => Promise<unknown>
@@ -41,16 +33,10 @@ export interface OrderPlace {
   readonly invocations: Invocations
 }
 
-type MakeImage = (connection: Connection, model: string, wish: MediaWish) => Promise<Buffer>
-const IMAGE_MAKERS: Readonly<Record<Exclude<MediaProtocol, 'xai-videos'>, MakeImage>> = {
-  'openai-images': makeOpenAiImage,
-  'codex-images': makeCodexImage,
-  'xai-images': makeXaiImage,
-  'gemini-images': makeGeminiImage,
-}
-
-/** Codes of an order that goes on later: with the next start of the app, or once its provider is connected again. */
-const LASTING_FAULTS = ['LOGIN_REFUSED', 'NOT_CONNECTED', 'CONNECTION_CHANGED', 'UNREACHABLE']
+/** Codes of an order that goes on once its provider is connected again. */
+const CONNECTION_FAULTS = ['LOGIN_REFUSED', 'NOT_CONNECTED', 'CONNECTION_CHANGED']
+/** It goes on after a while, too. */
+export const UNREACHABLE = 'UNREACHABLE'
 
 /** Nobody has got the order. After every other fault of the network somebody may have. */
 const NEVER_SENT = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'ENETUNREACH', 'EHOSTUNREACH', 'UND_ERR_CONNECT_TIMEOUT']
@@ -59,7 +45,10 @@ const CUT_OFF =
   'The answer of the service was lost, since the connection broke off or Marnu ended. It may have been made, and charged. Ask the user before you order it again.'
 
 /** What becomes of an order, step by step. After each step is stored how far it is. */
-export function createOrderWork({ providers, connect, files, show, polling, signal, log }: OrderWorkOptions) {
+export function createOrderWork({ sources, files, show, polling, signal, log }: OrderWorkOptions) {
+  /** What has been sent, and has no name yet: it would be lost with the app. */
+  const nameless = new Set<string>()
+
   const tell = ({ owner }: OrderPlace, order: StoredOrder, media: OrderedMedia) =>
     show(owner, { sessionId: order.sessionId, clientId: order.id, createdAt: order.createdAt, media })
 
@@ -72,20 +61,13 @@ export function createOrderWork({ providers, connect, files, show, polling, sign
     return { ok: false, id, code: 'REFUSED', message: reason ?? 'It was not made.' }
   }
 
-  /** Asks the service, and notes whether it takes the key. */
-  async function asking<T>({ model }: StoredOrder, work: (connection: Connection) => Promise<T>): Promise<T> {
-    const connection = await connect(model)
-    try {
-      const answer = await work(connection)
-      providers.reportLoginAccepted(model.providerId)
-      return answer
-    } catch (error) {
-      if (error instanceof MediaFailure && error.code === 'LOGIN_REFUSED') {
-        const { headers } = connection
-        providers.reportLoginRefused(model.providerId, model.agent, { status: 401, headers })
-      }
-      throw error
-    }
+  /** Who makes it, and what they are told of the order. */
+  function placed({ owner }: OrderPlace, { id, model }: StoredOrder): readonly [MediaSource, PlacedOrder] {
+    const source = sources.find((one) => one.id === model.source)
+    // Nobody asks with the key of another owner.
+    if (!owner.isCurrent()) throw new OwnerScopeSupersededError()
+    if (source) return [source, { id, model, owner, signal }]
+    throw new MediaFailure(`nobody reaches ${model.providerName} now`, { code: 'NOT_CONNECTED' })
   }
 
   async function deliver(place: OrderPlace, order: StoredOrder, result: MediaResult): Promise<OrderOutcome> {
@@ -98,34 +80,42 @@ export function createOrderWork({ providers, connect, files, show, polling, sign
     const { kind, providerId, modelId } = order.model
     const { url } = await files.keep(bytes, '').catch((error) => {
       // Everything else, such as a full disk, says nothing of the bytes.
-      if (!/unsupported media type/.test(errorText(error))) throw error
-      throw new MediaFailure('图片通道返回的数据不是有效图片,本次生成已取消')
+      if (/unsupported media type/.test(errorText(error))) throw notMade(kind, 'something unknown')
+      throw error
     })
     const mimeType = MEDIA_TYPES[parseBlobUrl(url)?.ext ?? ''] ?? ''
-    if (!mimeType.startsWith(kind)) throw new MediaFailure(`the service has sent ${mimeType}`)
+    if (!mimeType.startsWith(kind)) throw notMade(kind, mimeType)
     const result = { kind, url, mimeType, name: order.name, providerId, model: modelId }
     await place.invocations.noteResult(order.id, result)
     return deliver(place, order, result)
   }
 
-  async function awaitFilm(place: OrderPlace, order: StoredOrder, taskId: string): Promise<OrderOutcome> {
+  /** Asks until it is made. Mostly that is a film. */
+  async function awaitMade(
+    place: OrderPlace,
+    order: StoredOrder,
+    taskId: string,
+    { mayWait = false } = {},
+  ): Promise<OrderOutcome> {
     const began = Date.now()
+    let isSaidToWait = mayWait
     for (;;) {
       let fault: string | undefined
       try {
-        // Nobody asks with the key of another owner.
-        if (!place.owner.isCurrent()) throw new OwnerScopeSupersededError()
-        const film = await asking(order, (connection) => fetchXaiVideo(connection, taskId))
-        if (film) return await keep(place, order, film)
+        const [source, mine] = placed(place, order)
+        const made = await source.fetchMade(mine, taskId)
+        if (made) return await keep(place, order, made)
+        if (isSaidToWait) await tell(place, order, { state: 'running', ...aboutOf(order) })
+        isSaidToWait = false
       } catch (error) {
         const isFinal = error instanceof MediaFailure || error instanceof OwnerScopeSupersededError
         if (isFinal || signal.aborted) throw error
         fault = errorText(error)
-        log.info('a film is asked for again', { id: order.id, error: fault })
+        log.info('an order is asked for again', { id: order.id, error: fault })
       }
       if (Date.now() - order.createdAt > FILM_LIMIT_MS) {
-        if (fault) throw new MediaFailure(fault, { code: 'UNREACHABLE' })
-        throw new MediaFailure(`the film was not ready after ${FILM_LIMIT_MS / 60_000} minutes`)
+        if (fault) throw new MediaFailure(fault, { code: UNREACHABLE })
+        throw new MediaFailure(`it was not ready after ${FILM_LIMIT_MS / 60_000} minutes`)
       }
       const isFirst = Date.now() - began < polling.firstForMs
       await sleep(isFirst ? polling.firstPauseMs : polling.laterPauseMs, undefined, { signal })
@@ -133,20 +123,27 @@ export function createOrderWork({ providers, connect, files, show, polling, sign
   }
 
   async function begin(place: OrderPlace, order: StoredOrder, wish: MediaWish): Promise<OrderOutcome> {
-    const { protocol, modelId } = order.model
-    if (protocol !== 'xai-videos') {
-      const make = IMAGE_MAKERS[protocol]
-      return keep(place, order, await asking(order, (connection) => make(connection, modelId, wish)))
+    const [source, mine] = placed(place, order)
+    let taskId: string | undefined
+    nameless.add(order.id)
+    try {
+      const made = await source.make(mine, wish, async (name) => {
+        taskId = name
+        await place.invocations.noteTask(order.id, name)
+        nameless.delete(order.id)
+        await tell(place, order, { state: 'running', ...aboutOf(order) })
+      })
+      if (made) return await keep(place, order, made)
+    } finally {
+      nameless.delete(order.id)
     }
-    const taskId = await asking(order, (connection) => submitXaiVideo(connection, modelId, wish))
-    await place.invocations.noteTask(order.id, taskId)
-    await tell(place, order, { state: 'running', ...aboutOf(order) })
-    return awaitFilm(place, { ...order, taskId }, taskId)
+    if (taskId === undefined) throw new MediaFailure('the service has made nothing')
+    return awaitMade(place, { ...order, taskId }, taskId)
   }
 
   async function goOn(place: OrderPlace, order: StoredOrder): Promise<OrderOutcome> {
     if (order.result) return deliver(place, order, order.result)
-    if (order.taskId) return awaitFilm(place, order, order.taskId)
+    if (order.taskId) return awaitMade(place, order, order.taskId, { mayWait: true })
     await tell(place, order, { state: 'failed', ...aboutOf(order) })
     await place.invocations.fail(order.id, 'unknown')
     return outcomeOf({ ...order, state: 'unknown' })
@@ -155,10 +152,15 @@ export function createOrderWork({ providers, connect, files, show, polling, sign
   async function settle(place: OrderPlace, order: StoredOrder, error: unknown): Promise<OrderOutcome> {
     const { id, model } = order
     const { taskId, result } = (await place.invocations.find(id)) ?? order
-    const failure = error instanceof MediaFailure ? error : new MediaFailure(errorText(error), { code: 'UNREACHABLE' })
+    const failure = error instanceof MediaFailure ? error : new MediaFailure(errorText(error), { code: UNREACHABLE })
     const { code, message, told } = failure
     log.warn('a medium was not made', { id, providerId: model.providerId, model: model.modelId, code, reason: told })
-    if (result || (taskId && LASTING_FAULTS.includes(code))) return { ok: false, id, code, message, isPostponed: true }
+    const needsConnection = CONNECTION_FAULTS.includes(code)
+    if (result || (taskId && (needsConnection || code === UNREACHABLE))) {
+      if (needsConnection)
+        await tell(place, order, { state: 'running', ...aboutOf(order), waitsFor: model.providerName })
+      return { ok: false, id, code, message, isPostponed: true }
+    }
     if (failure !== error && !taskId && !NEVER_SENT.includes(errorCode(causeOf(error)) ?? '')) {
       await place.invocations.fail(id, 'unknown')
       return { ok: false, id, code: 'OUTCOME_UNKNOWN', message: `${CUT_OFF} (${message})` }
@@ -182,10 +184,18 @@ export function createOrderWork({ providers, connect, files, show, polling, sign
 
   return {
     outcomeOf,
+    isBusy: () => nameless.size > 0,
     begin: (place: OrderPlace, order: StoredOrder, wish: MediaWish) =>
       carryOut(place, order, () => begin(place, order, wish)),
     goOn: (place: OrderPlace, order: StoredOrder) => carryOut(place, order, () => goOn(place, order)),
   }
 }
+
+const notMade = (kind: 'image' | 'video', sent: string) =>
+  new MediaFailure(
+    kind === 'image'
+      ? '图片通道返回的数据不是有效图片,本次生成已取消'
+      : `the service has sent ${sent} in place of a film`,
+  )
 
 const causeOf = (error: unknown): unknown => (error instanceof Error && error.cause) || error

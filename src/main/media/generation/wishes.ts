@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
 import { MediaFailure } from './answers'
+import type { MediaProtocol, OwnMediaModel } from './mediaModels'
 import { imageFields } from './openaiImages'
-import type { MediaModel, MediaOrder, MediaProtocol, MediaWish } from './types'
+import type { MediaOrder, MediaWish } from './types'
 
 const MB = 1_000_000
 
@@ -17,7 +18,7 @@ const PICTURES: Readonly<Record<MediaProtocol, { readonly maxCount: number; read
 const invalid = (message: string) => new MediaFailure(message, { code: 'INVALID_ARGS' })
 
 /** Throws for what the service would refuse: nobody is asked to pay for it. */
-export function requireMakeable(model: MediaModel, wish: MediaWish): void {
+export function requireMakeable(model: OwnMediaModel, wish: MediaWish): void {
   const { protocol, providerId, supportsEdit, modelId } = model
   const { length } = wish.pictures
   const { maxCount } = PICTURES[protocol]
@@ -27,7 +28,7 @@ export function requireMakeable(model: MediaModel, wish: MediaWish): void {
   if (protocol === 'openai-images' || protocol === 'codex-images') imageFields(modelId, wish)
 }
 
-function assertRefImagesWithinBudget({ protocol }: MediaModel, { pictures }: MediaWish): void {
+function assertRefImagesWithinBudget({ protocol }: OwnMediaModel, { pictures }: MediaWish): void {
   const { maxMb } = PICTURES[protocol]
   const total = pictures.reduce((sum, { bytes }) => sum + bytes.length, 0)
   if (!maxMb || total <= maxMb * MB) return
@@ -44,8 +45,3 @@ export function keyOf({ sessionId, model, wish, variant }: MediaOrder): string {
 }
 
 const hashOf = ({ bytes }: { readonly bytes: string | Buffer }) => createHash('sha256').update(bytes).digest('hex')
-
-export function capabilityOf({ model, wish }: MediaOrder): string {
-  if (model.kind === 'video') return wish.pictures.length ? 'video.image_to_video' : 'video.generate'
-  return wish.pictures.length ? 'image.edit' : 'image.generate'
-}

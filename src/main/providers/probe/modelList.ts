@@ -54,11 +54,16 @@ async function fetchPage(
     followsRedirects,
   })
   const body = parsePage(await readText(response, signal))
+  return { body, models: readModelList(body, response.status) }
+}
+
+/** The models that an answer lists. */
+export function readModelList(body: JsonRecord, status?: number): CustomProviderModel[] {
   const list = [body.data, body.models].find(Array.isArray)
-  if (!list) throw new ProviderFailure('INVALID_RESPONSE', 'the answer holds no list of models', response.status)
+  if (!list) throw new ProviderFailure('INVALID_RESPONSE', 'the answer holds no list of models', status)
   // Some list what the account doesn't offer, and some accounts have no model marked as offered.
   const offered = list.filter((model) => !isRecord(model) || model.model_picker_enabled !== false)
-  return { body, models: (offered.length ? offered : list).flatMap(readListedModel) }
+  return (offered.length ? offered : list).flatMap(readListedModel)
 }
 
 async function readText(response: Response, signal: AbortSignal): Promise<string> {

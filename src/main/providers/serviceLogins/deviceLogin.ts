@@ -1,6 +1,6 @@
 import { textOf } from '@marnu/maker-shared/records'
 import { createChallenge } from '../../foundation/loginChallenge'
-import { LOGIN_LIMIT_MS, postForm, readTokens, refusalOf, type ServiceAnswer } from './loginRequests'
+import { blobFromTokenResponse, LOGIN_LIMIT_MS, postForm, refusalOf, type ServiceAnswer } from './loginRequests'
 import { pollForTokens, safePage, USUAL_PAUSE_MS } from './polling'
 import type { LoginService } from './types'
 
@@ -13,11 +13,13 @@ interface DeviceLogin extends Pick<LoginService, 'domains' | 'headers'> {
   readonly scope: string
   /** The header that carries the refresh token, where the body may not. */
   readonly refreshHeader?: string
+  /** How long a token lasts whose service doesn't say it; without this, for good. */
+  readonly usualLifeMs?: number
 }
 
 /** The user confirms the login on any device, by a code. */
 export function deviceLogin(login: DeviceLogin): LoginService {
-  const { domains, headers, codeAddress, tokenAddress, clientId, scope, refreshHeader } = login
+  const { domains, headers, codeAddress, tokenAddress, clientId, scope, refreshHeader, usualLifeMs } = login
   return {
     domains,
     ...(headers ? { headers } : {}),
@@ -31,7 +33,9 @@ export function deviceLogin(login: DeviceLogin): LoginService {
       return pollForTokens({ pauseMs, endsAt, signal }, tools, async () => {
         const answer = await postForm(tools, tokenAddress, fields, { signal })
         const { error } = answer.body
-        return error === 'slow_down' || error === 'authorization_pending' ? error : readTokens(answer, tools.now())
+        return error === 'slow_down' || error === 'authorization_pending'
+          ? error
+          : blobFromTokenResponse(answer, tools.now(), { usualLifeMs })
       })
     },
     async renew(refreshToken, tools) {
@@ -39,7 +43,7 @@ export function deviceLogin(login: DeviceLogin): LoginService {
       const answer = refreshHeader
         ? await postForm(tools, tokenAddress, fields, { headers: { [refreshHeader]: refreshToken } })
         : await postForm(tools, tokenAddress, { ...fields, refresh_token: refreshToken })
-      return readTokens(answer, tools.now(), refreshToken)
+      return blobFromTokenResponse(answer, tools.now(), { refreshToken, usualLifeMs })
     },
   }
 }

@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord, parseJson, textOf } from '@marnu/maker-shared/records'
 import { readBodyWithLimit } from '@marnu/model-bridges/shared/bodies'
 import { timeLimit } from '../../foundation/timeLimit'
+import { claimsOf } from '../../foundation/tokenClaims'
 import type { LoginTokens, LoginTools } from './types'
 
 /** Nobody signs in for longer. */
@@ -45,6 +46,16 @@ export const postForm = (
 /** The login is over: only the user can begin a new one. */
 export class LoginEndedError extends Error {}
 
+/** The service takes this token no more. It may still give another one. */
+export class RefusedTokenError extends Error {
+  readonly body: string
+
+  constructor(message: string, body: string) {
+    super(message)
+    this.body = body
+  }
+}
+
 /** An error of the service in its own words. */
 export function refusalOf({ status, body }: ServiceAnswer): Error {
   const { error, error_description: description, message } = body
@@ -52,15 +63,28 @@ export function refusalOf({ status, body }: ServiceAnswer): Error {
   return error === 'invalid_grant' ? new LoginEndedError(words) : new Error(words)
 }
 
-/** The tokens of an answer in the usual form. A service that gives no new renewal means that the former one goes on. */
-export function readTokens(answer: ServiceAnswer, now: number, former?: string): LoginTokens {
-  const { access_token: token, refresh_token: next, expires_in: seconds } = answer.body
+interface Former {
+  /** A service that gives no new one means that it goes on. */
+  readonly refreshToken?: string | undefined
+  /** How long a token lasts whose service doesn't say it; without this, for good. */
+  readonly usualLifeMs?: number | undefined
+}
+
+/** The tokens of an answer as they are stored. */
+export function blobFromTokenResponse(answer: ServiceAnswer, now: number, former: Former = {}): LoginTokens {
+  const { access_token: token, refresh_token: next, id_token: proof, expires_in: seconds } = answer.body
   const accessToken = textOf(token)
   if (answer.status >= 400 || !accessToken) throw refusalOf(answer)
-  const refreshToken = textOf(next) ?? former
+  const refreshToken = textOf(next) ?? former.refreshToken
+  const lifeMs = typeof seconds === 'number' && seconds > 0 ? seconds * 1000 : former.usualLifeMs
+  const { email, name } = claimsOf(proof)
+  const [identity, scope] = [textOf(email) ?? textOf(name), textOf(answer.body.scope)]
   return {
     access_token: accessToken,
     ...(refreshToken ? { refresh_token: refreshToken } : {}),
-    ...(typeof seconds === 'number' && seconds > 0 ? { expires_at: now + seconds * 1000 } : {}),
+    ...(lifeMs ? { expires_at: now + lifeMs } : {}),
+    obtained_at: now,
+    ...(scope ? { scope } : {}),
+    ...(identity ? { identity } : {}),
   }
 }

@@ -14,6 +14,7 @@ type Environment = Readonly<Record<string, string | undefined>>
  */
 export function loginServices(env: Environment): ReadonlyMap<string, LoginService> {
   const { TOVRA_COPILOT_CLIENT_ID: copilotId, TOVRA_MINIMAX_CLIENT_ID: minimaxId, TOVRA_XAI_CLIENT_ID: xaiId } = env
+  const xaiPort = Number(env.TOVRA_XAI_REDIRECT_PORT) || undefined
   const services: Readonly<Record<string, LoginService | undefined | ''>> = {
     openrouter: openRouterLogin,
     'github-copilot': copilotId && copilotLogin(copilotId),
@@ -33,7 +34,7 @@ export function loginServices(env: Environment): ReadonlyMap<string, LoginServic
       scope: 'model:invoke profile:read',
     }),
     'minimax-plan': minimaxId && minimaxLogin(minimaxId),
-    xai: xaiId && xaiLogin(xaiId),
+    xai: xaiId && xaiLogin(xaiId, xaiPort),
   }
   return new Map(Object.entries(services).flatMap(([id, service]) => (service ? [[id, service] as const] : [])))
 }

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { textOf } from '@marnu/maker-shared/records'
 import { createChallenge } from '../../foundation/loginChallenge'
-import { LOGIN_LIMIT_MS, postForm, readTokens, refusalOf, type ServiceAnswer } from './loginRequests'
+import { blobFromTokenResponse, LOGIN_LIMIT_MS, postForm, refusalOf, type ServiceAnswer } from './loginRequests'
 import { pollForTokens, safePage, USUAL_PAUSE_MS } from './polling'
 import type { LoginService, LoginTokens } from './types'
 
@@ -56,7 +56,7 @@ export function minimaxLogin(clientId: string): LoginService {
 
 function tokensOf(answer: ServiceAnswer, now: number, former?: string): LoginTokens {
   const end = endOf(answer.body.expired_in, now)
-  return { ...readTokens(answer, now, former), ...(end ? { expires_at: end } : {}) }
+  return { ...blobFromTokenResponse(answer, now, { refreshToken: former }), ...(end ? { expires_at: end } : {}) }
 }
 
 /** Seconds from now, or a time: nobody waits for half a century. */

@@ -1,6 +1,12 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { LoginTokens, LoginTools } from './types'
 
 export const USUAL_PAUSE_MS = 5000
+
+/** Fails at once when the user gives up. */
+export async function waitForDevicePoll(delayMs: number, signal: AbortSignal): Promise<void> {
+  await sleep(delayMs, undefined, { signal }).catch((cause) => Promise.reject(new Error('login_cancelled', { cause })))
+}
 
 interface Polling {
   readonly pauseMs: number

@@ -1,13 +1,17 @@
 import { agentLoginChannels } from '@marnu/maker-shared/channels'
 import { providerChannels } from '@marnu/maker-shared/channels/providers'
 import { expect, onTestFinished, test } from 'vitest'
-import { loginServices, XAI_CREDITS } from '../../../../e2e/support/loginServices'
+import { freePort } from '../../../../e2e/support/host'
+import { loginServices, XAI_CREDITS, XAI_USER } from '../../../../e2e/support/loginServices'
 import { modelServer } from '../../../../e2e/support/modelServer'
 import { makeEncryption, makeUserData } from '../../accounts/testAccounts'
 import { createTestDatabase } from '../../localDb/testing/testDatabase'
 import { openProvidersOn } from '../testing/openProviders'
+import { createServiceLogins } from '.'
+import { verifyIdTokenNonce } from './xai'
 
 const channels = providerChannels.maker
+
 const PATIENT = { timeout: 15_000 }
 
 async function open(options: { readonly lifeS?: number; readonly env?: Readonly<Record<string, string>> } = {}) {
@@ -99,23 +103,81 @@ test('GitHub’s login gets tokens for Copilot, whose address they name', async 
 })
 
 test('a login connects a provider that ships, until the user signs out', async () => {
-  const { app, services, viewOf } = await open({ env: { TOVRA_XAI_CLIENT_ID: 'marnu' } })
-  expect(viewOf('xai')).toMatchObject({ connected: false, hasLogin: true })
+  const port = await freePort()
+  const env = { TOVRA_XAI_CLIENT_ID: 'marnu', TOVRA_XAI_REDIRECT_PORT: String(port) }
+  const { app, services, pages, viewOf } = await open({ env })
+  expect(viewOf('xai')).toMatchObject({ connected: false, hasLogin: true, hasCodeLogin: true })
   expect(app.providers.findOutage('xai')).toMatch(/^Nobody is signed in to "xAI".*select an available provider/)
-  services.confirm()
-  await app.ask(channels.providerOAuthLogin, 'xai')
+  const signingIn = app.ask(channels.providerOAuthLogin, 'xai')
+  await expect.poll(() => pages, PATIENT).toHaveLength(1)
+  const [page = ''] = pages
+  expect(page).toMatch(
+    /^https:\/\/auth\.x\.ai\/oauth2\/authorize\?response_type=code&client_id=marnu&redirect_uri=http%3A/,
+  )
+  // Any page can ask there, and ends nothing.
+  expect((await fetch(`http://127.0.0.1:${port}/callback?error=access_denied&state=guessed`)).status).toBe(404)
+  expect(await services.agree(page)).toBe(200)
+  expect(await signingIn).toEqual({ ok: true })
   const models = () => viewOf('xai')?.models.codex?.map(({ id }) => id)
   await expect.poll(models, PATIENT).toContain('model-one')
-  expect(viewOf('xai')).toMatchObject({ connected: true })
+  expect(viewOf('xai')).toMatchObject({ connected: true, subscriptionAccount: { email: XAI_USER.email } })
   const { usage } = agentLoginChannels.maker
   const inWeek = { minutes: 10_080, resetsAtMs: Date.parse(XAI_CREDITS.config.currentPeriod.end) }
   expect(await app.ask(usage.refreshSubscription, 'xai')).toMatchObject({
     windows: [{ id: 'credits', usedPercent: 37.5, ...inWeek }],
   })
+
+  // Agents of before still have the former token. A refusal gets a new one, once, and the user hears nothing of it.
+  const refuse = async (token: string) => {
+    const headers = { authorization: `Bearer ${token}` }
+    app.providers.reportLoginRefused('xai', 'codex', { status: 401, headers })
+  }
+  const token = async () => (await app.providers.readLoginHeaders('xai', 'codex'))?.authorization
+  await Promise.all([refuse('access-1'), refuse('access-1'), refuse('access-0')])
+  await expect.poll(token, PATIENT).toBe('Bearer access-2')
+  await refuse('access-1')
+  expect(viewOf('xai')).not.toHaveProperty('loginRefused')
+  await refuse('access-2')
+  await expect.poll(() => viewOf('xai')?.loginRefused, PATIENT).toBe(true)
+  expect(await token()).toBe('Bearer access-2')
+
+  // The next start has the models before anybody can be asked.
+  await services.close()
+  await app.restart()
+  expect(models()).toContain('model-one')
   await app.ask(channels.providerOAuthLogout, 'xai')
   expect(viewOf('xai')).toMatchObject({ connected: false })
   expect(await app.ask(usage.getSubscription, 'xai')).toBeNull()
   expect(models()).not.toContain('model-one')
+})
+
+test('a code signs in to xAI where the browser has no way back, and another login’s answer is refused', async () => {
+  const { app, services, viewOf } = await open({ env: { TOVRA_XAI_CLIENT_ID: 'marnu' } })
+  services.confirm()
+  expect(await app.ask(channels.providerOAuthLogin, 'xai', 'code')).toEqual({ ok: true })
+  expect(viewOf('xai')).toMatchObject({ connected: true })
+  const tokenOf = (claims: object) => `h.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.s`
+  for (const good of [undefined, '', 'x.y', tokenOf({}), tokenOf({ nonce: 'ours' })]) verifyIdTokenNonce(good, 'ours')
+  expect(() => verifyIdTokenNonce(tokenOf({ nonce: 'theirs' }), 'ours')).toThrow('疑似重放')
+})
+
+test('a removed login comes back, unless there is a new one', async () => {
+  const { app, services } = await open()
+  const { fetch } = services
+  const log = { debug: () => {}, info: () => {}, warn: () => {}, error: () => {}, fatal: () => {} }
+  const logins = createServiceLogins({
+    ...{ env: {}, accounts: app.accounts, fetch, log, now: Date.now },
+    ...{ openPage: async () => {}, connect: async () => {}, onEnded: () => {} },
+  })
+  const store = app.accounts.secrets.genericOAuthSecretIo
+  store.write('nous', 'the login')
+  const remove = () => logins.removeSubscriptionAccountCredentialsReversibly('nous')
+  const restore = remove()
+  expect(store.readStrict('nous')).toBeNull()
+  expect([restore(), store.readStrict('nous')]).toEqual([true, 'the login'])
+  const restoreLate = remove()
+  store.write('nous', 'a new login')
+  expect([restoreLate(), store.readStrict('nous')]).toEqual([false, 'a new login'])
 })
 
 test('a service that gives no program in without registration is offered only with a client id', async () => {

@@ -1,9 +1,9 @@
-import { resolveMediaPreferenceModel } from '@marnu/maker-shared/mediaPreferences'
+import { mediaCapabilityOf, resolveMediaPreferenceModel } from '@marnu/maker-shared/mediaPreferences'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import * as z from 'zod'
 import { errorCode, errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
-import type { MediaFiles, MediaGeneration, MediaModel, MediaProtocol, MediaWish } from '../../media/types'
+import type { MediaFiles, MediaGeneration, MediaModel, MediaWish } from '../../media/types'
 import {
   type ConsentDeps,
   errorPayload,
@@ -18,30 +18,25 @@ import { refuse } from './refusal'
 import { createSpendingConsent } from './spendingConsent'
 
 export interface MediaToolsOptions {
-  readonly generation: Pick<MediaGeneration, 'listModels' | 'order' | 'noteTold' | 'listOrders'>
+  readonly generation: Pick<
+    MediaGeneration,
+    'listModels' | 'getMediaPreferenceConfig' | 'order' | 'noteTold' | 'listOrders'
+  >
   readonly files: Pick<MediaFiles, 'pathOf'>
   readonly consent: ConsentDeps
 }
 
 const NAME = 'marnu_media'
 
-/** What a service does with a wish beside the prompt. */
-const OPTIONS: Readonly<Record<MediaProtocol, string>> = {
-  'openai-images': 'size (as 1536x1024), aspect_ratio, quality (low, medium, high)',
-  'codex-images': 'size (as 1536x1024), aspect_ratio, quality (low, medium, high)',
-  'xai-images': 'aspect_ratio, resolution (1k, 2k)',
-  'gemini-images': 'aspect_ratio, resolution (1K, 2K, 4K)',
-  'xai-videos': 'aspect_ratio, resolution (480p, 720p), duration_seconds',
-}
-
 const COMMON = {
   prompt: z.string().trim().min(1).max(32_000).describe('All that is to be seen, in whole sentences.'),
   model: z
     .string()
     .optional()
-    .describe('An id of list_media_models. Without it the first one that can do it is taken.'),
+    .describe('An id of list_media_models. Without it the one that the user has chosen is taken.'),
   aspect_ratio: z.string().max(20).optional().describe('Width to height, such as 16:9.'),
   resolution: z.string().max(10).optional(),
+  more: z.record(z.string().max(64), z.unknown()).optional().describe('What else the options of the model name.'),
   variant: z
     .number()
     .int()
@@ -81,8 +76,8 @@ export function createMediaTools({ generation, files, consent }: MediaToolsOptio
   const maySpend = createSpendingConsent(consent)
 
   function chooseModel({ kind, model: wanted, pictures }: Order): MediaModel {
-    const able = generation.listModels(kind).filter(({ supportsEdit }) => supportsEdit || !pictures.length)
-    const model = wanted ? resolveMediaPreferenceModel(generation.listModels(kind), wanted) : able[0]
+    const { standard } = generation.getMediaPreferenceConfig(mediaCapabilityOf(kind, pictures))
+    const model = wanted ? resolveMediaPreferenceModel(generation.listModels(kind), wanted) : standard
     if (model) return model
     throw refuse('NOT_AVAILABLE', wanted ? `There is no model "${wanted}" for this now.` : '当前没有可用的媒体模型')
   }
@@ -105,6 +100,11 @@ export function createMediaTools({ generation, files, consent }: MediaToolsOptio
     )
     // Whoever has gone asks again, and then gets this.
     if (!signal.aborted) await generation.noteTold(outcome.id)
+    if (!outcome.ok && outcome.isPostponed) {
+      // Nothing has failed yet, and another order would be paid for as well.
+      const note = `It is being made, and appears in the conversation by itself once ${model.providerName} can be asked again. The user sees what to do. Do not order it again.`
+      return okPayload({ id: outcome.id, state: 'running', reason: outcome.message, note })
+    }
     if (!outcome.ok) return errorPayload(outcome.code, outcome.message, { id: outcome.id })
     const { url } = outcome.result
     const note = `The user sees ${kind === 'image' ? 'the picture' : 'the film'} in the conversation already: do not embed it again.`
@@ -118,13 +118,13 @@ export function createMediaTools({ generation, files, consent }: MediaToolsOptio
   }
 
   function listModels(): ToolResult {
-    const models = generation.listModels().map(({ id, kind, name, providerName, supportsEdit, protocol }) => ({
+    const models = generation.listModels().map(({ id, kind, name, providerName, supportsEdit, options }) => ({
       id,
       makes: kind,
       name,
       provider: providerName,
       takes_pictures: supportsEdit,
-      options: OPTIONS[protocol],
+      options,
     }))
     return okPayload({ models })
   }
@@ -134,8 +134,8 @@ export function createMediaTools({ generation, files, consent }: MediaToolsOptio
     const description =
       'Makes a picture, or changes pictures, with a provider of the user. It costs the user money, and appears in the conversation by itself. Make one only when the user wants it.'
     server.registerTool(toolName, { description, inputSchema: IMAGE }, (args, { signal }) => {
-      const { prompt, size, aspect_ratio: aspectRatio, resolution, quality, model, pictures, variant } = args
-      const wish = { prompt, size, aspectRatio, resolution, quality }
+      const { prompt, size, aspect_ratio: aspectRatio, resolution, quality, more, model, pictures, variant } = args
+      const wish = { prompt, size, aspectRatio, resolution, quality, more }
       const order: Order = { toolName, kind: 'image', model, pictures, wish, variant }
       return answer(toolName, caller, () => make(order, caller, signal))
     })
@@ -146,8 +146,8 @@ export function createMediaTools({ generation, files, consent }: MediaToolsOptio
     const description =
       'Makes a short film with a provider of the user. It takes minutes, costs the user money, and appears in the conversation by itself. Make one only when the user wants it.'
     server.registerTool(toolName, { description, inputSchema: VIDEO }, (args, { signal }) => {
-      const { prompt, aspect_ratio: aspectRatio, resolution, duration_seconds, model, picture, variant } = args
-      const wish = { prompt, aspectRatio, resolution, durationSeconds: duration_seconds }
+      const { prompt, aspect_ratio: aspectRatio, resolution, duration_seconds, more, model, picture, variant } = args
+      const wish = { prompt, aspectRatio, resolution, durationSeconds: duration_seconds, more }
       const order: Order = { toolName, kind: 'video', model, pictures: picture ? [picture] : [], wish, variant }
       return answer(toolName, caller, () => make(order, caller, signal))
     })

@@ -11,8 +11,7 @@ import { createMediaTools } from './index'
 
 const modelOf = (providerId: string, modelId: string, change: Partial<MediaModel> = {}): MediaModel => ({
   ...{ id: encodeMediaPreference(providerId, modelId), providerId, modelId, supportsEdit: true },
-  ...{ kind: 'image', name: modelId, providerName: providerId, protocol: 'openai-images', agent: 'codex' },
-  baseUrl: 'https://service.example/v1',
+  ...{ kind: 'image', name: modelId, providerName: providerId, source: 'own', options: 'size' },
   ...change,
 })
 const models = [modelOf('a', 'plain', { supportsEdit: false }), modelOf('a', 'painter'), modelOf('b/c', 'x/painter')]
@@ -27,8 +26,15 @@ function open({ mode = 'ask', planning = 0, behavior = 'allow', isForSession = f
     const suggestions = 'suggestions' in request ? request.suggestions : []
     return { kind: 'permission', behavior, ...(isForSession && { permissionUpdates: suggestions }) } as never
   })
-  const generation: Pick<MediaGeneration, 'listModels' | 'order' | 'noteTold' | 'listOrders'> = {
+  const generation: Pick<
+    MediaGeneration,
+    'listModels' | 'getMediaPreferenceConfig' | 'order' | 'noteTold' | 'listOrders'
+  > = {
     listModels: (kind) => models.filter((model) => !kind || model.kind === kind),
+    getMediaPreferenceConfig(capability) {
+      const able = models.filter(({ supportsEdit }) => supportsEdit || capability === 'image.generate')
+      return { models: able, standard: able[0] ?? null }
+    },
     async order(order, allow) {
       await allow()
       ordered.push(order)

@@ -69,7 +69,11 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
     <>
       <SubpageHeader
         title={provider.name}
-        text={login ? loginText(t, provider, login.program) : hostOf(addressOf(provider))}
+        text={
+          login || provider.subscriptionAccount?.email
+            ? loginText(t, provider, login?.program ?? provider.name)
+            : hostOf(addressOf(provider))
+        }
         mark={<ProviderMark name={provider.name} kind={markOf(provider)} addresses={addressesOf(provider)} />}
         backLabel={t('settings.providers.all')}
         onBack={onBack}
@@ -84,7 +88,12 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
         />
       </SubpageHeader>
       {provider.auth.method === 'oauth' && (!provider.connected || provider.loginRefused) && (
-        <LoginAgain providerId={provider.id} program={provider.name} {...login} />
+        <LoginAgain
+          providerId={provider.id}
+          program={provider.name}
+          hasCode={provider.hasCodeLogin ?? false}
+          {...login}
+        />
       )}
       {login && provider.connected && <SubscriptionLimits providerId={provider.id} />}
       {runtime ? <ManagedRuntime kind={runtime}>{models}</ManagedRuntime> : models}

@@ -3,6 +3,7 @@ import { ChevronRight, Plus } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { addressesOf } from '../../common/ProviderLogo'
 import { tellFailure } from '../../common/tellFailure'
+import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
 import { modelVisibility } from '../../stores/modelVisibility'
 import { useText } from '../../texts'
@@ -72,13 +73,20 @@ function ProviderRow({ provider, onOpen }: { readonly provider: ProviderView; re
 function ProviderStatus({ provider }: { readonly provider: ProviderView }) {
   const t = useText()
   const overrides = useStore(modelVisibility)
-  const { connected, suspended, source, loginRefused } = provider
+  const { connected, suspended, source, loginRefused, problem } = provider
   if (suspended) return <span className={styles.note}>{t('settings.providers.state.off')}</span>
   if (!connected) {
     const state = source === 'user' ? 'keyMissing' : 'signedOut'
     return <span className={styles.warning}>{t(`settings.providers.state.${state}`)}</span>
   }
   if (loginRefused) return <span className={styles.warning}>{t('settings.providers.state.refused')}</span>
+  if (problem) {
+    return (
+      <span className={styles.warning}>
+        {t('settings.providers.state.problem', { detail: visibleText(problem.detail) })}
+      </span>
+    )
+  }
   const rows = modelRows(provider, overrides).filter(({ isForSessions }) => isForSessions)
   const shown = rows.filter(({ isShown }) => isShown).length
   if (!rows.length) return <span className={styles.warning}>{t('settings.providers.state.noModels')}</span>

@@ -11,6 +11,7 @@ import { Spinner } from '../../ui/Spinner'
 import { useStore } from '../../ui/useStore'
 import { ChooseProvider } from './ChooseProvider'
 import { ConnectProvider } from './ConnectProvider'
+import { MediaModelSettings } from './MediaModelSettings'
 import { ProviderDetail } from './ProviderDetail'
 import { ProviderList } from './ProviderList'
 import { isInUse } from './providerState'
@@ -117,6 +118,7 @@ export function ProviderSettings() {
         onAdd={toChoice}
         onImport={startImport}
       />
+      <MediaModelSettings />
       {importDialog}
     </>
   )

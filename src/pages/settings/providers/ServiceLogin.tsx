@@ -16,7 +16,8 @@ interface ServiceLoginProps extends ConnectProviderProps {
 }
 
 /** Connects a service by a login that the app keeps itself. */
-export function ServiceLogin({ choice, name, addresses, onUseKey, onBack, onConnected }: ServiceLoginProps) {
+export function ServiceLogin(props: ServiceLoginProps) {
+  const { choice, providers, name, addresses, onUseKey, onBack, onConnected } = props
   const t = useText()
   const login = useProgramLogin(choice, async () => {
     await providerCatalog.catchUp()
@@ -36,7 +37,7 @@ export function ServiceLogin({ choice, name, addresses, onUseKey, onBack, onConn
           {login.problem}
         </p>
       )}
-      <LoginActions login={login}>
+      <LoginActions login={login} hasCode={providers.find(({ id }) => id === choice)?.hasCodeLogin ?? false}>
         {onUseKey && (
           <Button variant="quiet" onClick={onUseKey}>
             {t('settings.providers.login.useKey')}

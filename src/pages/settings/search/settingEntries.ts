@@ -87,6 +87,10 @@ const rows: readonly SettingsSearchEntry[] = [
     titleKey: 'settings.providers.title',
     aliases: ['api key', 'login', 'subscription', 'model', 'ollama', 'llama.cpp', 'local'],
   },
+  ...inSection('providers', 'media.models.title', [
+    { titleKey: 'media.models.image', aliases: ['picture', 'photo', 'drawing'] },
+    { titleKey: 'media.models.video', aliases: ['film', 'movie', 'clip'] },
+  ]),
   ...APP_SHORTCUT_DEFINITIONS.map(({ title }) => ({
     tab: 'shortcuts' as const,
     titleKey: title,
