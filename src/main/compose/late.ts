@@ -21,6 +21,7 @@ import type { Core } from './core'
 import { serveCustomizations } from './customizations'
 import type { Data } from './data'
 import { connectGateway, connectWebSearch } from './gateway'
+import { connectGatewayMedia } from './gatewayMedia'
 import { connectGithub } from './github'
 import { connectHelp } from './help'
 import { serveInUse } from './inUse'
@@ -103,7 +104,8 @@ export function serveOnDemand(
   connectBrowser(core, data, sessions, serveSidebarTabs(core, data))
   serveMedia(core, data, sessions)
   connectRemoteMedia(core, data)
-  connectMediaGeneration(core, data, models, sessions)
+  const mediaSources = connectMediaGeneration(core, data, models, sessions)
+  connectGatewayMedia(core, data, models, { cloud, gateway }, mediaSources)
   serveLocalModels(core, sessions, models)
   connectSystemIntegration(core)
   return { onScheduleNews }

@@ -1,3 +1,4 @@
+import { createGatewayMediaState, gatewayMediaRoutes } from './gatewayMedia'
 import http, { type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
@@ -35,6 +36,8 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     ...reports.routes,
   })
 
+  const media = createGatewayMediaState(gateway)
+  const mediaRoutes = compile(gatewayMediaRoutes(media, gateway))
   const servers = await Promise.all(
     realms.map(async (realm) => {
       const server = http.createServer(async (message, response) => {
@@ -47,7 +50,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
           body: parseJsonRecord(text) ?? {},
         }
         requests.push(request)
-        await send(response, faults.next(url.pathname), () => answerBy(routes, request))
+        await send(response, faults.next(url.pathname), () => answerBy([...routes, ...mediaRoutes], request))
       })
       await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
       urls[realm] = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -60,6 +63,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     state,
     controls,
     urls,
+    media,
     requests,
     endpoints: addresses.endpoints,
     collectors: reports,

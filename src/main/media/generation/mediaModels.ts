@@ -154,7 +154,8 @@ function ownModels(
 /** Those that ship for the same service. */
 function sameModels(host: string, providers: readonly CatalogProvider[], { list }: Kind): readonly CatalogModel[] {
   const hosts = [host, SAME_MODELS[host]]
-  const shipped = providers.find((one) => one.source === 'builtin' && hosts.includes(placeOf(one)?.host))
+  const isShipped = ({ id, source }: CatalogProvider) => source === 'builtin' && id !== GATEWAY_PROVIDER_ID
+  const shipped = providers.find((one) => isShipped(one) && hosts.includes(placeOf(one)?.host))
   return shipped?.[list] ?? []
 }
 

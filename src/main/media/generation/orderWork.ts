@@ -161,7 +161,8 @@ export function createOrderWork({ sources, files, show, polling, signal, log }: 
         await tell(place, order, { state: 'running', ...aboutOf(order), waitsFor: model.providerName })
       return { ok: false, id, code, message, isPostponed: true }
     }
-    if (failure !== error && !taskId && !NEVER_SENT.includes(errorCode(causeOf(error)) ?? '')) {
+    const isCutOff = failure !== error && !NEVER_SENT.includes(errorCode(causeOf(error)) ?? '')
+    if (!taskId && (isCutOff || code === 'OUTCOME_UNKNOWN')) {
       await place.invocations.fail(id, 'unknown')
       return { ok: false, id, code: 'OUTCOME_UNKNOWN', message: `${CUT_OFF} (${message})` }
     }

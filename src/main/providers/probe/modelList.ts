@@ -13,6 +13,7 @@ import {
 } from '../limits'
 import { ask } from './ask'
 import { modelListAddress, type ProviderEndpoint } from './endpoint'
+import { tidyImageModels } from './imageModels'
 import { classifyNetworkError, ProviderFailure } from './probeFailures'
 
 /** All models that a provider lists, page by page. Fails as `ProviderFailure`. */
@@ -31,7 +32,7 @@ export async function fetchModelList(
     const next = nextPageAddress(address, page.body)
     const isEnd =
       !next || asked.has(next) || asked.size === MAX_MODEL_LIST_PAGES || models.size >= MAX_MODELS_PER_RUNTIME
-    if (isEnd) return [...models.values()].slice(0, MAX_MODELS_PER_RUNTIME)
+    if (isEnd) return tidyImageModels([...models.values()].slice(0, MAX_MODELS_PER_RUNTIME))
     asked.add(next)
     const left = deadline - Date.now()
     if (left <= 0) throw new ProviderFailure('TIMEOUT', 'catalog deadline exceeded')
@@ -103,7 +104,7 @@ function readListedModel(value: unknown): CustomProviderModel[] {
     (text): text is string => typeof text === 'string' && text !== '',
   )
   const id = named?.replace(/^models\//, '')
-  if (!id || id.length > MAX_MODEL_ID_LENGTH) return []
+  if (!id || id.length > MAX_MODEL_ID_LENGTH || /\p{Cc}/u.test(id)) return []
   const title = [value.display_name, value.displayName, value.name].find(
     (text) => typeof text === 'string' && text !== '',
   )
@@ -150,13 +151,14 @@ function readMetadata(value: JsonRecord, id: string, name: string): ModelMetadat
   const { architecture, capabilities, top_provider: top } = value
   const first = (...candidates: unknown[]) =>
     candidates.find((count) => Number.isSafeInteger(count) && Number(count) > 0)
-  const input = isRecord(architecture) ? architecture.input_modalities : value.input_modalities
-  const output = isRecord(architecture) ? architecture.output_modalities : value.output_modalities
+  const told = isRecord(architecture) ? architecture : value
+  const input = told.input_modalities ?? told.inputModalities
+  const output = told.output_modalities ?? told.outputModalities
   const able = isRecord(capabilities) ? capabilities : {}
   const { vision, image_input: images } = isRecord(able.supports) ? able.supports : able
   const seesImages = isRecord(images) ? images.supported : (vision ?? value.supports_image_in)
   const limits = isRecord(able.limits) ? able.limits : {}
-  const mode = modeOf(value, id)
+  const mode = modeOf(value, id, output)
   return parseModelMetadata({
     name,
     contextWindow: first(
@@ -192,8 +194,10 @@ const MODES: readonly (readonly [RegExp, string])[] = [
 ]
 
 /** Plain lists name everything that a provider serves; what no agent can talk to is told apart by its name. */
-function modeOf({ type, mode }: JsonRecord, id: string): string | undefined {
+function modeOf({ type, mode }: JsonRecord, id: string, output: unknown): string | undefined {
   if (typeof mode === 'string') return mode
   if (type === 'embedding' || type === 'embeddings') return 'embedding'
+  const [made] = Array.isArray(output) && output.length === 1 ? output : []
+  if (made === 'image' || made === 'video') return `${made}_generation`
   return MODES.find(([pattern]) => pattern.test(id))?.[1]
 }

@@ -155,6 +155,28 @@ test.each([
   expect(result).toMatchObject({ ok: true, models: [{ id: 'a', ...known }] })
 })
 
+test('models that make pictures are named as users know them, each once', async () => {
+  const ids = [
+    'gpt-image-1',
+    'gpt-image-1-2025-04-23',
+    'gpt-image-2-2026-04-21',
+    'gpt-image-1-mini',
+    'dall-e-3',
+    'a\tb',
+  ]
+  const data = [...ids.map((id) => ({ id })), { id: 'dreamer', outputModalities: ['video'] }]
+  const server = await serve((_request, response) => void response.end(JSON.stringify({ data })))
+  const result = await runModelListFetch(request(server, 'openai-chat'), open().tools)
+  const models = result.ok ? result.models.map(({ name, discoveredMetadata }) => [name, discoveredMetadata?.mode]) : []
+  expect(models).toEqual([
+    ['GPT Image 1', 'image_generation'],
+    ['GPT Image 2 2026 04 21', 'image_generation'],
+    ['GPT Image 1 Mini', 'image_generation'],
+    ['DALL·E 3', 'image_generation'],
+    ['dreamer', 'video_generation'],
+  ])
+})
+
 test('no answer can lead the key to another server', async () => {
   let stolen = 0
   const thief = await serve((_request, response) => {
