@@ -1,8 +1,8 @@
 import { createHook } from '@marnu/maker-shared/hook'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { isSameOwnerStamp } from '@marnu/maker-shared/owner'
+import { dataOwnerStorageKey } from '../foundation/ownerStorageKey'
 import type { Logger } from '../foundation/types'
-import { dataOwnerStorageKey } from './ownerFolders'
 import {
   type AppCapabilities,
   type AppSession,

@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto'
 import path from 'node:path'
-import { LOCAL_DATA_OWNER_ID, type OwnerFolders } from './types'
+import { dataOwnerStorageKey } from '../foundation/ownerStorageKey'
+import type { OwnerFolders } from './types'
 
 export function createOwnerFolders(userDataDir: string, activeOwnerId: () => string | null): OwnerFolders {
   const ownerDir = (ownerId: string) => path.join(userDataDir, 'owners', dataOwnerStorageKey(ownerId))
@@ -17,10 +17,4 @@ export function createOwnerFolders(userDataDir: string, activeOwnerId: () => str
       return ownerId === null ? userDataDir : ownerDir(ownerId)
     },
   }
-}
-
-/** Ids of cloud owners are outside data and may differ in letter case only, so their files carry a hash. */
-export function dataOwnerStorageKey(ownerId: string): string {
-  if (ownerId === LOCAL_DATA_OWNER_ID) return LOCAL_DATA_OWNER_ID
-  return createHash('sha256').update(ownerId).digest('hex').slice(0, 32)
 }

@@ -129,7 +129,17 @@ export interface CustomProviderSource {
   readonly ownKey?: { readonly value: string | null }
 }
 
+/** A key by which pages may store and read something. */
+export interface ProviderKey {
+  readonly key: string
+  readonly providerId: string
+  /** Of a provider that the user has added. */
+  readonly isCustom: boolean
+}
+
 export interface ProviderSecrets {
+  /** Null for every other secret: tokens of accounts and logins never reach a page. */
+  findProviderOfKey(key: unknown): ProviderKey | null
   /** Supplied by the provider registry; without it a provider's secrets lie under its own id. */
   readonly customProviderSource: Hook<(providerId: string) => CustomProviderSource>
   /** The key of one of the built-in providers, "pelim" (the gateway) among them. */

@@ -10,6 +10,7 @@ export interface CloudRequest {
   /** Begins with a slash. What comes from outside stands in it encoded. */
   readonly path: string
   readonly method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  /** Bytes go as they are, with the type that `headers` names; all else as JSON. */
   readonly body?: unknown
   readonly token?: string | null
   readonly headers?: Readonly<Record<string, string>>
@@ -33,11 +34,11 @@ export async function askCloud(fetch: typeof globalThis.fetch, request: CloudReq
     method,
     headers: {
       accept: 'application/json',
-      ...request.headers,
       ...(body !== undefined && { 'content-type': 'application/json' }),
+      ...request.headers,
       ...(token && { authorization: `Bearer ${token}` }),
     },
-    ...(body !== undefined && { body: JSON.stringify(body) }),
+    ...(body !== undefined && { body: body instanceof Uint8Array ? Buffer.from(body) : JSON.stringify(body) }),
     ...(cache && { cache }),
     // A redirect would carry tokens to wherever it likes.
     redirect: 'error',

@@ -7,6 +7,7 @@ import { makeEncryption, makeUserData } from '../accounts/testAccounts'
 import { closeLogging, configureLogging } from '../foundation/logger'
 import { createNetwork } from '../foundation/network'
 import { type ChangeOwner, createCloud, readStoredOwner } from '.'
+import { uploadAvatar } from './pictureUpload'
 import { startCloud, type TestCloud } from './testing'
 
 const encryption = makeEncryption()
@@ -404,4 +405,17 @@ test('a captcha that is asked for leaves the sign-in where it was', async () => 
   expect(await app.act({ type: 'request-code', kind: 'email', identifier: 'ada@example.com' })).toMatchObject({
     ...{ success: false, code: 'CAPTCHA_REQUIRED', state: { step: 'identifier' } },
   })
+})
+
+test('a picture goes to the cloud as it is, and a refusal is told', async () => {
+  const app = startApp()
+  app.allowAccounts()
+  const upload = (picture: unknown) => uploadAvatar(app.cloud.serverApiFetch, () => service.urls.global ?? '', picture)
+  const picture = { buffer: Buffer.from('pixels'), mimeType: 'image/png' }
+  expect(await upload(picture)).toEqual({ ok: false, status: 401, code: expect.any(String) })
+  await app.signIn('ada@example.com')
+  expect(await upload(picture)).toMatchObject({ ok: true, avatarUrl: expect.stringMatching(/^https:/) })
+  const sent = service.requests.findLast(({ path }) => path === '/api/user/avatar')
+  expect([sent?.text, sent?.headers['content-type']]).toEqual(['pixels', 'image/png'])
+  await expect(upload({ ...picture, mimeType: 'text/html' })).rejects.toThrow('no picture')
 })

@@ -1,4 +1,4 @@
-import { accountChannels } from '@marnu/maker-shared/channels'
+import { accountChannels, accountPictureChannels } from '@marnu/maker-shared/channels'
 import type { ChangeOwner, Cloud } from '../cloud'
 import { hasCloud } from '../cloud/addresses'
 import type { Core } from './core'
@@ -10,14 +10,24 @@ export function connectCloud(core: Core, changeOwner: ChangeOwner): (() => Promi
   if (!hasCloud(network.getClientEndpointRealmConfig())) {
     router.handle(accountChannels.account.initialize, () => null)
     router.serveLater(accountChannels, async () => {})
+    router.serveLater(accountPictureChannels, async () => {})
     return null
   }
   // A cloud that doesn't answer keeps no other step waiting.
   readySteps.add('cloud addresses', () => void network.initClientEndpoints())
-  return createOnDemand(core)('cloud', accountChannels, async () => {
+  const getCloud = createOnDemand(core)('cloud', accountChannels, async () => {
     const { createCloud } = await import('../cloud')
     const cloud = createCloud({ shell, router, accounts, network, texts, userDataDir })
     cloud.changeOwner.set(changeOwner)
     return cloud
   })
+  router.serve(accountPictureChannels, {
+    account: {
+      async uploadAvatar(_caller, picture) {
+        const [{ serverApiFetch }, { uploadAvatar }] = await Promise.all([getCloud(), import('../cloud/pictureUpload')])
+        return uploadAvatar(serverApiFetch, () => network.getClientEndpoint('ossApiBaseUrl'), picture)
+      },
+    },
+  })
+  return getCloud
 }

@@ -2,9 +2,16 @@ import path from 'node:path'
 import { LOCAL_DATA_OWNER_ID } from '../accounts'
 import { createDrafts } from '../drafts'
 import { createOwnerCapture } from '../foundation/ownerWork'
-import { createFatalStartupDialog, createLocalDb, registerDatabaseSizeWarning, type StartupResult } from '../localDb'
+import {
+  createFatalStartupDialog,
+  createLocalDb,
+  createOtherOwners,
+  registerDatabaseSizeWarning,
+  type StartupResult,
+} from '../localDb'
 import { createMediaStore } from '../media'
 import { createWorkspaceFiles } from '../workspace'
+import { createAdoption, createLegacyData } from './adoption'
 import type { Core } from './core'
 import { createScheduledSlimming } from './storage'
 
@@ -14,16 +21,33 @@ export type Data = ReturnType<typeof createData>
 export function createData(core: Core) {
   const { shell, router, accounts, userDataDir, texts, quit, isPathAllowed, log, showNotice } = core
   const media = createMediaStore({ shell, router, userDataDir, isPathAllowed })
-  const workspaceFiles = createWorkspaceFiles({ router, accounts, isPathAllowed })
+  const otherOwners = createOtherOwners({
+    userDataDir,
+    workersDir: shell.paths.workers,
+    activeOwner: core.activeOwner,
+    ownerDir: accounts.ownerDir,
+  })
+  const workspaceFiles = createWorkspaceFiles({
+    router,
+    accounts,
+    isPathAllowed,
+    findShared: otherOwners.findAttachments,
+  })
   const dialogueRoot = path.join(userDataDir, 'dialogues')
   const slimming = createScheduledSlimming(core)
+  const adoption = createAdoption(core)
+  const legacyData = createLegacyData(core)
   const localDb = createLocalDb({
     userDataDir,
     migrationsDir: path.join(shell.paths.app, 'dist/migrations'),
     workersDir: shell.paths.workers,
     text: texts.t,
     dialogueWorkspaceRoots: [dialogueRoot],
-    beforeEnsureReady: slimming.beforeOpening,
+    async beforeEnsureReady(ownerId) {
+      await adoption.beforeOpening(ownerId)
+      await legacyData.beforeOpening(ownerId)
+      await slimming.beforeOpening(ownerId)
+    },
     onReopened: (result) => void accept(result),
   })
   registerDatabaseSizeWarning(router, localDb.sizeWarning)
@@ -49,9 +73,11 @@ export function createData(core: Core) {
       removeAttachments: (files: readonly string[]) =>
         workspaceFiles.removeAttachments(files.filter((file) => !drafts.hasFile(file))),
     },
+    otherOwners,
     dialogueRoot,
     localDb,
     slimming,
+    adoption,
     captureOwner,
     /** False when the database can't be opened, which the user has heard of then. Without that of the local owner the app ends. */
     async open(note: (result: StartupResult) => void): Promise<boolean> {

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { shippedCatalog } from '@marnu/model-providers/shippedCatalog'
+import { registerProviderKeyRequests } from '../foundation/requests/providerKeys'
 import { createNetworkFailureTip } from '../foundation/window/menuRequests'
 import { createModelProxy } from '../modelProxy'
 import { createProviders } from '../providers'
@@ -25,6 +26,7 @@ export async function createModels(core: Core, { localDb, media, captureOwner }:
     shipped,
   })
   quit.onQuit('providers', () => providers.dispose())
+  registerProviderKeyRequests({ router, secrets: accounts.secrets, whileKeyChanges: providers.whileKeyChanges })
   const modelProxy = createModelProxy({
     network,
     accounts,

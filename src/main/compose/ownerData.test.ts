@@ -31,6 +31,15 @@ async function start({ broken = [] as readonly string[] } = {}) {
     } as never,
     {
       localDb: { close: async () => void told.push('closed') },
+      adoption: {
+        load: async () => ({
+          async decide() {
+            told.push(`${owner()} asked`)
+            return 'adopt'
+          },
+          adoptLocalProfile: async () => void told.push('adopted'),
+        }),
+      },
       open: async () => {
         told.push(`${owner()} opened`)
         return !broken.includes(owner() ?? '')
@@ -57,9 +66,11 @@ async function start({ broken = [] as readonly string[] } = {}) {
     setTurn: (isRunning: boolean) => (isTurnRunning = isRunning),
     /** Whether what windows ask now will be refused, once that is settled. */
     async isRefused() {
+      // That of the start has no end of this kind.
+      while (!hold?.isOver) await nextTurn()
       const asked = hold
-      await asked?.over
-      return asked?.isOver()
+      await asked.over
+      return asked.isOver()
     },
   }
 }
@@ -69,7 +80,15 @@ test('a change is committed while nobody works and no data is open, and requests
   const done = change(ada)
   const asked = isRefused()
   expect(await done).toBe('done')
-  expect(told.splice(0)).toEqual(['local ends', 'closed', 'committed', 'ada opened', 'ada works'])
+  expect(told.splice(0)).toEqual([
+    'local asked',
+    'local ends',
+    'closed',
+    'adopted',
+    'committed',
+    'ada opened',
+    'ada works',
+  ])
   expect([owner(), await asked]).toEqual(['ada', true])
   // Who signs in again as the same person finds everything as it stands.
   await change(ada, { reason: 'signed-in' })
@@ -86,7 +105,7 @@ test('a change that fails or is given up leaves the owner of before at work', as
   const failing = change(ada, { commit })
   const asked = isRefused()
   await expect(failing).rejects.toThrow('the disk is full')
-  expect(told.splice(0)).toEqual(['local ends', 'closed', 'local opened', 'local works'])
+  expect(told.splice(0)).toEqual(['local asked', 'local ends', 'closed', 'adopted', 'local opened', 'local works'])
   expect([owner(), await asked]).toEqual(['local', false])
   await expect(change(ada, { signal: AbortSignal.abort(new Error('given up')) })).rejects.toThrow('given up')
   expect([owner(), told]).toEqual(['local', []])

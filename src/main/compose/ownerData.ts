@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import {
   accountChannels,
+  adoptionChannels,
   databaseChannels,
   draftChannels,
   fileChannels,
@@ -24,6 +25,7 @@ const WITHOUT_DATABASE = [
   databaseChannels,
   draftChannels,
   accountChannels,
+  adoptionChannels,
 ]
 /** For so long the turns of an account go on whose sign-in is over. */
 const LAST_TURNS_MS = 60 * 60_000
@@ -108,6 +110,11 @@ export function createOwnerData(
     }
     if (reason === 'expired') await untilTurnsEnd(signal)
     signal.throwIfAborted()
+    // A start never asks. The last owner's data stays open while the user thinks.
+    const ownerId = next.kind === 'account' && reason !== 'restored' ? next.ownerId : null
+    const adoption = ownerId === null ? null : await data.adoption.load()
+    const choice = ownerId === null ? undefined : await adoption?.decide(ownerId, signal)
+    signal.throwIfAborted()
     let finish = () => {}
     const settled = new Promise<void>((resolve) => (finish = resolve))
     // Nobody gets what was asked of somebody else, unless he stays.
@@ -120,6 +127,7 @@ export function createOwnerData(
       await leave()
       try {
         signal.throwIfAborted()
+        if (ownerId !== null && choice) await adoption?.adoptLocalProfile(ownerId, choice, signal)
         await commit()
       } catch (error) {
         await enter(placeOfLast(before))

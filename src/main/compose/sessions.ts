@@ -7,6 +7,7 @@ import { createSendTransaction, registerSendRequests } from '../engine/send'
 import { createSessionRecords } from '../sessions'
 import { readSaid } from '../sessions/rows/said'
 import { reviewReadAccess } from '../workspace/reviewRuns/readAccess'
+import { ownAdoptedConversations } from './adoption'
 import type { Core } from './core'
 import type { Data } from './data'
 import type { Models } from './models'
@@ -42,6 +43,8 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     dialogueRoot: () => data.dialogueRoot,
     storePicture: data.media.files.keep,
     removeAttachments: data.workspaceFiles.removeAttachments,
+    isFolderOfOther: async (folder) =>
+      (await data.otherOwners.listSessions()).some(({ workingDir }) => workingDir === folder),
     onStorageBlocked: () => core.showNotice(texts.t('databaseWrite.blocked')),
   })
   hostRequests.writableDirectoryPicked.set(records.notePickedWritableDirectory)
@@ -51,6 +54,7 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     records: records.inputRecords,
     isResumptionOn: () => settings.turnResumption.read().enabled,
   })
+  const adoptedConversations = ownAdoptedConversations(core, data, sessionHost)
   records.attach(sessionHost, coordinator)
   records.registerRequests()
   registerSendRequests({
@@ -62,11 +66,13 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
 
   records.onStatusChanged(({ id, agentKind, sdkSessionId, status }) => {
     const kind = fromStoredAgentKind(agentKind)
-    const adapter = sdkSessionId !== null && agents.adapters.find((one) => one.kind === kind)
-    if (!adapter || status === 'deleted') return
-    adapter
-      .archiveConversation?.({ sdkSessionId, isArchived: status === 'archived' })
-      .catch((error) => core.log.info('the agent keeps its conversation where it was', { sessionId: id, error }))
+    const adapter = agents.adapters.find((one) => one.kind === kind)
+    if (!adapter?.archiveConversation || sdkSessionId === null || status === 'deleted') return
+    const archive = async () => {
+      if (await adoptedConversations.isShared(id)) return
+      await adapter.archiveConversation?.({ sdkSessionId, isArchived: status === 'archived' })
+    }
+    archive().catch((error) => core.log.info('the agent keeps its conversation where it was', { sessionId: id, error }))
   })
 
   records.forgetRecords.set(async (id, known) => {
@@ -109,5 +115,5 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
   }
   /** How far the turn goes that runs in a session. */
   const rightsOf = (sessionId: string) => sessionHost.getSession(sessionId)?.rights
-  return { agents, records, sessionHost, coordinator, tools, refreshAgents, rightsOf }
+  return { agents, records, sessionHost, coordinator, adoptedConversations, tools, refreshAgents, rightsOf }
 }

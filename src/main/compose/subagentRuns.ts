@@ -7,7 +7,8 @@ import { createOnDemand } from './onDemand'
 import type { Sessions } from './sessions'
 
 /** Who has no subagents needs nothing of it. */
-export function connectSubagentRuns(core: Core, { captureOwner }: Data, { sessionHost, records }: Sessions): void {
+export function connectSubagentRuns(core: Core, { captureOwner }: Data, sessions: Sessions): void {
+  const { sessionHost, records, adoptedConversations } = sessions
   const get = createOnDemand(core)('subagent runs', subagentChannels, async () => {
     const { createSubagentRuns } = await import('../sessions/subagentRuns')
     return createSubagentRuns({
@@ -16,6 +17,7 @@ export function connectSubagentRuns(core: Core, { captureOwner }: Data, { sessio
       getSession: (id) => sessionHost.getSession(id),
       whenStored: records.whenStored,
       async wakeSession(id) {
+        await adoptedConversations.prepare(id)
         const options = await records.inputRecords.readCreateOptions(id)
         return options ? sessionHost.createSession(options) : throwIpcError('NOT_FOUND', 'there is no such session')
       },

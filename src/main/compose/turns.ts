@@ -31,14 +31,15 @@ export function connectTurns(
 ): void {
   const { providers } = models
   const { localDb } = data
-  const { coordinator, records, sessionHost } = sessions
-  const { userDataDir, accounts, router, quit, readySteps } = core
+  const { coordinator, records, sessionHost, adoptedConversations } = sessions
+  const { userDataDir, accounts, router, quit, readySteps, log } = core
   const turnChanges = createTurnChanges({
     userDataDir,
     accounts,
     localDb,
     router,
     detectSensitivePath,
+    isOfOther: data.otherOwners.hasSession,
     readTurnFiles: ({ sessionId, anchorClientId }) => savepoints.readTurnFiles(sessionId, anchorClientId),
   })
   serveHistory(core, data, sessions, turnChanges)
@@ -63,6 +64,7 @@ export function connectTurns(
     ),
   }))
   coordinator.hooks.beforeDispatchUserTurn.set(async (sessionId, input) => {
+    await adoptedConversations.prepare(sessionId, input.clientId)
     // All that follows is about the agent that gets the input.
     await agentSwitch.beforeTurn(sessionId, input)
     await addOutsideTurns(sessionId, input)
@@ -88,8 +90,11 @@ export function connectTurns(
   })
   records.onStatusChanged(({ id, status, workingDir }) => {
     if (status !== 'deleted') return
-    void turnChanges.removeSession(id)
-    void savepoints.forgetSession(id, workingDir)
+    const forget = async () => {
+      await turnChanges.removeSession(id)
+      if (!(await data.otherOwners.hasSession(id))) await savepoints.forgetSession(id, workingDir)
+    }
+    forget().catch((error) => log.warn('savepoints of a deleted session stay', { sessionId: id, error }))
   })
   const review = connectReviewRuns(core, data, sessions, turnChanges)
   coordinator.hooks.findCommand.set(

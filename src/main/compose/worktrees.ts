@@ -20,6 +20,7 @@ export function connectWorktrees(core: Core, data: Data, { sessionHost, coordina
       encryption: shell.encryption,
       router,
       captureOwner: data.captureOwner,
+      otherOwners: data.otherOwners,
       isPathAllowed,
       liveFolders: () => sessionHost.listActiveSessions().map(({ workDir }) => workDir),
       busyFolders: () =>

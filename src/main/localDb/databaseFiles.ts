@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { BRAND_IDENTITY } from '@marnu/maker-shared/brandIdentity'
 import { errorCode, errorText } from '../foundation/errorCode'
+import { dataOwnerStorageKey } from '../foundation/ownerStorageKey'
 
 /** The files that SQLite keeps beside a database. */
 export const DB_SIDECAR_SUFFIXES = ['-wal', '-shm', '-journal'] as const
@@ -12,10 +13,25 @@ export type Report = (
   payload: { readonly event: string } & Record<string, unknown>,
 ) => void
 
-export function ownerDatabasePath(userDataDir: string, ownerId: string): string {
-  if (!ownerId || /[/\\\0]/.test(ownerId)) throw new Error(`not an owner id: ${ownerId}`)
-  return path.join(userDataDir, `${BRAND_IDENTITY.dbFilePrefix}-${ownerId}.db`)
+/** Two ids may differ in letter case alone, and some file systems would take both names for one. */
+const PLAIN_ID = /^[a-z\d][a-z\d_-]{0,63}$/
+
+export function ownerDatabasePath(
+  userDataDir: string,
+  ownerId: string,
+  prefix: string = BRAND_IDENTITY.dbFilePrefix,
+): string {
+  if (!ownerId.trim()) throw new Error('an owner without an id has no database')
+  const name = PLAIN_ID.test(ownerId) ? ownerId : dataOwnerStorageKey(ownerId)
+  return path.join(userDataDir, `${prefix}-${name}.db`)
 }
+
+/** The databases of all owners, each with its path. Only one of them is open. */
+export const listOwnerDatabases = (userDataDir: string): string[] =>
+  fs
+    .readdirSync(userDataDir)
+    .filter((name) => name.startsWith(`${BRAND_IDENTITY.dbFilePrefix}-`) && name.endsWith('.db'))
+    .map((name) => path.join(userDataDir, name))
 
 /** Only the user may read the database, its sidecars included. A file that is missing is none to protect. */
 export function restrictDbFilePermissions(dbPath: string, report?: Report): void {

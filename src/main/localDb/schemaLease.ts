@@ -75,6 +75,12 @@ export async function downgradeToReader(dbPath: string, writer: SchemaLease): Pr
   return reader
 }
 
+/** Whether any process has the database open, this one included. */
+export async function isDatabaseInUse(dbPath: string): Promise<boolean> {
+  await removeWhenDead(writerFile(dbPath))
+  return fs.existsSync(writerFile(dbPath)) || (await countReaders(dbPath)) > 0
+}
+
 /** Removes the lease's file if it is still the owner's own. */
 export function releaseSchemaLease({ file, token }: Pick<SchemaLease, 'file' | 'token'>): void {
   if (readRecord(file)?.token === token) fs.rmSync(file, { force: true })

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import Sqlite, { type Database } from 'better-sqlite3'
 import { errorCode, errorText } from '../foundation/errorCode'
+import { prepareModelDefaultsProfile } from './adoption/profileOrigin'
 import {
   backupDb,
   type DiskShortage,
@@ -113,6 +114,7 @@ export async function runDatabaseStartup(options: StartupOptions, report: Report
 async function prepareAsWriter(options: StartupOptions, report: Report): Promise<Recovery | undefined> {
   const { dbPath } = options
   if (fs.existsSync(replacementOf(dbPath))) finishReplacement(dbPath)
+  if (!fs.existsSync(dbPath)) prepareModelDefaultsProfile(dbPath)
   try {
     assertUndamaged(dbPath, report)
     await bringUpToDate(dbPath, options, report)

@@ -1,8 +1,10 @@
 import type { BaseSQLiteDatabase } from 'drizzle-orm/sqlite-core'
+import type { OtherOwners, SessionOfOther } from './otherOwners'
 import type * as schema from './schema'
 import type { TransactionArgs, TransactionName, TransactionResult } from './transactions'
 
 export type { TransactionResult } from './transactions'
+export type { OtherOwners, SessionOfOther }
 
 /** What a statement that answers no rows did. */
 export interface DbRunResult {

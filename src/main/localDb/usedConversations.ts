@@ -12,7 +12,8 @@ export function findUsedConversations(userDataDir: string): UsedConversations {
   const sessionIds: string[] = []
   const sdkSessionIds: string[] = []
   const names = fs.readdirSync(userDataDir).filter((name) => name.startsWith(`${BRAND_IDENTITY.dbFilePrefix}-`))
-  for (const name of names.filter((file) => file.endsWith('.db'))) {
+  // One from an earlier version waits for the next start.
+  for (const name of names.filter((file) => /\.db(?:\.legacy)?$/.test(file))) {
     const connection = new Sqlite(path.join(userDataDir, name), { readonly: true, fileMustExist: true })
     const column = (sql: string) => connection.prepare<[], string>(sql).pluck().all()
     try {

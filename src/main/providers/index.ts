@@ -273,6 +273,11 @@ export function createProviders(options: ProvidersOptions): Providers {
       const provider = findProvider(providerId)
       return provider !== undefined && isConnected(provider)
     },
+    async whileKeyChanges(providerId, change) {
+      await mutations.run(providerId, change)
+      if (findProvider(providerId)?.source === 'builtin') noteNewKey(providerId)
+      else notifyChanged()
+    },
     isProviderRouteMutationInProgress: mutations.isInProgress,
     findOutage(providerId) {
       const provider = findProvider(providerId)
@@ -323,6 +328,9 @@ export function createProviders(options: ProvidersOptions): Providers {
     async startForOwner(scope) {
       accountProviders.load()
       void catalog.refresh()
+      await loginBindings
+        .takeFromLocalOwner()
+        .catch((error) => log.warn('local native provider binding migration failed', { error: errorText(error) }))
       usages
         .load(scope)
         .catch((error) => log.warn('the use of subscriptions is not known', { error: errorText(error) }))
@@ -352,6 +360,12 @@ export function createProviders(options: ProvidersOptions): Providers {
       removals.clear()
       catalog.dispose()
     },
+  }
+
+  function noteNewKey(providerId: string): void {
+    notifyChanged()
+    if (secrets.providerKeys.has(providerId)) refreshInBackground(providerId)
+    else removals.call(providerId)
   }
 
   function noteNewLogin(providerId: string): void {
@@ -387,11 +401,7 @@ export function createProviders(options: ProvidersOptions): Providers {
     secrets,
     catalog,
     mutations,
-    onKeyChanged(providerId) {
-      notifyChanged()
-      if (secrets.providerKeys.has(providerId)) refreshInBackground(providerId)
-      else removals.call(providerId)
-    },
+    onKeyChanged: noteNewKey,
     log,
   })
   let importing: Promise<() => void> | undefined

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { atomicWriteFileSync, readAtomicFileSync } from '@marnu/host-files/atomicFiles'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
-import type { Accounts } from '../accounts/types'
+import { type Accounts, LOCAL_DATA_OWNER_ID } from '../accounts/types'
 import { errorText } from '../foundation/errorCode'
 import { withSecurityBoundaryLock } from '../foundation/locks'
 import type { Logger } from '../foundation/types'
@@ -15,6 +15,8 @@ export interface LoginBindings {
   mayUse(providerId: string): boolean
   /** The user wants this login. False when it is another owner's. */
   claim(providerId: string, source: LoginSource): Promise<boolean>
+  /** The logins from before there was an account go to the first one whose data is opened. */
+  takeFromLocalOwner(): Promise<void>
   /** The user has signed out. What somebody signs in to afterwards is used only when it is claimed. */
   revoke(providerId: string): Promise<void>
 }
@@ -104,6 +106,17 @@ export function createLoginBindings({ userDataDir, accounts, log }: LoginBinding
       return true
     },
     claim,
+    async takeFromLocalOwner() {
+      const owner = activeOwner()
+      const isLocal = (bound: string) => bound === LOCAL_DATA_OWNER_ID
+      if (!owner || isLocal(owner) || !Object.values(read()?.owners ?? {}).some(isLocal)) return
+      await change('native-login-migration', ({ owners, ...rest }) => {
+        if (activeOwner() !== owner) return false
+        const moved = Object.entries(owners).map(([id, bound]) => [id, isLocal(bound) ? owner : bound])
+        return { ...rest, owners: Object.fromEntries(moved) }
+      })
+      log.info('migrated local native provider bindings to first cloud owner')
+    },
     async revoke(providerId) {
       const owner = activeOwner()
       await change('native-login-revoke', ({ owners, sources, revoked }) => {

@@ -84,6 +84,8 @@ export interface Providers {
   isConnected(providerId: string): boolean
   /** True while the provider's address or credentials are being changed: it has no route then. */
   isProviderRouteMutationInProgress(providerId: string): boolean
+  /** Changes the key of a provider: it has no route until that is done, and everybody hears of the new one. */
+  whileKeyChanges(providerId: string, change: () => Promise<void>): Promise<void>
   /** Why the provider serves nobody for the time being, in words for the user and the agent; undefined while it does. */
   findOutage(providerId: string): string | undefined
   /**

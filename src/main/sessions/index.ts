@@ -59,6 +59,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     empty: createEmptying((...args) => forgetRecords.call(...args), logger),
     dialogueRoot: options.dialogueRoot,
     removeAttachmentsOf: createAttachmentRemoval(options.removeAttachments ?? (async () => undefined)),
+    ...(options.isFolderOfOther && { isFolderOfOther: options.isFolderOfOther }),
     onStatusChanged: (session: SessionRow) => statusListeners.call(session),
   }
   let live: LiveSide | undefined

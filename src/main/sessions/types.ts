@@ -29,6 +29,8 @@ export interface SessionRecordsOptions {
   readonly storePicture?: StorePicture
   /** Removes copies of attachments that no message needs any more. Files of the user it leaves alone. */
   readonly removeAttachments?: (paths: readonly string[]) => Promise<unknown>
+  /** Whether a session of another data owner works in the folder. */
+  readonly isFolderOfOther?: (folder: string) => Promise<boolean>
   /** The disk takes nothing just now. What is to be stored is kept in memory until it does. */
   readonly onStorageBlocked?: () => void
   readonly logger?: Logger

@@ -2,7 +2,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { fileChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import type { Accounts } from '../accounts'
+import { type Accounts, LOCAL_DATA_OWNER_ID } from '../accounts'
 import { requireObject, requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
@@ -25,6 +25,8 @@ export interface WorkspaceFilesOptions {
     'getActiveAppSession' | 'isAppSessionBoundaryPending' | 'activeOwnerScopeKey' | 'isOwnerScopeCurrent' | 'ownerDir'
   >
   readonly isPathAllowed: PathGuard
+  /** Those of the copies of attachments that another data owner needs. */
+  readonly findShared?: (files: readonly string[]) => Promise<ReadonlySet<string>>
 }
 
 export interface WorkspaceFiles {
@@ -72,11 +74,19 @@ export function createWorkspaceFiles(options: WorkspaceFilesOptions): WorkspaceF
     return throwIpcError('PRECONDITION_FAILED', 'the data owner changed while a file was attached')
   }
 
-  async function removeAttachments(filePaths: readonly unknown[]): Promise<void> {
+  /** Of the active owner, and of those others whose files can have been adopted. */
+  async function removeAttachments(files: readonly unknown[], others: readonly string[] = []): Promise<void> {
     const owner = captureOwner()
     if (!owner) return
-    const { ownerId, isCurrent: canRemove } = owner
-    await stagedAttachments.cleanupOwnedUnpersistedStagedChatAttachments({ ownerId, filePaths, canRemove })
+    for (const ownerId of new Set([owner.ownerId, ...others])) {
+      const staged = files.filter((file) => stagedAttachments.isStagedFor(ownerId, file))
+      const shared = staged.length ? await options.findShared?.(staged) : undefined
+      await stagedAttachments.cleanupOwnedUnpersistedStagedChatAttachments({
+        ownerId,
+        filePaths: staged.filter((file) => !shared?.has(file)),
+        canRemove: owner.isCurrent,
+      })
+    }
   }
 
   const stops = createStops()
@@ -115,7 +125,7 @@ export function createWorkspaceFiles(options: WorkspaceFilesOptions): WorkspaceF
 
   return {
     stagedAttachments,
-    removeAttachments,
+    removeAttachments: (filePaths) => removeAttachments(filePaths, [LOCAL_DATA_OWNER_ID]),
     dispose: stops.dispose,
   }
 }

@@ -11,6 +11,7 @@ import { OwnerSessionSync } from '../stores/sessions/OwnerSessionSync'
 import { useStore } from '../ui/useStore'
 import { installActivationClickSwallowing } from './activationClick'
 import { CloseQuestion } from './CloseQuestion'
+import { EarlierDataQuestion } from './EarlierDataQuestion'
 import { MaintenanceRun } from './MaintenanceRun'
 import { useAttentionCount } from './useAttentionCount'
 import { useDeepLinks } from './useDeepLinks'
@@ -70,6 +71,7 @@ export function AppRoot() {
       )}
       <CloseQuestion />
       <MaintenanceRun />
+      <EarlierDataQuestion />
     </>
   )
 }

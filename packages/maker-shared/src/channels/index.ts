@@ -1,5 +1,7 @@
 import { accountChannels } from './account'
+import { accountPictureChannels } from './accountPicture'
 import { accountUsageChannels } from './accountUsage'
+import { adoptionChannels } from './adoption'
 import { agentLoginChannels } from './agentLogins'
 import { agentSwitchChannels } from './agentSwitch'
 import { billingChannels } from './billing'
@@ -26,6 +28,7 @@ import { pastSessionChannels } from './pastSessions'
 import { permissionReviewChannels } from './permissionReview'
 import { piPackageChannels } from './piPackages'
 import { privacyChannels } from './privacy'
+import { providerKeyChannels } from './providerKeys'
 import { providerChannels } from './providers'
 import { referenceChannels } from './references'
 import { resourceUsageChannels } from './resourceUsage'
@@ -50,7 +53,9 @@ import { windowChannels } from './window'
 import { worktreeChannels } from './worktrees'
 
 export * from './account'
+export * from './accountPicture'
 export * from './accountUsage'
+export * from './adoption'
 export * from './agentLogins'
 export * from './agentSwitch'
 export * from './billing'
@@ -77,6 +82,7 @@ export * from './pastSessions'
 export * from './permissionReview'
 export * from './piPackages'
 export * from './privacy'
+export * from './providerKeys'
 export * from './providers'
 export * from './references'
 export * from './resourceUsage'
@@ -107,6 +113,7 @@ const families = [
   settingsChannels,
   databaseChannels,
   providerChannels,
+  providerKeyChannels,
   sessionChannels,
   draftChannels,
   worktreeChannels,
@@ -143,6 +150,8 @@ const families = [
   mediaChannels,
   mediaGenerationChannels,
   accountChannels,
+  accountPictureChannels,
+  adoptionChannels,
   accountUsageChannels,
   modelAccessChannels,
   billingChannels,

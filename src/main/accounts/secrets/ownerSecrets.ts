@@ -1,4 +1,4 @@
-import { dataOwnerStorageKey } from '../ownerFolders'
+import { dataOwnerStorageKey } from '../../foundation/ownerStorageKey'
 import type { SecretIo } from '../types'
 import type { SecretStorage } from './secretFiles'
 

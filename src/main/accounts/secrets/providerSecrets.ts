@@ -4,17 +4,32 @@ import type { Logger } from '../../foundation/types'
 import {
   type CustomProviderSource,
   type HeaderMap,
+  type ProviderKey,
   type ProviderSecrets,
   UNRECOVERABLE_PROVIDER_CREDENTIAL,
 } from '../types'
 import type { OwnerSecrets } from './ownerSecrets'
 import { isMissing, type SecretStorage } from './secretFiles'
 
+const BUILTIN_KEY = 'provider_key_'
+const CUSTOM_KEY = 'custom_provider_key_'
+
 /** The gateway's key has the name under which the pages store it. */
-const providerSecretKey = (providerId: string) => (providerId === 'pelim' ? 'api_key' : `provider_key_${providerId}`)
-const customKey = (storedId: string, agentKind: string) => `custom_provider_key_${storedId}_${agentKind}`
+const providerSecretKey = (providerId: string) => (providerId === 'pelim' ? 'api_key' : BUILTIN_KEY + providerId)
+const customKey = (storedId: string, agentKind: string) => `${CUSTOM_KEY}${storedId}_${agentKind}`
 const customHeadersKey = (storedId: string, agentKind: string) => `custom_provider_headers_${storedId}_${agentKind}`
 const oauthKey = (providerId: string) => `provider_oauth_${providerId}`
+
+const MAX_KEY_LENGTH = 300
+
+function findProviderOfKey(key: unknown): ProviderKey | null {
+  if (typeof key !== 'string' || key.length > MAX_KEY_LENGTH) return null
+  if (key === providerSecretKey('pelim')) return { key, providerId: 'pelim', isCustom: false }
+  const isCustom = key.startsWith(CUSTOM_KEY)
+  const end = isCustom ? key.lastIndexOf('_') : key.length // the agent comes last
+  const start = isCustom ? CUSTOM_KEY.length : key.startsWith(BUILTIN_KEY) ? BUILTIN_KEY.length : end
+  return end > start ? { key, providerId: key.slice(start, end), isCustom } : null
+}
 
 export function createProviderSecrets(owner: OwnerSecrets, storage: SecretStorage, log: Logger): ProviderSecrets {
   const { io } = owner
@@ -55,6 +70,7 @@ export function createProviderSecrets(owner: OwnerSecrets, storage: SecretStorag
   }
 
   return {
+    findProviderOfKey,
     customProviderSource,
     providerKeys: {
       get: (providerId) => io.read(providerSecretKey(providerId)),

@@ -179,6 +179,10 @@ function fileNameOf(key: string): string | null {
   return name && name.length <= MAX_FILE_NAME_BYTES ? name + EXTENSION : null
 }
 
+/** Whether a key can have a file of this name. */
+export const isSecretFileName = (name: string) =>
+  name.endsWith(EXTENSION) && name.length <= MAX_FILE_NAME_BYTES + EXTENSION.length
+
 function keyOf(fileName: string): string | null {
   if (!fileName.endsWith(EXTENSION)) return null
   try {

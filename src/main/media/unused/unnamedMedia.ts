@@ -58,7 +58,7 @@ function readText(file: string): string {
 
 /** The databases of all owners with their backups, the live ones first. */
 function databases(userDataDir: string, backupIndex: string): string[] {
-  const kinds = String.raw`\.(?:bak\.[^.]+|recovered|slimming-backup)`
+  const kinds = String.raw`\.(?:bak\.[^.]+|recovered|slimming-backup|legacy)`
   const name = new RegExp(`^${BRAND_IDENTITY.dbFilePrefix}-.+\\.db(?:${kinds})?$`)
   const beside = fs.readdirSync(userDataDir).filter((file) => name.test(file))
   const all = beside.sort((a, b) => a.length - b.length).map((file) => path.join(userDataDir, file))

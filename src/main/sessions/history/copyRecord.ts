@@ -8,7 +8,7 @@ import type { HistoryDeps, RecordCopy } from './types'
  * is told in words what came before.
  */
 export async function copyRecord(
-  { host, logger }: HistoryDeps,
+  { host, logger }: Pick<HistoryDeps, 'host' | 'logger'>,
   conversation: StoredConversation,
   rows: readonly HistoryRow[],
   place: number,

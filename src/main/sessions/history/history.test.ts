@@ -10,7 +10,7 @@ import { addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { createAgentSwitch } from '../agentSwitch'
 import { silentLogger, startTestRecords } from '../records.testing'
-import { createHistory } from '.'
+import { createHistory, leaveAdoptedConversation } from '.'
 import type { RecordCopy } from './types'
 
 const { history } = historyChannels
@@ -97,6 +97,8 @@ function startApp({ turns, changes = [] }: Scene) {
     ...app,
     agent,
     files,
+    deps: { host, logger: silentLogger },
+    owner: captureOwner,
     async send(...texts: string[]) {
       await coordinator.ensureQueueRestored('s1')
       for (const text of texts) {
@@ -145,6 +147,28 @@ test('the agent goes on with a copy that ends where the conversation ends, time 
 
   await app.rewind('a')
   expect([await app.shown(), await app.record(), await app.told()]).toEqual(['', null, null])
+})
+
+test('an adopted session goes on in a copy, without what the other owner says in the original', async () => {
+  const app = startApp({ turns: [answer('one'), answer('two')] })
+  await app.send('a')
+  const record = await app.record()
+  const note = database.connection.prepare('INSERT INTO migration_meta VALUES (?, ?)')
+  note.run('adopted-conversation.s1', record)
+  const leave = (next?: string) => leaveAdoptedConversation(app.deps, app.owner(), 's1', next)
+  await leave()
+  expect([app.agent.copies, await app.record()]).toEqual([['id of one'], 'copy 1 of agent'])
+  expect([await app.shown(), await app.told()]).toEqual(['a one', null])
+  await leave()
+  expect(app.agent.copies).toHaveLength(1)
+
+  // Without a place where the copy could end the agent is told what was said, but for what it is about to hear.
+  await app.send('b')
+  database.connection.exec("UPDATE messages SET agent_meta = NULL WHERE role = 'assistant'")
+  note.run('adopted-conversation.s1', await app.record())
+  await leave('input:b')
+  expect(await app.record()).toBeNull()
+  expect(await app.told()).toMatch(/^(?!.*User: b).*User: a/s)
 })
 
 test('an agent whose record can not end there begins a new one and is told what is shown', async () => {

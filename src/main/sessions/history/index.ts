@@ -7,6 +7,7 @@ import { forkAtMessage } from './forkAtMessage'
 import { previewRewind, rewind } from './rewind'
 import type { HistoryChange, HistoryOptions } from './types'
 
+export { leaveAdoptedConversation } from './adoptedConversation'
 export type { HistoryOptions } from './types'
 
 /** Lets the user go back in a conversation, or on from an earlier place in another session. */

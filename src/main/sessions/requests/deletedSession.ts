@@ -9,19 +9,21 @@ export interface LeftoverDeps {
   readonly logger: Logger
   readonly dialogueRoot: () => string
   readonly removeAttachmentsOf: RemoveAttachmentsOf
+  /** Whether a session of another data owner works there. */
+  readonly isFolderOfOther?: (folder: string) => Promise<boolean>
 }
 
 /** Removes the files that only this deleted session, its stored queue included, needed. What its agent wrote stays. */
 export async function removeLeftovers(
   db: DbClient,
   { id, workspaceKind, workingDir }: SessionRow,
-  { dialogueRoot, removeAttachmentsOf }: LeftoverDeps,
+  { dialogueRoot, removeAttachmentsOf, isFolderOfOther }: LeftoverDeps,
 ): Promise<void> {
   const day = path.dirname(workingDir)
   const isOwnFolder = workspaceKind === 'dialogue' && path.dirname(day) === path.resolve(dialogueRoot())
   // The workers of a team share the folder of their lead.
   const others = "SELECT 1 FROM sessions WHERE working_dir = ? AND id <> ? AND status <> 'deleted' LIMIT 1"
-  if (isOwnFolder && !(await db.queryOne(others, [workingDir, id]))) {
+  if (isOwnFolder && !(await db.queryOne(others, [workingDir, id])) && !(await isFolderOfOther?.(workingDir))) {
     // Folders that hold something refuse to go.
     await rmdir(workingDir)
       .then(() => rmdir(day))

@@ -249,10 +249,10 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
       const latest = changing.toSorted((a, b) => b.createdAt - a.createdAt)[0]
       return latest ? ((await details(sessionId, [latest.id]))[0]?.diffs ?? []) : []
     },
-    removeSession(sessionId) {
+    async removeSession(sessionId) {
       drop(sessionId)
       subagents.delete(sessionId)
-      return files.removeSession(sessionId)
+      if (!(await options.isOfOther?.(sessionId))) await files.removeSession(sessionId)
     },
     async dispose() {
       stopServing()

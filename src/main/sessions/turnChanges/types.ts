@@ -16,6 +16,8 @@ export interface TurnChangesOptions {
   readonly detectSensitivePath: DetectSensitivePath
   /** What the savepoints tell of a turn that has ended. */
   readonly readTurnFiles?: ReadTurnFiles
+  /** Whether another data owner has the session, too: its changes stay when it is deleted here. */
+  readonly isOfOther?: (sessionId: string) => Promise<boolean>
   readonly logger?: Logger
 }
 

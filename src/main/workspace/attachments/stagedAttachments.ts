@@ -25,6 +25,12 @@ export type StagedAttachments = ReturnType<typeof createStagedAttachments>
 export function createStagedAttachments(ownerDir: (ownerId: string) => string, logger: Pick<Logger, 'warn'>) {
   const getChatAttachmentOwnerCacheRoot = (ownerId: string) => path.join(ownerDir(ownerId), 'chat-attachments')
 
+  const isStagedFor = (ownerId: string, file: unknown): file is string =>
+    typeof file === 'string' &&
+    path.isAbsolute(file) &&
+    /\.bin$/i.test(file) &&
+    path.relative(getChatAttachmentOwnerCacheRoot(ownerId), path.dirname(path.resolve(file))) === ''
+
   async function stageLocalFileToCache({ ownerId, suggestedName, copyTo, expectedSize }: StageRequest) {
     const folder = getChatAttachmentOwnerCacheRoot(ownerId)
     await fs.mkdir(folder, { recursive: true, mode: 0o700 })
@@ -45,10 +51,8 @@ export function createStagedAttachments(ownerDir: (ownerId: string) => string, l
   }
 
   async function cleanupOwnedUnpersistedStagedChatAttachments({ ownerId, filePaths, canRemove }: CleanupRequest) {
-    const folder = getChatAttachmentOwnerCacheRoot(ownerId)
     const remove = async (file: unknown) => {
-      if (typeof file !== 'string' || !path.isAbsolute(file) || !/\.bin$/i.test(file)) return
-      if (path.relative(folder, path.dirname(path.resolve(file))) !== '') return
+      if (!isStagedFor(ownerId, file)) return
       try {
         const status = await fs.lstat(file)
         if (!status.isFile() && !status.isSymbolicLink()) return
@@ -63,7 +67,12 @@ export function createStagedAttachments(ownerDir: (ownerId: string) => string, l
     await Promise.all(filePaths.map(remove))
   }
 
-  return { getChatAttachmentOwnerCacheRoot, stageLocalFileToCache, cleanupOwnedUnpersistedStagedChatAttachments }
+  return {
+    getChatAttachmentOwnerCacheRoot,
+    isStagedFor,
+    stageLocalFileToCache,
+    cleanupOwnedUnpersistedStagedChatAttachments,
+  }
 }
 
 const MAX_NAME_LENGTH = 80

@@ -7,6 +7,7 @@ import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { PathGuard } from '../../foundation/requests'
 import type { Router } from '../../foundation/router'
 import { askThread } from '../../foundation/threads'
+import type { OtherOwners } from '../../localDb'
 import { Archives, archiveThreads, type RunArchiveOperation } from './archive'
 import { makeWorktreeFor } from './handOff'
 import { RecycleJournal } from './journal'
@@ -25,6 +26,7 @@ export interface WorktreesOptions {
   readonly encryption: StringEncryption
   readonly router: Pick<Router, 'serve' | 'push'>
   readonly captureOwner: CaptureOwner
+  readonly otherOwners: Pick<OtherOwners, 'listSessions'>
   readonly isPathAllowed: PathGuard
   /** The folders in which agents are at work. */
   readonly liveFolders: () => readonly string[]
@@ -71,6 +73,7 @@ export function createWorktrees(options: WorktreesOptions): Worktrees {
       options.liveFolders,
       (sessionId, workingDir) => captureOwner().push(onPatched, { sessionId, patch: { workingDir } }),
       () => askThread(path.join(workersDir, 'usedConversations.js'), userDataDir, { limitMs: SEARCH_LIMIT_MS }),
+      options.otherOwners,
     ),
     restSession: options.restSession,
     onNotice: options.onNotice,

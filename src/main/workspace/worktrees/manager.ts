@@ -218,7 +218,7 @@ export class WorktreeManager {
       const { record } = await this.#find(generation)
       if (await sessions.isInUse(meta.path)) throw new WorktreeKeptError('in-use')
       if ((await this.tryDelete(generation, seen)) === 'stale') return 'stale'
-      const mayReturn = (await sessions.listIn(meta.path)).length > 0
+      const mayReturn = usersOf(meta, await sessions.listAll()).length > 0
       await deleteWorktree(this.#deps, meta, { record, mayReturn })
       return 'deleted'
     })

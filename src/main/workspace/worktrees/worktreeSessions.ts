@@ -4,7 +4,7 @@ import type { WorktreeInOverview } from '@marnu/maker-shared/channels'
 import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import { isInCheckout } from '../../foundation/checkouts'
 import type { CaptureOwner } from '../../foundation/ownerWork'
-import type { UsedConversations, WorktreeReference } from '../../localDb/types'
+import type { OtherOwners, UsedConversations, WorktreeReference } from '../../localDb/types'
 
 type SessionInFolder = WorktreeInOverview['sessions'][number]
 
@@ -16,11 +16,14 @@ export interface SessionFacts {
   readonly folderOf: (sessionId: string) => Promise<string | undefined>
   /** Whether another data owner has a session with this id. It takes a while. */
   readonly isOfOther: (sessionId: string) => Promise<boolean>
-  /** Whether a session other than this one works in the folder, or may want to. */
+  /** Whether a session other than this one works in the folder, or may want to, whoever it belongs to. */
   readonly isInUse: (folder: string, except?: string) => Promise<boolean>
   /** The sessions that work in the folder, or will when they come back. */
   readonly listIn: (folder: string) => Promise<readonly SessionInFolder[]>
-  /** All sessions there ever were: to ask for each worktree by itself would take many times as long. */
+  /**
+   * All sessions there ever were, and those that are there of other data owners: to ask for each worktree by itself would
+   * take many times as long.
+   */
   readonly listAll: () => Promise<readonly KnownSession[]>
   readonly moveTo: (sessionId: string, folder: string) => Promise<void>
 }
@@ -31,8 +34,13 @@ export function readSessionFacts(
   onMoved: (sessionId: string, folder: string) => void,
   /** Those of all owners. */
   usedConversations: () => Promise<Pick<UsedConversations, 'sessionIds' | 'isComplete'>>,
+  otherOwners: Pick<OtherOwners, 'listSessions'>,
 ): SessionFacts {
-  const references = () => captureOwner().db.readLocalWorktreeReferences()
+  /** An account can have adopted the session of a worktree: both then work there under the same id. */
+  async function references(): Promise<readonly KnownSession[]> {
+    const own = await captureOwner().db.readLocalWorktreeReferences()
+    return [...own, ...(await otherOwners.listSessions())]
+  }
   return {
     async folderOf(sessionId) {
       const sql = 'SELECT working_dir AS folder FROM sessions WHERE id = ?'

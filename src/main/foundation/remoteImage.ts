@@ -1,0 +1,40 @@
+const REMOTE_IMAGE_MAX_BYTES = 20 * 1024 * 1024
+const REMOTE_IMAGE_LIMIT_MS = 30_000
+const TOO_LARGE = '图片过大,无法下载'
+
+export interface RemoteImage {
+  readonly buffer: Buffer
+  /** Missing where the server names no type of pictures. */
+  readonly mimeType?: string
+}
+
+/** A picture that somebody has sent as an address. Whatever the server says of its size, no more is read than may be. */
+export async function fetchRemoteImage(
+  fetch: typeof globalThis.fetch,
+  address: string,
+  limitMs: number = REMOTE_IMAGE_LIMIT_MS,
+): Promise<RemoteImage> {
+  const request = new AbortController()
+  const timer = setTimeout(() => request.abort(new Error('the picture takes too long')), limitMs)
+  try {
+    const response = await fetch(address, { signal: request.signal })
+    if (!response.ok) throw new Error(`HTTP ${response.status}`)
+    if (Number(response.headers.get('content-length')) > REMOTE_IMAGE_MAX_BYTES) throw new Error(TOO_LARGE)
+    if (!response.body) throw new Error('empty response body')
+    const pieces: Uint8Array[] = []
+    let size = 0
+    for await (const piece of response.body) {
+      size += piece.length
+      if (size > REMOTE_IMAGE_MAX_BYTES) throw new Error(TOO_LARGE)
+      pieces.push(piece)
+    }
+    const type = (response.headers.get('content-type') ?? '').split(';')[0]?.trim() ?? ''
+    return { buffer: Buffer.concat(pieces), ...(type.startsWith('image/') && { mimeType: type }) }
+  } catch (error) {
+    // What is still on its way is not waited for.
+    request.abort()
+    throw error
+  } finally {
+    clearTimeout(timer)
+  }
+}
