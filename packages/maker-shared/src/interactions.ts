@@ -18,6 +18,12 @@ export interface PermissionRequest extends RequestBase {
   readonly suggestions?: readonly PermissionUpdate[]
 }
 
+/** Marks the questions of the app itself, whose title and description are its own words, and not an agent's. */
+export const HOST_OWNED_CONFIRMATION = 'marnu-host'
+
+export const isHostOwned = ({ metadata }: PermissionRequest): boolean =>
+  metadata?.hostOwnedConfirmation === HOST_OWNED_CONFIRMATION
+
 export interface UserQuestionRequest extends RequestBase {
   readonly kind: 'ask_user_question'
   readonly questions: readonly UserQuestion[]

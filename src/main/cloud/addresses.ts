@@ -24,8 +24,8 @@ export function readCloudAddresses(env: Environment, region: 'cn' | 'global' | '
   }
 }
 
-/** Whoever could change what is told there would choose where tokens go. */
-function readAddress(env: Environment, name: string): string | undefined {
+/** Whoever could change what is told there would choose where tokens go, or what is installed. */
+export function readAddress(env: Environment, name: string): string | undefined {
   const address = env[name]?.trim()
   if (!address) return undefined
   if (parseProviderUrl(address)?.protocol === 'https:' || isLoopbackProviderUrl(address)) return address

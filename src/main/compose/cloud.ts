@@ -1,11 +1,15 @@
 import { accountChannels, accountPictureChannels } from '@marnu/maker-shared/channels'
-import type { ChangeOwner, Cloud } from '../cloud'
+import type { ChangeOwner, Cloud, UpdateChannel } from '../cloud'
 import { hasCloud } from '../cloud/addresses'
 import type { Core } from './core'
 import { createOnDemand } from './onDemand'
 
 /** The company's cloud, null where the app knows no address of one: nothing of it loads then, and pages are told so. */
-export function connectCloud(core: Core, changeOwner: ChangeOwner): (() => Promise<Cloud>) | null {
+export function connectCloud(
+  core: Core,
+  changeOwner: ChangeOwner,
+  updateChannel: () => UpdateChannel | null,
+): (() => Promise<Cloud>) | null {
   const { shell, router, accounts, network, texts, userDataDir, readySteps } = core
   if (!hasCloud(network.getClientEndpointRealmConfig())) {
     router.handle(accountChannels.account.initialize, () => null)
@@ -19,6 +23,7 @@ export function connectCloud(core: Core, changeOwner: ChangeOwner): (() => Promi
     const { createCloud } = await import('../cloud')
     const cloud = createCloud({ shell, router, accounts, network, texts, userDataDir })
     cloud.changeOwner.set(changeOwner)
+    cloud.updateChannel.set(updateChannel)
     return cloud
   })
   router.serve(accountPictureChannels, {

@@ -27,13 +27,17 @@ export function connectGoals(
       goals,
       act,
     )
+  /** A session is about to go on, or not: another model judges how far it is. */
+  let judged = 0
+  quit.addActivity('goals', () => judged > 0)
   const warn = (error: unknown) => log.warn('a session does not go on towards its goal', error)
 
   records.onTurnEnded((session, outcome) => {
     if (quit.isShuttingDown()) return
-    whenGoal("status = 'active' AND session_id = ?", [session.id], (all) => all.noteTurnEnd(session, outcome)).catch(
-      warn,
-    )
+    judged++
+    whenGoal("status = 'active' AND session_id = ?", [session.id], (all) => all.noteTurnEnd(session, outcome))
+      .catch(warn)
+      .finally(() => judged--)
   })
   records.onStatusChanged(({ id, status }) => {
     if (status === 'active') return

@@ -41,6 +41,7 @@ import { connectSubagentRuns } from './subagentRuns'
 import { connectSystemIntegration } from './systemIntegration'
 import { connectTeams } from './teams'
 import { serveLocalThemes } from './themes'
+import { connectUpdates } from './updates'
 
 /** What the first window doesn't need: each loads with the first request for it. */
 export function serveOnDemand(
@@ -80,7 +81,7 @@ export function serveOnDemand(
     const worker = createRepositoryThread(shell.paths.workers)
     return createReview({ router, dialogs: shell.dialogs, opener: shell.opener, text: texts.t, captureOwner, worker })
   })
-  const cloud = connectCloud(core, changeOwner)
+  const cloud = connectCloud(core, changeOwner, connectUpdates(core, data, sessions))
   connectPrivacy(core, data, cloud)
   connectHelp(core, data, sessions, requestText)
   const gateway = connectGateway(core, data, models, cloud)

@@ -19,7 +19,7 @@ test('what works by itself begins also when the database opens long after the wi
   const core = {
     readySteps,
     router: { serveLater: () => {} },
-    quit: { onQuit: () => {} },
+    quit: { onQuit: () => {}, addActivity: () => {} },
     accounts: stay,
   }
   const sessions = {

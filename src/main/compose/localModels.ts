@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { localModelChannels } from '@marnu/maker-shared/channels'
 import { runtimeOfProvider } from '@marnu/maker-shared/channels/localModels'
+import type { LocalModels } from '../localModels'
 import type { Core } from './core'
 import type { Models } from './models'
 import { createOnDemand } from './onDemand'
@@ -9,12 +10,15 @@ import type { Sessions } from './sessions'
 
 /** Loads with the first look at local models, or when a session uses one. */
 export function serveLocalModels(core: Core, { agents }: Sessions, { providers }: Models): void {
-  const { userDataDir, router, network, readySteps } = core
+  const { userDataDir, router, network, readySteps, quit } = core
+  let made: LocalModels | undefined
   const localModels = createOnDemand(core)('local models', localModelChannels, async () => {
     const { createLocalModels } = await import('../localModels')
     const environment = agents.userEnvironment
-    return createLocalModels({ userDataDir, router, providers, fetch: network.fetch, environment })
+    made = await createLocalModels({ userDataDir, router, providers, fetch: network.fetch, environment })
+    return made
   })
+  quit.addActivity('model downloads', () => made?.isFetching() ?? false)
   // A crash leaves its servers behind, with all the memory that they take.
   readySteps.add('left-over model servers', async () => {
     const records = ['ollama', 'llama.cpp'].map((name) => path.join(userDataDir, 'local-models', name, 'server.json'))

@@ -6,6 +6,7 @@ import { AUTOMATIONS_REL_PATH } from '@marnu/maker-shared/projectSchedules'
 import { markedProcessName } from '../agents/processes'
 import { Listeners } from '../foundation/listeners'
 import type { RequestText } from '../providers'
+import type { Schedules } from '../schedules'
 import { readLastAnswer } from '../sessions/rows/said'
 import type { Core } from './core'
 import type { Data } from './data'
@@ -21,10 +22,11 @@ export function connectSchedules(
   onMadeOrGone: () => void,
 ): (listener: (news: ScheduleNews) => void) => void {
   const news = new Listeners<[ScheduleNews]>('news of schedules', core.log)
-  const { router, accounts, readySteps, userDataDir, log } = core
+  const { router, accounts, readySteps, userDataDir, quit, log } = core
+  let made: Schedules | undefined
   const load = async () => {
     const { createSchedules } = await import('../schedules')
-    return createSchedules({
+    made = await createSchedules({
       onMadeOrGone,
       onNews: (told) => news.call(told),
       router,
@@ -39,7 +41,9 @@ export function connectSchedules(
       processName: (scheduleId) => markedProcessName('sh', scheduleId),
       readLastAnswer: (sessionId, since) => readLastAnswer(captureOwner().db, sessionId, since),
     })
+    return made
   }
+  quit.addActivity('schedules', () => made?.scheduler.isRunning() ?? false)
   const schedules = createOnDemand(core)('schedules', scheduleChannels, load, { ofOwner: true })
   const isAnyThere = () => captureOwner().db.queryOne('SELECT 1 FROM schedules LIMIT 1')
   // They begin to work as they load.

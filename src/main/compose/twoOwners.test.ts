@@ -79,7 +79,7 @@ async function startApp() {
   const coordinator = createInputCoordinator(deps)
   records.attach(sessionHost, coordinator)
   const readySteps = createReadySteps(silentLogger)
-  const quit = { onQuit: () => {}, isShuttingDown: () => false }
+  const quit = { onQuit: () => {}, addActivity: () => {}, isShuttingDown: () => false }
   const texts = { t: (key: string) => key, getResolvedMainLocale: () => 'en' }
   const core = {
     shell: { paths: { workers } },

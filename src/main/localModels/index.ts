@@ -45,6 +45,8 @@ export interface LocalModels {
   startServer(providerId: string, modelId: string): Promise<string | undefined>
   /** Before each further request: the user may have put the model away since. */
   keepReady(providerId: string, modelId: string): Promise<void>
+  /** A model is being downloaded, which the end of the app pauses. */
+  isFetching(): boolean
   dispose(): Promise<void>
 }
 
@@ -204,6 +206,7 @@ export async function createLocalModels(options: LocalModelsOptions): Promise<Lo
       // The request itself tells what is wrong.
       if (kind) await runtimes[kind].prepare?.(modelId).catch(() => undefined)
     },
+    isFetching: pulls.isFetching,
     async dispose() {
       stopServing()
       clearTimeout(announcement)

@@ -114,6 +114,8 @@ export function createPulls({ file, runtimeOf, onChanged, onPulled, log, now = D
   return {
     list: (): readonly LocalModelPull[] => [...pulls.values()].map((pull) => toView(pull, now())),
 
+    isFetching: () => [...pulls.values()].some(({ work }) => work !== undefined),
+
     async start(runtime: FetchingRuntimeKind, name: string): Promise<void> {
       const stopping = find(runtime, name)
       if (stopping?.phase === 'paused') await stopping.work?.done

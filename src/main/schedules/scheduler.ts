@@ -78,6 +78,11 @@ export class Scheduler {
     return (this.#options.now ?? Date.now)()
   }
 
+  /** Also while a run waits for the user: whoever ends the app cuts it off. */
+  isRunning(): boolean {
+    return this.#attempts.size > 0
+  }
+
   /** First ends in the records what the last run of the app was in the middle of. */
   async start(): Promise<void> {
     this.#isStopped = false

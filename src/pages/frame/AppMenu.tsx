@@ -9,6 +9,7 @@ import { IconButton } from '../ui/IconButton'
 import { Menu } from '../ui/Menu'
 import { notices } from '../ui/notices'
 import { isMainWindow } from './boot/isMainWindow'
+import { updateEntries } from './updates/updateEntries'
 
 /** What has no place of its own in the window. */
 export function AppMenu() {
@@ -25,6 +26,7 @@ export function AppMenu() {
           label: t('appMenu.help'),
           entries: [
             { label: t('appMenu.ask'), onSelect: helpPanel.open },
+            ...updateEntries(t),
             { label: t('appMenu.openLogs'), onSelect: () => void openLogs() },
           ],
         },

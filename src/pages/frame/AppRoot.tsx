@@ -13,6 +13,7 @@ import { installActivationClickSwallowing } from './activationClick'
 import { CloseQuestion } from './CloseQuestion'
 import { EarlierDataQuestion } from './EarlierDataQuestion'
 import { MaintenanceRun } from './MaintenanceRun'
+import { UpdateNotes } from './updates/UpdateNotes'
 import { useAttentionCount } from './useAttentionCount'
 import { useDeepLinks } from './useDeepLinks'
 import { useHiddenWindowMarker } from './useHiddenWindowMarker'
@@ -72,6 +73,7 @@ export function AppRoot() {
       <CloseQuestion />
       <MaintenanceRun />
       <EarlierDataQuestion />
+      <UpdateNotes />
     </>
   )
 }

@@ -18,6 +18,7 @@ import { MoreMenu, useScreens } from './MoreMenu'
 import { SidebarWidthButton } from './SidebarWidthButton'
 import { SESSION_PANE_MIN } from './sessionSplitGeometry'
 import { SessionList } from './sidebar/SessionList'
+import { UpdatePrompt } from './updates/UpdatePrompt'
 
 /** So that the conversation keeps what it needs, with the line between them. */
 const MOST_WIDTH = `100vw - ${SESSION_PANE_MIN.width + 1}px`
@@ -72,6 +73,7 @@ export const LeftSidebar = memo(function LeftSidebar({ isOver }: LeftSidebarProp
               <SessionList />
             </ViewBoundary>
           </section>
+          {isMainWindow && <UpdatePrompt />}
           <div className={styles.bottom}>
             <SidebarLink
               to={settingsPath()}

@@ -47,10 +47,18 @@ export function Menu({
   children,
   align = 'start',
   side = 'bottom',
-}: MenuProps & { readonly align?: 'start' | 'end'; readonly side?: 'bottom' | 'top' | 'right' }) {
+  maxHeight,
+  onOpenChange,
+}: MenuProps & {
+  readonly align?: 'start' | 'end'
+  readonly side?: 'bottom' | 'top' | 'right'
+  /** A longer one scrolls. */
+  readonly maxHeight?: number
+  readonly onOpenChange?: (isOpen: boolean) => void
+}) {
   const { choose, onCloseAutoFocus } = useChoice()
   return (
-    <RadixDropdown.Root>
+    <RadixDropdown.Root {...(onOpenChange && { onOpenChange })}>
       <RadixDropdown.Trigger asChild>{children}</RadixDropdown.Trigger>
       <RadixDropdown.Portal>
         <RadixDropdown.Content
@@ -60,6 +68,11 @@ export function Menu({
           collisionPadding={8}
           loop
           className={styles.popup}
+          style={
+            maxHeight === undefined
+              ? undefined
+              : { maxHeight: `min(${maxHeight}px, var(--radix-popper-available-height))` }
+          }
           onCloseAutoFocus={onCloseAutoFocus}
         >
           <Entries parts={RadixDropdown} entries={entries} choose={choose} />

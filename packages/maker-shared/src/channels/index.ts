@@ -48,6 +48,7 @@ import { teamChannels } from './teams'
 import { themeChannels } from './themes'
 import { toolServerChannels } from './toolServers'
 import { turnChangeChannels } from './turnChanges'
+import { updateChannels, updateOfferChannels } from './updates'
 import { utilityModelChannels } from './utilityModel'
 import { windowChannels } from './window'
 import { worktreeChannels } from './worktrees'
@@ -102,6 +103,7 @@ export * from './teams'
 export * from './themes'
 export * from './toolServers'
 export * from './turnChanges'
+export * from './updates'
 export * from './utilityModel'
 export * from './window'
 export * from './worktrees'
@@ -160,6 +162,8 @@ const families = [
   localModelChannels,
   storageChannels,
   systemIntegrationChannels,
+  updateChannels,
+  updateOfferChannels,
 ] as const
 
 /** The members of all. What takes any of several things must take one that is all of them: so the compiler joins them at once. */

@@ -31,6 +31,7 @@ import subagents from '../../../../resources/texts/en/subagents.json'
 import systemIntegration from '../../../../resources/texts/en/systemIntegration.json'
 
 import teams from '../../../../resources/texts/en/teams.json'
+import updates from '../../../../resources/texts/en/updates.json'
 import window from '../../../../resources/texts/en/window.json'
 import { mergeTexts } from './merge'
 
@@ -57,6 +58,7 @@ export default mergeTexts(
   goals,
   help,
   teams,
+  updates,
   arrangement,
   billing,
   panels,

@@ -31,6 +31,7 @@ import subagents from '../../../../resources/texts/ja/subagents.json'
 import systemIntegration from '../../../../resources/texts/ja/systemIntegration.json'
 
 import teams from '../../../../resources/texts/ja/teams.json'
+import updates from '../../../../resources/texts/ja/updates.json'
 import window from '../../../../resources/texts/ja/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
@@ -57,6 +58,7 @@ export default [
   goals,
   help,
   teams,
+  updates,
   arrangement,
   billing,
   panels,

@@ -31,6 +31,7 @@ import subagents from '../../../../resources/texts/ko/subagents.json'
 import systemIntegration from '../../../../resources/texts/ko/systemIntegration.json'
 
 import teams from '../../../../resources/texts/ko/teams.json'
+import updates from '../../../../resources/texts/ko/updates.json'
 import window from '../../../../resources/texts/ko/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
@@ -57,6 +58,7 @@ export default [
   goals,
   help,
   teams,
+  updates,
   arrangement,
   billing,
   panels,

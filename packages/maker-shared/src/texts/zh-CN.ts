@@ -31,6 +31,7 @@ import subagents from '../../../../resources/texts/zh-CN/subagents.json'
 import systemIntegration from '../../../../resources/texts/zh-CN/systemIntegration.json'
 
 import teams from '../../../../resources/texts/zh-CN/teams.json'
+import updates from '../../../../resources/texts/zh-CN/updates.json'
 import window from '../../../../resources/texts/zh-CN/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
@@ -57,6 +58,7 @@ export default [
   goals,
   help,
   teams,
+  updates,
   arrangement,
   billing,
   panels,

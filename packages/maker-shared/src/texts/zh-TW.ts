@@ -31,6 +31,7 @@ import subagents from '../../../../resources/texts/zh-TW/subagents.json'
 import systemIntegration from '../../../../resources/texts/zh-TW/systemIntegration.json'
 
 import teams from '../../../../resources/texts/zh-TW/teams.json'
+import updates from '../../../../resources/texts/zh-TW/updates.json'
 import window from '../../../../resources/texts/zh-TW/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
@@ -57,6 +58,7 @@ export default [
   goals,
   help,
   teams,
+  updates,
   arrangement,
   billing,
   panels,

@@ -1,3 +1,4 @@
+import fs from 'node:fs'
 import type { ServerResponse } from 'node:http'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Answer } from './state'
@@ -37,9 +38,18 @@ export async function send(response: ServerResponse, fault: Fault | undefined, a
     response.writeHead(status, headers).end(JSON.stringify({ code, message: 'planned' }))
     return
   }
-  const { status = 200, body, html, headers, write } = answer()
+  const { status = 200, body, html, file, headers, write } = answer()
   if (fault?.kind === 'late') await sleep(fault.delayMs)
   if (write) return write(response)
+  if (file && fault?.kind !== 'nonsense') {
+    const { size } = fs.statSync(file.path)
+    const end = fault?.kind === 'cut' ? Math.floor((file.start + size) / 2) : size
+    response.writeHead(status, { 'content-length': size - file.start, ...headers })
+    const stream = fs.createReadStream(file.path, { start: file.start, end: end - 1 })
+    stream.pipe(response, { end: end === size })
+    if (end < size) stream.on('end', () => response.destroy())
+    return
+  }
   const type = html === undefined ? 'application/json' : 'text/html; charset=utf-8'
   const text = fault?.kind === 'nonsense' ? '<html>Welcome to this café' : (html ?? JSON.stringify(body ?? {}))
   response.writeHead(status, { 'content-type': type, 'content-length': Buffer.byteLength(text), ...headers })

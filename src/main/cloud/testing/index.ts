@@ -1,4 +1,3 @@
-import { createGatewayMediaState, gatewayMediaRoutes } from './gatewayMedia'
 import http, { type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
@@ -8,6 +7,8 @@ import { billingRoutes, createBillingState } from './billing'
 import { collectors } from './collectors'
 import { createFaults, send } from './faults'
 import { createGatewayState, gatewayRoutes } from './gateway'
+import { createGatewayMediaState, gatewayMediaRoutes } from './gatewayMedia'
+import { releaseRoutes } from './releases'
 import { type AskedRequest, createCloudState, type Realm, type Routes, refuse } from './state'
 
 export type { Fault } from './faults'
@@ -28,12 +29,14 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
   const gateway = await createGatewayState(state)
   const billing = createBillingState()
   const baseUrlOf = ({ realm }: AskedRequest) => urls[realm] ?? ''
+  const published = releaseRoutes(urls)
   const routes = compile({
     ...addresses.routes,
     ...accountRoutes(state, controls),
     ...gatewayRoutes(gateway, baseUrlOf),
     ...billingRoutes(state, billing, baseUrlOf),
     ...reports.routes,
+    ...published.routes,
   })
 
   const media = createGatewayMediaState(gateway)
@@ -69,6 +72,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     collectors: reports,
     gateway,
     billing,
+    releases: published.releases,
     fail: faults.plan,
     heal: faults.takeBack,
     count: (path: string) => requests.filter((request) => request.path === path).length,

@@ -62,6 +62,8 @@ export interface Answer {
   readonly status?: number
   readonly body?: unknown
   readonly html?: string
+  /** What is too large to be held in memory. */
+  readonly file?: { readonly path: string; readonly start: number }
   readonly headers?: Readonly<Record<string, string>>
   /** Says all of it itself, piece by piece. */
   readonly write?: (response: ServerResponse) => Promise<void>

@@ -1,4 +1,4 @@
-import type { PermissionRequest } from '@marnu/maker-shared/interactions'
+import { isHostOwned, type PermissionRequest } from '@marnu/maker-shared/interactions'
 import { classifyToolDescriptor, type ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { ShieldQuestionMark } from 'lucide-react'
 import { useId, useMemo } from 'react'
@@ -110,6 +110,7 @@ export function PermissionCard({ request, answer, draft, onDraft }: RequestCardP
 function Subject({ request, before }: { readonly request: PermissionRequest; readonly before: FileBefore }) {
   const t = useText()
   const { workingDir } = useMarkdownPlace()
+  if (isHostOwned(request)) return <ExactText text={request.description ?? ''} language="" />
   const asked = serverQuestion(request)
   if (asked) return <ExactText text={asked.address ?? request.description ?? ''} language="" />
   return (
@@ -160,7 +161,8 @@ function Reasons({ request }: { readonly request: PermissionRequest }) {
   const reason = isFile(request) && typeof metadata?.reason === 'string' ? inOneLine(metadata.reason) : ''
   const realPath = typeof metadata?.realPath === 'string' ? metadata.realPath : ''
   const asked = serverQuestion(request)
-  const words = description && (asked ? asked.address : isDescribed(request)) ? inOneLine(description) : ''
+  const words =
+    description && !isHostOwned(request) && (asked ? asked.address : isDescribed(request)) ? inOneLine(description) : ''
   return (
     <>
       {realPath && <p className={styles.warning}>{t('chat.permission.realPath', { path: visibleText(realPath) })}</p>}

@@ -1,4 +1,4 @@
-import type { PermissionRequest } from '@marnu/maker-shared/interactions'
+import { isHostOwned, type PermissionRequest } from '@marnu/maker-shared/interactions'
 import { textOf } from '@marnu/maker-shared/records'
 import { classifyToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { visibleText } from '../../common/visibleText'
@@ -22,7 +22,8 @@ export function serverQuestion({ toolName, input }: PermissionRequest): ServerQu
 
 /** The question that stands above what the tool would do. */
 export function permissionTitle(request: PermissionRequest, t: Translate): string {
-  const { toolName, input } = request
+  const { toolName, input, title } = request
+  if (title && isHostOwned(request)) return title
   const asked = serverQuestion(request)
   if (asked)
     return t(asked.address ? 'chat.permission.openFor' : 'chat.permission.serverAsks', { server: asked.server })

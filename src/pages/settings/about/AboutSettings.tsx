@@ -9,6 +9,7 @@ import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { IconButton } from '../../ui/IconButton'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
+import { UpdateSettings } from '../updates/UpdateSettings'
 import { AboutInfoRow } from './AboutInfoRow'
 import { AgentCliVersionRows } from './AgentCliVersionRows'
 import { DebugNetworkLogRow } from './DebugNetworkLogRow'
@@ -43,6 +44,7 @@ export function AboutSettings() {
           </>
         )}
       </SettingGroup>
+      <UpdateSettings />
       <AgentCliVersionRows />
       <WhatIsSent />
       <StorageSettings />

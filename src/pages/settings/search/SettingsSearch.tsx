@@ -35,7 +35,12 @@ export function SettingsSearch({ query, onQueryChange, onChoose }: SettingsSearc
         SETTINGS_SEARCH_ENTRIES,
         (key, language) => (language === 'en' ? t(key, { lng: 'en' }) : t(key)),
         tabTitles,
-        { platform: hostBridge.platform, canSearchByMeaning: Boolean(meaning), canReport },
+        {
+          platform: hostBridge.platform,
+          canSearchByMeaning: Boolean(meaning),
+          canReport,
+          offersUpdates: hostBridge.offersUpdates(),
+        },
       ),
     [t, meaning, canReport],
   )

@@ -9,6 +9,8 @@ export interface SettingsSearchContext {
   readonly canSearchByMeaning?: boolean
   /** The makers of the app can be told something. */
   readonly canReport?: boolean
+  /** The app knows where new versions are published. */
+  readonly offersUpdates?: boolean
 }
 
 /** Something that can be found in the settings: a row, a group of rows or a whole tab. */
@@ -149,6 +151,11 @@ const rows: readonly SettingsSearchEntry[] = [
     aliases: ['privacy', 'telemetry', 'analytics', 'crash', 'support'],
     isVisible: ({ canReport = false }) => canReport,
   },
+  ...inSection('about', 'update.title', [
+    { titleKey: 'update.newest', aliases: ['upgrade', 'version'], isVisible: hasUpdates },
+    { titleKey: 'update.idle', descriptionKey: 'update.idleHint', aliases: ['automatic'], isVisible: hasUpdates },
+    { titleKey: 'update.beta', descriptionKey: 'update.betaHint', aliases: ['beta', 'preview'], isVisible: hasUpdates },
+  ]),
   ...inSection('about', 'storage.title', [
     { titleKey: 'settings.about.databaseSize', aliases: ['disk', 'free up space', 'clean up', 'database'] },
     { titleKey: 'settings.about.databaseSizeWarning' },
@@ -165,6 +172,10 @@ export const SETTINGS_SEARCH_ENTRIES: readonly SettingsSearchEntry[] = [
   ),
   ...rows,
 ]
+
+function hasUpdates({ offersUpdates = false }: SettingsSearchContext): boolean {
+  return offersUpdates
+}
 
 function inSection(
   tab: SettingsTab,

@@ -98,6 +98,15 @@ test('an entry follows the app when it moves, but not when the user or another c
   expect(await copy.entries.login?.isOn()).toBe(false)
 })
 
+test('entries of an installed app lead to the version in force, also after an update', async () => {
+  const home = temporary()
+  fs.mkdirSync(path.join(home, 'marnu/releases/1.0.0'), { recursive: true })
+  fs.symlinkSync('releases/1.0.0', path.join(home, 'marnu/current'))
+  const { entries } = linuxUser(home, 'marnu/releases/1.0.0')
+  await entries.command?.set(true)
+  expect(fs.readlinkSync(path.join(home, 'bin/marnu'))).toBe(path.join(home, 'marnu/current/scripts/open.mjs'))
+})
+
 test('a program of the user with the same name stays', async () => {
   const { home, entries } = linuxUser()
   fs.mkdirSync(path.join(home, 'bin'))

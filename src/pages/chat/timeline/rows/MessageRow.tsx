@@ -1,4 +1,5 @@
 import { parseAgentKind } from '@marnu/maker-shared/agentKinds'
+import { UPDATE_TRIGGER } from '@marnu/maker-shared/appUpdates'
 import { isReviewFollowUp, LEARN_RUN_ROLE, REVIEW_RUN_ROLE } from '@marnu/maker-shared/channels'
 import { CONTEXT_OVERFLOW_REASON } from '@marnu/maker-shared/contextOverflow'
 import { GOAL_TRIGGER } from '@marnu/maker-shared/goals'
@@ -49,6 +50,9 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
       // The line above it says the same.
       if (message.agentMeta?.originalSyntheticTrigger === CONTEXT_OVERFLOW_REASON) return null
       if (message.agentMeta?.originalSyntheticTrigger === GOAL_TRIGGER) return <Divider textKey="goals.divider" />
+      if (message.agentMeta?.originalSyntheticTrigger === UPDATE_TRIGGER) {
+        return <p className={styles.divider}>{message.content}</p>
+      }
       if (message.agentMeta?.autoResume) return <Divider textKey="composer.continuation.done" />
       return <UserMessage message={message} />
     case TASK_PROMPT_ROLE:
