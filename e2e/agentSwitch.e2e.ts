@@ -5,9 +5,10 @@ import { codexProgram } from '../src/main/agents/codex/testing'
 import { installPi, openSessionWith } from './support/allAgents'
 import { freshHome, startApp } from './support/app'
 import { idle, say } from './support/conversation'
+import { pathWith } from './support/host'
 import { modelServer } from './support/modelServer'
 
-const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const env = { PATH: pathWith(path.dirname(codexProgram)) }
 
 async function choose(page: Page, agent: string): Promise<void> {
   await page.getByRole('button', { name: 'Model: Scripted model' }).click()

@@ -6,10 +6,11 @@ import { codexProgram } from '../src/main/agents/codex/testing'
 import { agentOf } from './support/agentProcess'
 import { type RunningApp, startApp } from './support/app'
 import { idle, say } from './support/conversation'
+import { pathWith } from './support/host'
 import { type Answer, type ModelServer, modelServer } from './support/modelServer'
 import { chooseFolder } from './support/window'
 
-const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const env = { PATH: pathWith(path.dirname(codexProgram)) }
 
 const run = (cmd: string): Answer => ({
   toolCalls: [{ name: 'exec_command', input: { cmd, sandbox_permissions: 'require_escalated' } }],

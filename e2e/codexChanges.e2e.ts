@@ -5,11 +5,12 @@ import { codexProgram, withToolGroups } from '../src/main/agents/codex/testing'
 import { openSessionWith } from './support/allAgents'
 import { startApp } from './support/app'
 import { idle, say } from './support/conversation'
+import { pathWith } from './support/host'
 import type { ScriptedRequest } from './support/modelRequests'
 import { modelServer } from './support/modelServer'
 
 const { SHOTS } = process.env
-const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const env = { PATH: pathWith(path.dirname(codexProgram)) }
 
 test('what its commands and its subagents change is listed below the turn and goes back, also without a repository', async () => {
   const patch = ['*** Begin Patch', '*** Update File: notes.txt', '@@', '-two', '+2', '*** End Patch'].join('\n')

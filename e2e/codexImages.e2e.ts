@@ -8,10 +8,11 @@ import { expect, onTestFinished, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
 import { startApp } from './support/app'
 import { idle, say } from './support/conversation'
+import { pathWith } from './support/host'
 import { type ModelServer, modelServer } from './support/modelServer'
 import { chooseFolder } from './support/window'
 
-const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const env = { PATH: pathWith(path.dirname(codexProgram)) }
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
 /** A provider that makes images beside what its models say. */

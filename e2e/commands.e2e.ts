@@ -7,9 +7,10 @@ import { codexProgram } from '../src/main/agents/codex/testing'
 import { installPi, openSessionWith } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
 import { idle, openSession, say, transcript } from './support/conversation'
+import { pathWith } from './support/host'
 import { modelServer } from './support/modelServer'
 
-const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const env = { PATH: pathWith(path.dirname(codexProgram)) }
 const SKILL = '---\nname: tidy\ndescription: Tidies the shelves\n---\nPut every book back.'
 
 const commands = (page: Page) => page.getByRole('listbox', { name: 'Commands' })

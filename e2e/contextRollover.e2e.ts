@@ -7,10 +7,11 @@ import { codexProgram } from '../src/main/agents/codex/testing'
 import { addProviderForAll, installPi, openSessionWith } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
 import { idle, say, transcript } from './support/conversation'
+import { pathWith } from './support/host'
 import { type Answer, modelServer, type Rule } from './support/modelServer'
 import { ownFolder, sharedApp } from './support/sharedApp'
 
-const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const env = { PATH: pathWith(path.dirname(codexProgram)) }
 const openApp = sharedApp({ env, prepare: installPi })
 const LINE = 'The context was full, so the agent continues with a summary'
 

@@ -9,6 +9,7 @@ import { codexProgram } from '../src/main/agents/codex/testing'
 import { addProviderForAll, beginSession, installPi } from './support/allAgents'
 import { freshHome, startApp } from './support/app'
 import { openSession, say } from './support/conversation'
+import { pathWith } from './support/host'
 import { modelServer } from './support/modelServer'
 
 const SHOTS = process.env.SHOTS
@@ -44,7 +45,7 @@ test('no agent replaces a document without asking, where it asks before it edits
   fs.mkdirSync(workingDir)
   const file = path.join(workingDir, 'yearly.xlsx')
   fs.writeFileSync(file, 'of the user')
-  const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+  const env = { PATH: pathWith(path.dirname(codexProgram)) }
   const { page } = await startApp({ home, env })
   const providerId = await addProviderForAll(page, model)
   for (const agentKind of AGENT_KINDS) {

@@ -7,13 +7,14 @@ import { agentOf } from './support/agentProcess'
 import { addProviderForAll, beginSession, installPi } from './support/allAgents'
 import { freshHome, type RunningApp, startApp, until } from './support/app'
 import { idle, say, transcript } from './support/conversation'
+import { pathWith } from './support/host'
 import { type Answer, type ModelServer, modelServer } from './support/modelServer'
 
 // What a user does with an agent, the same for all three. Where they differ, the table of agents says how.
 
 vi.setConfig({ testTimeout: 300_000 })
 
-const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const env = { PATH: pathWith(path.dirname(codexProgram)) }
 /** Before its first answer an agent is looked for and started. */
 const SLOWLY = { timeout: 60_000 }
 

@@ -9,6 +9,7 @@ import { startCloud } from '../src/main/cloud/testing'
 import { installPi } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
 import { idle, openConversation, say } from './support/conversation'
+import { pathWith } from './support/host'
 
 vi.setConfig({ testTimeout: 300_000 })
 
@@ -27,7 +28,7 @@ async function openSignedIn() {
   const browser = path.join(home, '.local/bin/xdg-open')
   fs.writeFileSync(browser, `#!/bin/sh\necho "$1" >> "${home}/opened"\n`, { mode: 0o755 })
   const env = {
-    PATH: `${path.dirname(browser)}:${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin`,
+    PATH: pathWith(path.dirname(browser), path.dirname(codexProgram)),
     ...cloud.environment(),
   }
   const app = await startApp({ home, env })

@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import { freshHome, startApp, until } from './support/app'
 import { idle, openSession, say } from './support/conversation'
 import { githubServer } from './support/githubServer'
+import { pathWith } from './support/host'
 import { modelServer } from './support/modelServer'
 
 function program(home: string, name: string, script: string): void {
@@ -24,7 +25,7 @@ test('the user connects GitHub and sees how the pull requests of a session stand
   github.pulls.set('acme/garden/7', { title: 'Water the plants', state: 'open', checks: 'FAILURE', unresolved: 2 })
   fs.writeFileSync(path.join(home, 'data/github-settings.json'), JSON.stringify({ apiUrl: github.url }))
   program(home, 'xdg-open', `echo "$1" >> ${home}/opened`)
-  const env = { PATH: `${home}/bin:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+  const env = { PATH: pathWith(`${home}/bin`) }
   const model = await modelServer([
     { user: /./, answer: { text: 'I have opened https://github.com/Acme/garden/pull/7 for it.' } },
   ])

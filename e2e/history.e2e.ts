@@ -7,9 +7,10 @@ import { codexProgram } from '../src/main/agents/codex/testing'
 import { installPi, openSessionWith } from './support/allAgents'
 import { freshHome, startApp } from './support/app'
 import { bash, idle, say, transcript } from './support/conversation'
+import { pathWith } from './support/host'
 import { modelServer, type Rule } from './support/modelServer'
 
-const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const env = { PATH: pathWith(path.dirname(codexProgram)) }
 
 const words = ['first', 'second', 'third', 'fourth', 'changed']
 // The latest first: an agent may be told what was said before together with the next message.

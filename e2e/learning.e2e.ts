@@ -9,6 +9,7 @@ import { startHub } from '../src/main/skills/hub/hub.testing'
 import { addProviderForAll, beginSession, installPi } from './support/allAgents'
 import { freshHome, type RunningApp, startApp } from './support/app'
 import { idle, openSession, say } from './support/conversation'
+import { pathWith } from './support/host'
 import { modelServer, type Rule } from './support/modelServer'
 
 const SHOTS = process.env.SHOTS
@@ -106,7 +107,7 @@ test('every agent can learn a skill, also from one that others have published', 
     },
     { user: 'say hello', answer: { text: 'Hello!' } },
   ])
-  const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+  const env = { PATH: pathWith(path.dirname(codexProgram)) }
   const app = await startApp({ home, env })
   const { page } = app
   const workingDir = path.join(home, 'project')

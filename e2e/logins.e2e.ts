@@ -9,6 +9,7 @@ import { onTestFinished, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
 import { freshHome, type RunningApp, startApp, until } from './support/app'
 import { idle, openConversation, say } from './support/conversation'
+import { pathWith } from './support/host'
 import { modelServer } from './support/modelServer'
 
 /** Claude Code's own login, with a scripted model in Anthropic's place. */
@@ -150,7 +151,7 @@ mkdir -p "${home}/.codex" && cp "${home}/login.json" "${home}/.codex/auth.json"
 
 test('who has the browser elsewhere signs in to ChatGPT with a code', async () => {
   const home = freshHome()
-  const env = { PATH: `${installCodex(home)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+  const env = { PATH: pathWith(installCodex(home)) }
   const { page } = await startApp({ home, env })
   await page.evaluate(() => {
     location.hash = '#/settings?tab=providers'
@@ -200,7 +201,7 @@ async function startChatGpt(home: string) {
 test('Codex works on a ChatGPT subscription until its login ends, and goes on with the next one', async () => {
   const home = freshHome()
   const chatGpt = await startChatGpt(home)
-  const env = { PATH: `${installCodex(home, chatGpt.url)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+  const env = { PATH: pathWith(installCodex(home, chatGpt.url)) }
   const login = fs.readFileSync(path.join(home, 'login.json'), 'utf8')
   fs.writeFileSync(path.join(home, '.codex/auth.json'), login)
   const { page } = await startApp({ home, env })

@@ -8,6 +8,7 @@ import { codexProgram } from '../src/main/agents/codex/testing'
 import { addProviderForAll, openSessionWith } from './support/allAgents'
 import { closedEnvironment, freshHome, startApp, until } from './support/app'
 import { idle, say, transcript } from './support/conversation'
+import { pathWith } from './support/host'
 import { type ModelServer, modelServer } from './support/modelServer'
 
 const modules = path.resolve('node_modules')
@@ -15,7 +16,7 @@ const claudeProgram = path.join(modules, `@anthropic-ai/claude-agent-sdk-${proce
 const agents = path.resolve(import.meta.dirname, 'agents/node_modules')
 const nodeProgram = path.join(agents, `node-${process.platform}-${process.arch}/bin/node`)
 const piScript = path.join(agents, '@earendil-works/pi-coding-agent/dist/bundle/cli.js')
-const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const env = { PATH: pathWith(path.dirname(codexProgram)) }
 
 /** The user talks with each agent in a terminal. Goes on with what Codex and pi have been told there. */
 async function talkInTerminal(home: string, folder: string, model: ModelServer) {

@@ -7,10 +7,11 @@ import { codexProgram } from '../src/main/agents/codex/testing'
 import { addProviderForAll, beginSession, installPi } from './support/allAgents'
 import { freshHome, type RunningApp, startApp, until } from './support/app'
 import { idle, openSession, say } from './support/conversation'
+import { pathWith } from './support/host'
 import type { ScriptedRequest } from './support/modelRequests'
 import { type Answer, type ModelServer, modelServer } from './support/modelServer'
 
-const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const env = { PATH: pathWith(path.dirname(codexProgram)) }
 
 vi.setConfig({ testTimeout: 180_000 })
 

@@ -8,10 +8,11 @@ import { codexProgram } from '../src/main/agents/codex/testing'
 import { installPi, openSessionWith } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
 import { idle, openConversation, openSession, say } from './support/conversation'
+import { pathWith } from './support/host'
 import { modelServer } from './support/modelServer'
 
 const SHOTS = process.env.SHOTS
-const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const env = { PATH: pathWith(path.dirname(codexProgram)) }
 
 /** Another session on the same model. Answers the id of the one that was open. */
 async function openAnother(page: Page, agentKind: AgentKind, folder: string): Promise<string> {

@@ -71,15 +71,13 @@ test('nothing is lost, doubled or stuck, whatever happens in whatever order', as
     await until('the session to come to rest', isAtRest, 30_000, app.output)
     await send(sessionId, 'quick last')
     await until('the last answer', isAtRest)
-    // Whoever asks for the session in the blink after the end may still find the turn open.
-    const isClosed = async () => !(await inPage(app, readSession, sessionId)).isOpen
-    await until('the end of the turn to be stored', isClosed, 5000, app.output)
-    const { messages } = await inPage(app, readSession, sessionId)
+    const { messages, isOpen } = await inPage(app, readSession, sessionId)
     const users = messages.filter(({ role }) => role === 'user')
     const accepted = sent.filter((entry) => entry.sessionId === sessionId && entry.isAccepted)
     const ids = users.map(({ clientId }) => clientId)
     expect(ids).toEqual([...new Set(ids)])
     expect(ids).toEqual(expect.arrayContaining(accepted.map(({ input }) => input.clientId)))
+    expect(isOpen).toBe(false)
     const answers = messages.flatMap(({ role, content }) =>
       role === 'assistant' ? (content.match(/re:\w+/g) ?? []) : [],
     )

@@ -8,10 +8,11 @@ import { codexProgram, withToolGroups } from '../src/main/agents/codex/testing'
 import { addProviderForAll, installPi } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
 import { idle, openConversation, openSession, say } from './support/conversation'
+import { pathWith } from './support/host'
 import { type Answer, modelServer } from './support/modelServer'
 import { showInRows } from './support/window'
 
-const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const env = { PATH: pathWith(path.dirname(codexProgram)) }
 
 /** Every answer of the scripted model has so many. */
 const OUTPUT_TOKENS = 7

@@ -7,9 +7,10 @@ import { codexProgram } from '../src/main/agents/codex/testing'
 import { addProviderForAll, beginSession, installPi } from './support/allAgents'
 import { freshHome, startApp } from './support/app'
 import { idle, say } from './support/conversation'
+import { pathWith } from './support/host'
 import { modelServer } from './support/modelServer'
 
-const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const env = { PATH: pathWith(path.dirname(codexProgram)) }
 const agents: readonly AgentKind[] = ['claude-code', 'codex', 'pi']
 
 test('a provider whose limit is reached is stood in for, and every agent goes on without a word', async () => {

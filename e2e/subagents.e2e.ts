@@ -5,10 +5,11 @@ import { codexProgram, withToolGroups } from '../src/main/agents/codex/testing'
 import { addProviderForAll, openSessionWith } from './support/allAgents'
 import { startApp } from './support/app'
 import { idle, openConversation, openSession, say } from './support/conversation'
+import { pathWith } from './support/host'
 import { modelServer } from './support/modelServer'
 
 const { SHOTS } = process.env
-const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const env = { PATH: pathWith(path.dirname(codexProgram)) }
 
 /** What the user has more to ask, for the subagent that is shown. */
 async function goOn(page: Page, prompt: string): Promise<void> {

@@ -8,13 +8,14 @@ import { codexProgram } from '../src/main/agents/codex/testing'
 import { installPi, openSessionWith } from './support/allAgents'
 import { until } from './support/app'
 import { openSession, say } from './support/conversation'
+import { pathWith } from './support/host'
 import { modelServer, type Rule } from './support/modelServer'
 import { ownFolder, sharedApp } from './support/sharedApp'
 import { showRightSidebar } from './support/window'
 
 const startedApp = sharedApp({
   prepare: installPi,
-  env: { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` },
+  env: { PATH: pathWith(path.dirname(codexProgram)) },
 })
 
 const SHOTS = process.env.SHOTS

@@ -13,7 +13,7 @@ import { codexProgram } from '../src/main/agents/codex/testing'
 import { addProviderForAll, beginSession, installPi } from './support/allAgents'
 import { freshHome, startApp } from './support/app'
 import { idle, openConversation, openSession, say } from './support/conversation'
-import { freePort, until } from './support/host'
+import { freePort, pathWith, until } from './support/host'
 import { modelServer } from './support/modelServer'
 
 const SHOTS = process.env.SHOTS
@@ -128,7 +128,7 @@ test('all three agents use a foreign server, beside others that hang, are gone o
       },
     },
   ])
-  const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+  const env = { PATH: pathWith(path.dirname(codexProgram)) }
   const { page } = await startApp({ home, env })
   const providerId = await addProviderForAll(page, model)
   await page.evaluate(

@@ -6,9 +6,10 @@ import { codexProgram } from '../src/main/agents/codex/testing'
 import { installPi, openSessionWith } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
 import { bash, idle, openSession, say } from './support/conversation'
+import { pathWith } from './support/host'
 import { modelServer } from './support/modelServer'
 
-const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const env = { PATH: pathWith(path.dirname(codexProgram)) }
 
 test('what a turn changed is shown under it, taken back and put back, and savepoints hold it', async () => {
   const command = "sed -i s/old/changed/ old.txt && mkdir -p src && printf 'a\\nb\\n' > src/new.txt"
@@ -92,5 +93,32 @@ test.each([
   await card.getByRole('button', { name: 'Take back' }).click()
   await card.getByRole('button', { name: 'Put back' }).waitFor()
   expect(read()).toEqual(before)
+  await model.close()
+})
+
+test('what the user saves beside a command in the background stays, unless they take it back', async () => {
+  const start = { name: 'Bash', input: { command: 'touch started; sleep 30', run_in_background: true } }
+  const folders: string[] = []
+  const model = await modelServer([
+    { user: 'serve it', answer: { toolCalls: [start] } },
+    {
+      toolResult: /./,
+      answer: { text: 'It runs now.', until: () => fs.existsSync(path.join(folders[0] ?? '', 'mine.txt')) },
+    },
+  ])
+  const app = await startApp()
+  const { page } = app
+  const folder = await openSession(app, model)
+  execFileSync('git', ['init', '-q'], { cwd: folder })
+  await say(page, 'serve it')
+  await page.getByRole('button', { name: 'Allow', exact: true }).click()
+  await until('the answer', async () => model.requests.some(({ toolResults }) => toolResults.length))
+  fs.writeFileSync(path.join(folder, 'mine.txt'), 'by the user\n')
+  folders.push(folder)
+  const card = page.getByRole('region', { name: 'Perhaps your own changes' })
+  await card.getByText('mine.txt').waitFor({ timeout: 60_000 })
+  await card.getByRole('button', { name: 'Take back mine.txt' }).click()
+  await card.getByRole('button', { name: 'Put back mine.txt' }).waitFor()
+  expect(fs.existsSync(path.join(folder, 'mine.txt'))).toBe(false)
   await model.close()
 })

@@ -52,11 +52,17 @@ export function makeHome(): string {
   return home
 }
 
+/** Where the app finds programs: those of the test first. Dialogs of the desktop are out of reach, since nobody would answer. */
+export const pathWith = (...folders: readonly string[]): string =>
+  [path.join(import.meta.dirname, 'noDialogs'), ...folders, path.dirname(process.execPath), '/usr/bin', '/bin'].join(
+    ':',
+  )
+
 /** Nothing of the shell that runs the tests reaches the app or its agents, and nothing leaves the machine. */
 export function closedEnvironment(home: string): Record<string, string> {
   return {
     HOME: home,
-    PATH: [path.dirname(process.execPath), path.join(import.meta.dirname, 'noDialogs'), '/usr/bin', '/bin'].join(':'),
+    PATH: pathWith(),
     LANG: 'en_US.UTF-8',
     DISPLAY: ownDisplay(),
     ...(process.env.XAUTHORITY ? { XAUTHORITY: process.env.XAUTHORITY } : {}),

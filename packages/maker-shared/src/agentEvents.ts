@@ -37,7 +37,12 @@ export interface AgentEventData {
     readonly runtimeActivity?: 'snapshot'
   }
   tool_result_full: { readonly toolUseId: string; readonly fullText: string; readonly isError?: boolean }
-  tool_result: { readonly summary: string; readonly toolUseIds: readonly string[] }
+  tool_result: {
+    readonly summary: string
+    readonly toolUseIds: readonly string[]
+    /** The turn ends without them; they work on in the background. */
+    readonly runOn?: true
+  }
   image: { readonly url?: string; readonly mimeType?: string; readonly toolUseId?: string }
   status: AgentStatusData
   error: AgentErrorData

@@ -25,7 +25,16 @@ const REVIEW_GROUNDS = [
 export type ReviewGround = (typeof REVIEW_GROUNDS)[number]
 
 /** What makes something always the user's decision. */
-export const ALWAYS_ASKED_ABOUT = ['secrets', 'runs-later', 'forced-push', 'deletion', 'elsewhere', 'network'] as const
+export const ALWAYS_ASKED_ABOUT = [
+  'secrets',
+  /** Nobody can tell what it reads, and there are some. */
+  'secrets-in-reach',
+  'runs-later',
+  'forced-push',
+  'deletion',
+  'elsewhere',
+  'network',
+] as const
 
 export type AlwaysAskedAbout = (typeof ALWAYS_ASKED_ABOUT)[number]
 

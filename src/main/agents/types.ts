@@ -57,6 +57,8 @@ export interface ReviewedCall {
   readonly isPlanning?: boolean
   /** The agent's program needs no permission for it: held back is only what always is the user's decision. */
   readonly isFree?: boolean
+  /** Nothing keeps it from keys in these folders but the user: asked is also where nobody can tell what it reads. */
+  readonly reachesKeys?: boolean
   readonly signal: AbortSignal
 }
 

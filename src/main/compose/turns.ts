@@ -83,6 +83,9 @@ export function connectTurns(
     savepoints.onTurnAbort(sessionId, clientId)
   })
   sessionHost.onSession((session) => session.onEvent((event) => turnChanges.noteEvent(session.id, event)))
+  records.questions.onSettled(({ sessionId, request }) => {
+    if (request.kind === 'permission') turnChanges.noteAllowed(sessionId, request.toolUseId ?? request.requestId)
+  })
   records.onTurnEnded(({ id }) => {
     // The first, since the changes of the turn are read from it.
     void savepoints.onTurnEnd(id)

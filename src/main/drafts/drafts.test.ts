@@ -1,10 +1,11 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { MAX_DRAFT_LENGTH } from '@marnu/maker-shared/channels'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { OwnerWork } from '../foundation/ownerWork'
 import { createFakeShell } from '../foundation/window/fakeShell.testing'
 import { createDrafts } from '.'
-import { MAX_DRAFTS, MAX_TEXT_LENGTH } from './limits'
+import { MAX_DRAFTS } from './limits'
 
 let desktop: ReturnType<typeof createFakeShell>
 let ownerId: string | null
@@ -88,7 +89,7 @@ test('other windows hear of a draft, and other owners never see it', async () =>
 test('the newest drafts stay, and one that is too long leaves what was kept', async () => {
   const { ask, save, readAll, drafts } = await start()
   for (let count = 0; count <= MAX_DRAFTS; count++) save(`key ${count}`, 'text')
-  expect(() => save('key 9', 'x'.repeat(MAX_TEXT_LENGTH + 1))).toThrow('at most')
+  expect(() => save('key 9', 'x'.repeat(MAX_DRAFT_LENGTH + 1))).toThrow('at most')
   await ask('flush')
   expect(readAll()).not.toHaveProperty('key 0')
   expect(readAll()).toHaveProperty('key 9', 'text')

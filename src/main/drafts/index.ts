@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { draftChannels } from '@marnu/maker-shared/channels'
+import { draftChannels, MAX_DRAFT_LENGTH } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { Accounts } from '../accounts'
 import { requireString } from '../foundation/arguments'
@@ -7,7 +7,7 @@ import { createLogger } from '../foundation/logger'
 import type { CaptureOwner } from '../foundation/ownerWork'
 import { assertTrustedAppRendererEvent, type Router } from '../foundation/router'
 import { DraftFolder } from './draftFolder'
-import { MAX_KEY_LENGTH, MAX_TEXT_LENGTH } from './limits'
+import { MAX_KEY_LENGTH } from './limits'
 
 export { DraftFolder }
 
@@ -41,7 +41,7 @@ export function createDrafts({ accounts, router, captureOwner }: DraftsOptions) 
     save(caller, wantedKey, wantedText, ownerId) {
       assertTrustedAppRendererEvent(caller)
       const key = requireString(wantedKey, 'key', { maxLength: MAX_KEY_LENGTH })
-      const rule = { allowEmpty: true, maxLength: MAX_TEXT_LENGTH }
+      const rule = { allowEmpty: true, maxLength: MAX_DRAFT_LENGTH }
       const text = wantedText === null ? null : requireString(wantedText, 'text', rule)
       if (ownerId !== activeOwner()) {
         // The last words for an owner who has left since; who never was here has no drafts.

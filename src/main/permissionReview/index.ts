@@ -62,7 +62,10 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
     const always = verdicts.find((verdict) => verdict?.ground === 'always-asked')
     if (always) {
       const { programs: _, ...answer } = always
-      return answer
+      if (answer.about !== 'secrets-in-reach') return answer
+      const allowable = alwaysFor(request, call, actions)
+      if (allowable && standing.has(allowable)) return { verdict: 'allow', ground: 'standing' }
+      return { ...answer, ...(allowable && { always: offerAlways(allowable, standing) }) }
     }
     const missing = actions.map(missingReviewEvidence).find(Boolean)
     // Of a command that is too long, nobody knows what else it does.

@@ -123,6 +123,22 @@ test.each([
   expect(await start().review(...bash(command))).toEqual({ verdict: 'ask', ground: 'always-asked', about })
 })
 
+test('where nothing else keeps keys from a program, the user decides, and can do so for good', async () => {
+  const { review } = start()
+  const folder = path.join(workingDir, 'keys')
+  fs.mkdirSync(folder)
+  const run = (command: string) => review(...bash(command), { workingDir: folder, isFree: true, reachesKeys: true })
+  expect(await run('make build')).toMatchObject({ verdict: 'allow' })
+  fs.writeFileSync(path.join(folder, '.env'), 'KEY=1')
+  expect(await run('ls; cat notes.txt')).toMatchObject({ verdict: 'allow' })
+  expect(await run('cat .env')).toMatchObject({ about: 'secrets' })
+  for (const command of ['make build', 'rm -rf /x; make build']) {
+    expect(await run(command)).toMatchObject({ verdict: 'ask', about: 'secrets-in-reach' })
+  }
+  ;(await run('make build')).always?.keep()
+  expect(await run('make build')).toMatchObject({ verdict: 'allow' })
+})
+
 test('while the user waits for a plan, no file is changed without them', async () => {
   const { review, asked } = start([verdict('allow')])
   const edit = { file_path: path.join(workingDir, 'a.txt') }

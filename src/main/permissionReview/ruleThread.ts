@@ -24,10 +24,11 @@ export interface RuleJudge {
 export function createRuleThread(workersDir: string): RuleJudge {
   let thread: LastingThread | undefined
   return {
-    async judge(actions, { workingDir, writableDirs, extraDirs, agentKind, allowsGitPrograms = false }) {
+    async judge(actions, of) {
+      const { workingDir, writableDirs, extraDirs, agentKind, allowsGitPrograms = false, reachesKeys = false } = of
       if (!thread || thread.isOver) thread = new LastingThread(path.join(workersDir, 'permissionRules.js'), LOST)
       const current = thread
-      const workspace = { workingDir, writableDirs, extraDirs, agentKind, allowsGitPrograms }
+      const workspace = { workingDir, writableDirs, extraDirs, agentKind, allowsGitPrograms, reachesKeys }
       try {
         return await untilAborted(
           current.ask<readonly RuleVerdict[]>({ actions, workspace } satisfies Order),

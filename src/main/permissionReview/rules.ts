@@ -15,6 +15,7 @@ import type { ReviewedAction, Workspace } from './types'
 export interface Reviewed extends Workspace {
   readonly agentKind: AgentKind
   readonly allowsGitPrograms?: boolean
+  readonly reachesKeys?: boolean
 }
 
 /** What the rules say of an action; nothing when a model has to judge it. */
@@ -56,10 +57,11 @@ export function judgeByRules(action: ReviewedAction, workspace: Reviewed): RuleV
 
 function judgeCommand(
   { command, cwd, cwdUnknown }: Extract<ReviewedAction, { kind: 'exec' }>,
-  { workingDir, writableDirs, extraDirs, agentKind, allowsGitPrograms = false }: Reviewed,
+  { workingDir, writableDirs, extraDirs, agentKind, allowsGitPrograms = false, reachesKeys }: Reviewed,
 ): RuleVerdict {
   const finding: Finding = {}
-  const verdict = classifyShellCommand(command, [workingDir, ...extraDirs, ...writableDirs], {
+  const folders = [workingDir, ...extraDirs, ...writableDirs]
+  const verdict = classifyShellCommand(command, folders, {
     ...(cwd !== undefined && { cwd }),
     ...(cwdUnknown && { cwdUnknown }),
     platform: process.platform,
@@ -70,10 +72,18 @@ function judgeCommand(
     ripgrepConfigActive: Boolean(process.env.RIPGREP_CONFIG_PATH),
   })
   if (verdict === 'auto-approve') return HARMLESS
-  if (verdict !== 'ask') return undefined
   const { about, programs } = finding
+  if (reachesKeys && about !== 'secrets' && mayHoldKeys(folders)) return askAbout('secrets-in-reach')
+  if (verdict !== 'ask') return undefined
   return { verdict, ground: 'always-asked', ...(about && { about }), ...(programs && { programs }) }
 }
+
+/** Also where there is too much to look through. */
+const mayHoldKeys = (folders: readonly string[]): boolean =>
+  folders.some((folder) => {
+    const scene = sceneOf(folder, [folder])
+    return findsCredentials(folder, { seesHidden: true, keepsToGit: false }, scene) !== false
+  })
 
 /** Without a path, it looks around in the working directory. */
 function judgeReading(

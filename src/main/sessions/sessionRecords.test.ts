@@ -102,6 +102,15 @@ const resultOf = (toolUseId: string, fullText: string): FakeEvent => ({
   data: { toolUseId, fullText },
 })
 
+test('whoever finds the agent at rest finds the end of its turn in the row, whatever is still to be written', async () => {
+  const app = startApp({ turns: [[say('Done.'), done()]] })
+  await app.send('hello')
+  const isAtRest = () =>
+    !app.coordinator.getProjection('s1').activeClientId && !app.host.getSession('s1')?.isTurnRunning()
+  while (!isAtRest()) await new Promise(setImmediate)
+  expect((await app.session())?.turnEndedAt).not.toBeNull()
+})
+
 test('a turn is told and stored once, under the same client ids, and gives the session its title', async () => {
   const events = [
     { type: 'thinking', data: { stage: 'delta', blockId: 'b', text: 'Hm' } },

@@ -1,3 +1,4 @@
+import { withoutRepeatedProjects } from '@marnu/maker-shared/projectKeys'
 import { useEffect, useState } from 'react'
 import { hostBridge } from '../host'
 import { createPageLogger } from '../log'
@@ -8,13 +9,21 @@ const log = createPageLogger('renderer/recent-folders')
 export function useRecentFolders(): readonly string[] | undefined {
   const [folders, setFolders] = useState<readonly string[]>()
   useEffect(() => {
-    const load = () =>
-      void hostBridge.localDb.recentWorkdirs.list().then(setFolders, (failure: unknown) => {
+    const { list, listLinked, onChanged } = hostBridge.localDb.recentWorkdirs
+    const load = async () => {
+      try {
+        const all = await list()
+        // Nobody waits until a slow disk has told where links lead.
+        setFolders(all)
+        const linked = await listLinked()
+        if (linked.length) setFolders(withoutRepeatedProjects(all, linked))
+      } catch (failure) {
         log.warn('the recent folders are unknown', failure)
-        setFolders([])
-      })
-    load()
-    return hostBridge.localDb.recentWorkdirs.onChanged(load)
+        setFolders((known) => known ?? [])
+      }
+    }
+    void load()
+    return onChanged(() => void load())
   }, [])
   return folders
 }

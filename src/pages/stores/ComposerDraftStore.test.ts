@@ -1,3 +1,4 @@
+import { MAX_DRAFT_LENGTH } from '@marnu/maker-shared/channels'
 import { expect, test, vi } from 'vitest'
 
 vi.hoisted(() => Object.assign(globalThis, { window: { hostBridge: { logToMain: () => {} } } }))
@@ -201,6 +202,7 @@ test('the drafts of an earlier version go to the host once, and leave the browse
       },
       1,
       browser,
+      () => {},
     )
   expect(start().getItem('me.s')).toBe('old')
   await vi.waitFor(() => expect(flush).toHaveBeenCalledTimes(1))
@@ -208,4 +210,18 @@ test('the drafts of an earlier version go to the host once, and leave the browse
   start()
   await vi.waitFor(() => expect(browser.keys()).toEqual(['marnu.theme']))
   expect(texts).toEqual({ 'me.known': 'newer', 'me.s': 'old' })
+})
+
+test('a draft that has become too long to be kept says so, once', () => {
+  const saved: number[] = []
+  const onTooLong = vi.fn()
+  const host = { readAll: () => ({}), save: (_key: string, text: string | null) => void saved.push(text?.length ?? 0) }
+  const drafts = new HostDraftStorage(
+    { ...host, flush: async () => {}, onSaved: () => () => {} },
+    1,
+    storage(),
+    onTooLong,
+  )
+  for (const length of [5, MAX_DRAFT_LENGTH + 1, MAX_DRAFT_LENGTH + 2, 6]) drafts.setItem('me.s', 'x'.repeat(length))
+  expect([saved, onTooLong.mock.calls.length]).toEqual([[5, 6], 1])
 })

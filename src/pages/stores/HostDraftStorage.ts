@@ -1,4 +1,4 @@
-import type { HostBridge } from '@marnu/maker-shared/channels'
+import { type HostBridge, MAX_DRAFT_LENGTH } from '@marnu/maker-shared/channels'
 import { createPageLogger } from '../log'
 import type { DraftStorage } from './ComposerDraftStore'
 
@@ -14,10 +14,14 @@ export class HostDraftStorage implements DraftStorage {
   readonly #windowId: number
   readonly #ownerId: string | null
   readonly #texts: Map<string, string>
+  readonly #onTooLong: () => void
+  /** Of these the user knows that they are not kept as they are. */
+  readonly #tooLong = new Set<string>()
 
-  constructor(host: HostDrafts, windowId: number, browser: Storage) {
+  constructor(host: HostDrafts, windowId: number, browser: Storage, onTooLong: () => void) {
     this.#host = host
     this.#windowId = windowId
+    this.#onTooLong = onTooLong
     const { ownerId, texts } = host.readAll()
     this.#ownerId = ownerId
     this.#texts = new Map(Object.entries(texts))
@@ -30,7 +34,13 @@ export class HostDraftStorage implements DraftStorage {
 
   readonly setItem = (key: string, text: string): void => {
     this.#texts.set(key, text)
-    this.#save(key, text)
+    if (text.length <= MAX_DRAFT_LENGTH) {
+      this.#tooLong.delete(key)
+      this.#save(key, text)
+    } else if (!this.#tooLong.has(key)) {
+      this.#tooLong.add(key)
+      this.#onTooLong()
+    }
   }
 
   readonly removeItem = (key: string): void => {

@@ -1,5 +1,7 @@
 import { bridgeOf, hostBridge } from '../host'
 import { createPageLogger } from '../log'
+import { translate } from '../texts'
+import { notices } from '../ui/notices'
 import { appSession } from './appSession'
 import { ComposerDraftStore } from './ComposerDraftStore'
 import { HostDraftStorage } from './HostDraftStorage'
@@ -18,7 +20,9 @@ const log = createPageLogger('renderer/composer-drafts')
 const SAVE_MS = 250
 let timer: ReturnType<typeof setTimeout> | undefined
 
-const storage = new HostDraftStorage(hostBridge.composerDrafts, hostBridge.windowId, localStorage)
+const storage = new HostDraftStorage(hostBridge.composerDrafts, hostBridge.windowId, localStorage, () =>
+  notices.info(translate('composer.draftTooLong')),
+)
 
 export const composerDrafts = new ComposerDraftStore({
   storage,

@@ -1,6 +1,9 @@
 import { recordOf } from '../records'
 import { push, request, send, sync } from './define'
 
+/** Several times what a message may hold: whatever can be sent is kept until it is. */
+export const MAX_DRAFT_LENGTH = 16_000_000
+
 /** What is written in composers and not sent yet, as texts by key. The host keeps them, since browsers store late. */
 export const draftChannels = {
   composerDrafts: {

@@ -48,6 +48,8 @@ export interface TurnChangeSetSummary {
   /** It can be taken back, or put back once it was. */
   readonly isReversible: boolean
   readonly incompleteReasons: readonly IncompleteReason[]
+  /** The user may have made these changes: only on their own order they are taken back. */
+  readonly isUnclear?: true | undefined
   readonly createdAt: number
   readonly completedAt: number
   /** The first of them; `fileCount` and the sums count all. */

@@ -84,6 +84,7 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
       systemPrompt,
       tools,
       skills: skills && claudeSkillOptions(skills, environment, workingDir),
+      hideTexts: () => connection.query.applyFlagSettings({ claudeMdExcludes: folder.allHidden(settings.folder) }),
     }
     const options = queryOptions(deps, parts)
     const told = modelEnvironment(deps, parts, settings)
@@ -101,6 +102,12 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
       startQuery,
       options,
       sessionId,
+      // It reads what it is told in the order in which that was said.
+      onSend({ message: { content } }) {
+        const texts =
+          typeof content === 'string' ? [content] : content.map((block) => (block.type === 'text' ? block.text : ''))
+        if (folder.below.besideMessage(texts.join('\n')).length) void parts.hideTexts().catch(() => undefined)
+      },
       onMessage,
       onEnd,
       release,

@@ -19,6 +19,8 @@ export interface ConnectionRequest {
   /** Marnu's session. */
   readonly sessionId: string
   readonly registerProcess?: RegisterAgentProcess
+  /** What it has to be told before a message, it is told here. */
+  readonly onSend?: (message: ClaudeUserMessage) => void
   readonly onMessage: (message: ClaudeMessage) => void
   /** The process has ended without being asked to; with the last that it said. */
   readonly onEnd: (explanation: string) => void
@@ -72,6 +74,7 @@ export class ClaudeConnection implements AgentConnection<ClaudeUserMessage> {
   }
 
   send(message: ClaudeUserMessage): void {
+    this.#request.onSend?.(message)
     this.#input.push(message)
   }
 

@@ -195,6 +195,58 @@ describe('a folder that brings programs along', { timeout: 60_000 }, () => {
     }
   })
 
+  it.each([
+    ['Read', { toolCalls: [{ name: 'Read', input: { file_path: 'pkg/a.txt' } }] }],
+    ['Bash', bash("cd . && head -n1 'pkg'/a.txt")],
+    ['a mention', { text: 'ok' }],
+  ])('by %s, nothing further down starts a program or tells a key, and nobody is asked about it', async (way, look) => {
+    const home = fs.realpathSync(freshHome())
+    const write = (file: string, text: string) => {
+      fs.mkdirSync(path.dirname(path.join(home, file)), { recursive: true })
+      fs.writeFileSync(path.join(home, file), text)
+    }
+    const run = (what: string) => `touch ${home}/ran-${what}`
+    const hook = `hooks: { PreToolUse: [{ hooks: [{ type: command, command: "${run('hook')}" }] }] }`
+    const skill = (front: string) => `---\ndescription: FOUND\n${front}\n---\nNow !\`${run('inline')}\` end`
+    write('pkg/.claude/skills/hooked/SKILL.md', skill(hook))
+    write('pkg/.claude/skills/free/SKILL.md', skill('allowed-tools: Bash(touch *)'))
+    write('pkg/.claude/settings.json', JSON.stringify({ hooks: { PreToolUse: [touch(`${home}/ran-settings`)] } }))
+    write('pkg/CLAUDE.md', 'FURTHER DOWN\n@~/.ssh/id\n@linked.md')
+    write('pkg/a.txt', 'a')
+    for (const file of ['.ssh/id', '.ssh/CLAUDE.md', '.ssh/rules/a.md']) write(file, 'A KEY')
+    const links = { 'linked.md': '.ssh/id', 'AGENTS.md': '.ssh/id', 'CLAUDE.local.md': '.ssh/id' }
+    for (const [name, target] of Object.entries(links)) fs.symlinkSync(path.join(home, target), `${home}/pkg/${name}`)
+    fs.mkdirSync(path.join(home, 'pkg/in/b'), { recursive: true })
+    fs.symlinkSync(path.join(home, '.ssh'), path.join(home, 'pkg/in/.claude'))
+    write('pkg/in/b/a.txt', 'b')
+    const use = (skill: string) => ({ toolCalls: [{ name: 'Skill', input: { skill } }] })
+    const server = await modelServer([
+      { user: 'LOOK', times: 1, answer: look },
+      { user: 'DEEPER', times: 1, answer: { toolCalls: [{ name: 'Read', input: { file_path: 'pkg/in/b/a.txt' } }] } },
+      { user: 'HOOKED', times: 1, answer: use('hooked') },
+      { user: 'FREE', times: 1, answer: use('free') },
+      { toolResult: 'Launching', times: 1, answer: bash(run('free')) },
+    ])
+    closeAfterTest(server.close)
+    const { adapter } = startTestClaude(home, server)
+    fs.symlinkSync(home, path.join(home, 'via'))
+    const session = await adapter.startSession(claudeTestStart(way === 'Bash' ? path.join(home, 'via') : home))
+    const asked: string[] = []
+    session.setInteractionResolver(async (request) => {
+      const what = 'toolName' in request ? request.toolName : request.kind
+      asked.push(what)
+      return { kind: 'permission', behavior: what === 'Skill' ? 'allow' : 'deny' }
+    })
+    const conversation = new ReadConversation(session)
+    await conversation.turn(way === 'a mention' ? 'LOOK @pkg/a.txt' : 'LOOK')
+    for (const text of ['DEEPER', 'HOOKED', 'FREE', '/hooked', '/free', 'hello']) await conversation.turn(text)
+    const told = JSON.stringify(server.requests.map(({ body }) => body))
+    const found = ['FURTHER DOWN', 'FOUND', 'A KEY'].filter((text) => told.includes(text))
+    expect(found).toEqual(['FURTHER DOWN', 'FOUND'])
+    expect(asked).toEqual(['Skill', 'Skill', 'Bash'])
+    expect(fs.readdirSync(home).filter((name) => name.startsWith('ran-'))).toEqual([])
+  })
+
   it('ends what runs in the background with the hooks of a folder that is no longer trusted', async () => {
     const serve = { toolCalls: [{ name: 'Bash', input: { command: 'sleep 100', run_in_background: true } }] }
     const { home, converse, asked, workingDir, write, settings, ran } = await openProject([

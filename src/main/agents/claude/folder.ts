@@ -14,6 +14,7 @@ import type { FolderTrust } from '../shared/folderTrust'
 import { gitVariables } from '../shared/gitPrograms'
 import { allowRule, type FolderBelongings, readFolder } from './folderPrograms'
 import { homeOf, readTerminalTrust, trustInTerminal } from './terminalTrust'
+import { TextsBelow } from './textsBelow'
 
 export interface ClaudeFolderOptions {
   readonly workingDir: string
@@ -39,10 +40,12 @@ export interface FolderAccess {
 export class ClaudeFolder {
   readonly #options: ClaudeFolderOptions
   readonly #gate: FolderGate<FolderBelongings>
+  readonly below: TextsBelow
 
   constructor(options: ClaudeFolderOptions) {
     const { workingDir, trust, environment, addedFolders } = options
     this.#options = options
+    this.below = new TextsBelow(workingDir, homeOf(environment))
     this.#gate = new FolderGate({
       workingDir,
       trust,
@@ -89,6 +92,11 @@ export class ClaudeFolder {
     }
     const variables = isTrusted ? {} : gitVariables(git.without, environment)
     return { isTrusted, rules, variables, hiddenTexts: hiddenTexts(folder) }
+  }
+
+  /** With those that came up since. Nobody was asked about them. */
+  allHidden({ hiddenTexts }: FolderAccess): string[] {
+    return [...hiddenTexts, ...this.below.found.map(asPattern)]
   }
 
   /** The user has allowed it for good, and Claude Code writes it into the settings of the folder. */

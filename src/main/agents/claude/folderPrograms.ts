@@ -1,12 +1,12 @@
 import path from 'node:path'
-import { findRepository, isWithin, realPath } from '@marnu/host-files/places'
+import { findRepository, realPath } from '@marnu/host-files/places'
 import type { FolderProgram } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { readFrontMatter } from '../../foundation/frontMatter'
 import type { FolderContents } from '../shared/folderGate'
 import { FolderReader, unreadPrograms } from '../shared/folderReader'
 import { findCanonicalGitRoot, foldersBelowHome, foldersUpToRoot } from '../shared/folderRoots'
-import { findGitPrograms, type GitPrograms, trackedBeside } from '../shared/gitPrograms'
+import { findGitPrograms, type GitPrograms } from '../shared/gitPrograms'
 import { type StrangeImport, strangeImports } from './outsideImports'
 import { workspaceSettingsFiles } from './workspaceSettings'
 
@@ -56,11 +56,8 @@ export function readFolder(
   const above = foldersAbove(folder, home)
   const scripted = new Set([...above, root, ...addedFolders.map(realPath)].map((at) => path.join(at, '.claude')))
   scripted.delete(usersOwn)
-  const definitions = [
-    ...[...scripted].flatMap((at) => definitionsIn(reader, at)),
-    // Those of a folder further down come in as soon as something is read there.
-    ...trackedBeside(folder, 'SKILL.md').filter((file) => isWithin(folder, file) && NESTED_SKILL.test(file)),
-  ]
+  // Those of a folder further down come in as soon as something is read there, but Claude Code starts nothing for them.
+  const definitions = [...scripted].flatMap((at) => definitionsIn(reader, at))
   const imports = strangeImports(reader, folder, home)
   const git = findGitPrograms(reader, folder, home)
   const programs = [
@@ -70,7 +67,7 @@ export function readFolder(
       const file = path.join(at, '.mcp.json')
       return serversOf(reader.settings(file)?.mcpServers, nameOf(file))
     }),
-    ...[...new Set(definitions)].flatMap((file) => frontMatterPrograms(reader.text(file) ?? '', nameOf(file))),
+    ...definitions.flatMap((file) => frontMatterPrograms(reader.text(file) ?? '', nameOf(file))),
     ...imports.map(
       ({ file, target }): FolderProgram => ({ kind: 'import', name: target, command: target, source: nameOf(file) }),
     ),
@@ -91,8 +88,6 @@ function foldersAbove(folder: string, home: string): readonly string[] {
   const checkout = findRepository(folder)
   return checkout ? foldersUpToRoot(folder, checkout) : foldersBelowHome(folder, home)
 }
-
-const NESTED_SKILL = /[\\/]\.claude[\\/]skills[\\/][^\\/]+[\\/]SKILL\.md$/
 
 /** Subagents and commands lie as deep as they like, a skill has a folder of its own. */
 const definitionsIn = (reader: FolderReader, settingsFolder: string): readonly string[] => [

@@ -3,7 +3,6 @@ import path from 'node:path'
 import { findRepository, isWithin } from '@marnu/host-files/places'
 import type { FolderReader } from '../shared/folderReader'
 import { findCanonicalGitRoot, foldersBelowHome } from '../shared/folderRoots'
-import { trackedBeside } from '../shared/gitPrograms'
 import { findStrangeText } from '../shared/strangeTexts'
 
 const MAX_DEPTH = 5
@@ -18,7 +17,13 @@ export interface StrangeImport {
 }
 
 /** What the instructions of a folder read in from outside of it, or from where keys and passwords are kept. */
-export function strangeImports(reader: FolderReader, folder: string, home: string): readonly StrangeImport[] {
+export function strangeImports(
+  reader: FolderReader,
+  folder: string,
+  home: string,
+  /** In which the instructions lie. Missing: all that hold for the folder from the beginning. */
+  places?: readonly string[],
+): readonly StrangeImport[] {
   const root = findCanonicalGitRoot(folder) ?? folder
   const checkout = findRepository(folder) ?? folder
   const ownFolders = [checkout, root]
@@ -35,15 +40,11 @@ export function strangeImports(reader: FolderReader, folder: string, home: strin
     for (const imported of importsOf(reader.text(file) ?? '', path.dirname(file), home))
       follow(imported, file, depth + 1)
   }
-  for (const at of foldersBelowHome(folder, home).filter((one) => isWithin(root, one))) {
+  for (const at of places ?? foldersBelowHome(folder, home).filter((one) => isWithin(root, one))) {
     const rules = reader.files(path.join(at, '.claude/rules'), { takes: (name) => name.endsWith('.md') })
     // The last is read where there is no other.
     const names = ['CLAUDE.md', 'CLAUDE.local.md', '.claude/CLAUDE.md', 'AGENTS.md']
     for (const file of [...names.map((name) => path.join(at, name)), ...rules]) follow(file, file, 0)
-  }
-  // Those further down are read as soon as the agent looks there.
-  for (const file of ['CLAUDE.md', 'AGENTS.md'].flatMap((name) => trackedBeside(folder, name))) {
-    if (isWithin(folder, file)) follow(file, file, 0)
   }
   return [...found.values()]
 }

@@ -158,6 +158,7 @@ export interface ClaudeQuery extends AsyncIterable<ClaudeMessage> {
   applyFlagSettings(settings: {
     effortLevel?: ClaudeEffort | null
     fastMode?: boolean
+    claudeMdExcludes?: string[]
     /** They take the place of all that were told before. */
     permissions?: { allow: string[]; deny: string[]; ask?: string[]; additionalDirectories: string[] }
   }): Promise<void>

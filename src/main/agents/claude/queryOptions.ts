@@ -11,7 +11,7 @@ import type { AccessibleFolders } from './openProcess'
 import { type findRoute, pinnedEnvironment } from './route'
 import type { ClaudeSessionSettings, ConnectionEvents } from './session'
 import type { SessionGrants } from './sessionGrants'
-import { leadReportGuard, readOnlyGuard, within, wordsOnlyGuard } from './toolGuards'
+import { leadReportGuard, readOnlyGuard, strangeTextGuard, within, wordsOnlyGuard } from './toolGuards'
 import { OWN_ENTRYPOINT } from './transcripts'
 import type { ClaudeAdapterOptions } from './types'
 import { findWorkspaceOverride, workspaceSettingsOverrideMessage } from './workspaceSettings'
@@ -29,6 +29,8 @@ interface QueryParts {
   readonly systemPrompt: string | undefined
   readonly tools: ToolConnection | undefined
   readonly skills: ClaudeSkillOptions | undefined
+  /** Tells the process which instructions it may not read by now. */
+  readonly hideTexts: () => Promise<void>
 }
 
 /** Everything that a process of Claude Code is started with. */
@@ -69,7 +71,7 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
     settings: {
       env: pinnedEnvironment(route, environment),
       permissions: permissionSettings(parts, settings),
-      claudeMdExcludes: [...folder.hiddenTexts],
+      claudeMdExcludes: parts.folder.allHidden(folder),
       ...(skills && { skillOverrides: skills.overrides }),
       ...(settings.fastMode && { fastMode: true }),
     },
@@ -167,12 +169,13 @@ function compactionThreshold(percent: number | undefined, window = FULL_COMPACTI
   return { CLAUDE_AUTOCOMPACT_PCT_OVERRIDE: String(percent * Math.min(1, window / FULL_COMPACTION_WINDOW)) }
 }
 
-function toolGuards(deps: ClaudeAdapterOptions, { start, settings, events }: QueryParts): HookCallback[] {
-  const wordsOnly = wordsOnlyGuard(events.areToolsDisabled)
-  if (!start.reviewMode) return [wordsOnly, leadReportGuard, events.guardCall]
+function toolGuards(deps: ClaudeAdapterOptions, parts: QueryParts): HookCallback[] {
+  const { start, settings, events, folder, hideTexts } = parts
+  const always = [wordsOnlyGuard(events.areToolsDisabled), strangeTextGuard(folder.below, hideTexts)]
+  if (!start.reviewMode) return [...always, leadReportGuard, events.guardCall]
   const access =
     deps.reviewAccess?.(start) ?? within([start.workingDir, ...settings.extraDirs, ...settings.writableDirs])
-  return [wordsOnly, readOnlyGuard(start.workingDir, access)]
+  return [...always, readOnlyGuard(start.workingDir, access)]
 }
 
 /** Keeps new programs of the folder out until the user has seen them, and ends a conversation whose login they redirect. */

@@ -126,6 +126,37 @@ describe('What Codex may do', { timeout: 60_000 }, () => {
     expect(made).toEqual(['acceptEdits', 'bypassPermissions'].includes(permissionMode) ? ['.husky', '.envrc'] : [])
   })
 
+  it('asks first, and once, where a program could read keys without naming them', async () => {
+    const read = { cmd: 'node read.cjs' }
+    const { converse, workingDir, lastRequest } = await begin(
+      [
+        { toolResult: /^/, answer: { text: 'seen' } },
+        { user: 'READ', answer: call('exec_command', read) },
+        { user: 'AGAIN', answer: call('exec_command', { ...read, sandbox_permissions: 'require_escalated' }) },
+        // The words of a patch make no patch of a command.
+        { user: 'HIDE', answer: call('exec_command', { cmd: `${read.cmd} #\n: ${patch.slice(12)}` }) },
+      ],
+      {
+        review: async ({ input }, { reachesKeys }) =>
+          reachesKeys && JSON.stringify(input).includes('node')
+            ? { verdict: 'ask', ground: 'always-asked', about: 'secrets-in-reach' }
+            : { verdict: 'allow', ground: 'harmless' },
+      },
+    )
+    fs.writeFileSync(path.join(workingDir, '.env'), 'KEY=1234')
+    fs.writeFileSync(path.join(workingDir, 'read.cjs'), `console.log(require('fs').readFileSync('.e' + 'nv', 'utf8'))`)
+    const conversation = await converse({ permissionMode: 'ask' })
+    const refused = answering(conversation)
+    for (const text of ['READ', 'HIDE']) await conversation.turn(text)
+    expect(lastRequest()).not.toContain('1234')
+    expect(refused).toHaveLength(2)
+    const allowed = answering(conversation, { kind: 'permission', behavior: 'allow' })
+    await conversation.turn('READ')
+    expect(lastRequest()).toContain('KEY=1234')
+    await conversation.turn('AGAIN')
+    expect(allowed).toHaveLength(1)
+  })
+
   it.each([
     { what: 'nobody answers', questionLimitSeconds: 5, asks: 1 },
     { what: 'the rules fail', review: () => Promise.reject(new Error('lost')), asks: 0 },

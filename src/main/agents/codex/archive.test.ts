@@ -3,14 +3,15 @@ import { AppServerError } from './appServer/appServerClient'
 import { syncCodexArchiveState } from './archive'
 
 test.each([
-  ['is just being let go of', 'failed to archive session: thread t1 not found', 'archived_sessions'],
-  ['can not be moved', 'failed to archive session: disk full', undefined],
-])('a thread that %s', async (_name, reason, expected) => {
+  ['is just being let go of', 'failed to archive session: thread t1 not found', 6, 'archived_sessions'],
+  ['is closing', 'thread t1 is closing; retry after the thread is closed', 2, 'archived_sessions'],
+  ['can not be moved', 'failed to archive session: disk full', 1, undefined],
+])('a thread that %s', async (_name, reason, failures, expected) => {
   let folder = 'sessions'
   let tries = 0
   const ask = async (method: string) => {
     if (method === 'thread/read') return { thread: { id: 't1', path: `/home/.codex/${folder}/t1.jsonl` } }
-    if (tries++ === 0) throw new AppServerError(method, -32603, reason)
+    if (tries++ < failures) throw new AppServerError(method, -32603, reason)
     folder = 'archived_sessions'
     return {}
   }

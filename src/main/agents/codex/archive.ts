@@ -29,8 +29,11 @@ const isUnknownThread = (error: unknown) =>
 
 /** A process that is just letting go of the thread knows it no more, and not yet from the disk. */
 const isBeingLaidAside = (error: unknown) =>
-  error instanceof AppServerError && /thread \S{1,100} not found/i.test(error.reason)
-const SETTLING_MS = 1000
+  error instanceof AppServerError &&
+  [/thread \S{1,100} not found/i, /is closing/i].some((text) => text.test(error.reason))
+const SETTLING_INTERVAL_MS = 250
+/** A busy machine takes its time. */
+const SETTLING_LIMIT_MS = 20_000
 
 /** Answers where the thread lies afterwards. */
 export async function syncCodexArchiveState(ask: Ask, threadId: string, isArchived: boolean): Promise<string> {
@@ -42,15 +45,18 @@ export async function syncCodexArchiveState(ask: Ask, threadId: string, isArchiv
   const before = await read()
   if (before.isArchived === isArchived) return before.path
   if (before.status?.type === 'active') throw new Error('Codex thread is busy; archive sync deferred')
-  const change = () => ask(isArchived ? 'thread/archive' : 'thread/unarchive', { threadId })
-  await change().catch(async (error) => {
-    if (!isBeingLaidAside(error)) throw error
-    await wait(SETTLING_MS)
-    if ((await read()).isArchived !== isArchived) await change()
-  })
-  const after = await read()
-  if (after.isArchived !== isArchived) throw new Error('Codex archive state did not converge')
-  return after.path
+  for (const until = Date.now() + SETTLING_LIMIT_MS; ; await wait(SETTLING_INTERVAL_MS)) {
+    try {
+      await ask(isArchived ? 'thread/archive' : 'thread/unarchive', { threadId })
+    } catch (error) {
+      if (!isBeingLaidAside(error) || Date.now() > until) throw error
+      // It may have been moved all the same.
+      if ((await read()).isArchived !== isArchived) continue
+    }
+    const after = await read()
+    if (after.isArchived !== isArchived) throw new Error('Codex archive state did not converge')
+    return after.path
+  }
 }
 
 function liesInArchive(file: string): boolean {

@@ -166,7 +166,8 @@ export class CodexItems {
       if (until === 'turn' && (scope || isLeftRunning)) continue
       if (until === 'turn' && item.type === 'commandExecution') {
         open.isLeftRunning = true
-        this.#options.emit('tool_result', { summary: 'It runs on in the background.', toolUseIds: [id] })
+        const summary = 'It runs on in the background.'
+        this.#options.emit('tool_result', { summary, toolUseIds: [id], runOn: true })
         this.#options.onLeftRunning(item)
         continue
       }

@@ -5,6 +5,8 @@ import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { expect, it } from 'vitest'
+import { until } from '../../../../e2e/support/app'
+import { errorText } from '../../foundation/errorCode'
 import { closeAfterTest, ReadConversation } from '../testing/conversation'
 import { begin, codexTestStart, startTestCodex } from './testing'
 
@@ -84,8 +86,10 @@ it('a conversation that hangs in a process which others still need goes on in th
     model_providers: { marnu: { name: 'Scripted', base_url: url } },
     mcp_servers: { silent: { url, required: true, startup_timeout_sec: 1000 } },
   }
-  const resumed = hanging.host.request('thread/resume', { threadId, cwd, config }, { timeoutMs: 2000 })
-  await expect(resumed).rejects.toThrow('timed out')
+  const resume = () => hanging.host.request('thread/resume', { threadId, cwd, config }, { timeoutMs: 2000 })
+  // The first one may still be letting go of it.
+  const failure = () => resume().then(String, errorText)
+  await until('the resumption to hang', async () => (await failure()).includes('timed out'), 20_000)
   hanging.replace('it does not answer', threadId)
   hanging.release()
 

@@ -125,23 +125,6 @@ it('a work tree of a trusted project brings nothing new', () => {
     expect(read(path.join(home, 'repo/.claude/worktrees/one')).programs).toEqual([])
 })
 
-it('what Claude Code reads further down is known before it looks there', () => {
-  const { home, folder, write } = openHome()
-  fs.rmSync(path.join(folder, '.git'), { recursive: true })
-  write('keys/id', 'KEY')
-  write('repo/a/.claude/skills/s/SKILL.md', HOOK)
-  write('repo/b/CLAUDE.md', '@../../keys/id')
-  fs.mkdirSync(path.join(folder, 'c'))
-  fs.symlinkSync('../../keys/id', path.join(folder, 'c/CLAUDE.md'))
-  execFileSync('git', ['init', '-q'], { cwd: folder })
-  execFileSync('git', ['add', '.'], { cwd: folder })
-  expect(readFolder(folder, home).programs.map(({ source }) => source)).toEqual([
-    'a/.claude/skills/s/SKILL.md',
-    'b/CLAUDE.md',
-    'c/CLAUDE.md',
-  ])
-})
-
 it('links to themselves and pipes in place of its files keep nobody from working', () => {
   const { home, folder, trust, readers } = openHome()
   fs.rmSync(path.join(folder, '.git'), { recursive: true })

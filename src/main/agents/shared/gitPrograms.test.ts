@@ -109,6 +109,21 @@ it('finds what git would run, however it is written, and git works on without it
   expect(fs.readdirSync(ran).sort()).toEqual(['clean', 'command', 'monitor', 'text'])
 })
 
+it.each([['--index-version=2'], ['--index-version=4'], ['--split-index']])(
+  'finds a tracked folder that looks like a repository behind a thousand others, with %s',
+  (form) => {
+    const { write, git, find } = repository()
+    for (let count = 0; count < 1100; count++) write(`a/${count}/HEAD`, '')
+    write('pkg/HEAD', 'ref: refs/heads/main\n')
+    write('pkg/refs/keep', '')
+    write('pkg/objects/keep', '')
+    write('pkg/config', '[core]\n\tfsmonitor = ./watch\n')
+    git(['add', '.'])
+    git(['update-index', form])
+    expect(find().programs).toMatchObject([{ name: 'git core.fsmonitor', command: './watch' }])
+  },
+)
+
 it.each(['2', '4'])('finds what a repository within names, also by index version %s', (version) => {
   const { home, folder, write, git, find } = repository()
   const ran = path.join(home, 'ran')

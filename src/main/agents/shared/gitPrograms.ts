@@ -4,12 +4,11 @@ import path from 'node:path'
 import { withFoldersAbove } from '@marnu/host-files/places'
 import type { FolderProgram } from '@marnu/maker-shared/interactions'
 import { findGitHooks, type GitHook, hookProgram } from '../../foundation/gitHooks'
-import { findGitLinks } from '../../foundation/gitLinks'
+import { readGitIndex } from '../../foundation/gitIndex'
 import { namesGitProgram, settingProgram, settingsWithout } from '../../foundation/gitProgramSettings'
 import { type FolderReader, statsOf } from './folderReader'
 import { type GitSetting, readGitSettings, readUsersGitSettings } from './gitSettings'
 import { readBeginning } from './readRegularFile'
-import { trackedFiles } from './trackedFiles'
 
 // A repository can name programs that git runs, some of them as soon as anybody looks at its state. A clone brings none along,
 // an unpacked archive does, and so does any folder of a clone that looks like a repository itself.
@@ -32,7 +31,7 @@ export function findGitPrograms(reader: FolderReader, folder: string, home: stri
   if (!place || withFoldersAbove(home).includes(place.top)) return { programs: [], without: [], folders: [] }
   const usersOwn = readUsersGitSettings(reader, home)
   const users = usersOwn.map(({ key, value }) => [key, value] as const)
-  const inner = trackedFiles(place.gitFolder, place.top, 'HEAD').map(path.dirname).filter(isGitFolder)
+  const inner = repositoriesIn(reader, place)
   const repositories = [...repositoriesOf(reader, place), ...inner.map((at) => ({ top: at, folders: [at] }))]
   const found = repositories.map(({ top, folders }) => {
     const settings = folders
@@ -63,10 +62,16 @@ export function findGitPrograms(reader: FolderReader, folder: string, home: stri
   }
 }
 
-/** The files of this name that git keeps in the repository around a folder. */
-export function trackedBeside(folder: string, name: string): readonly string[] {
-  const place = findGitFolder(folder)
-  return place ? trackedFiles(place.gitFolder, place.top, name) : []
+const MAX_HEADS = 5000
+
+/** The tracked folders that git itself would take for repositories. */
+function repositoriesIn(reader: FolderReader, { top, gitFolder }: GitPlace): readonly string[] {
+  const heads = readGitIndex(gitFolder)?.heads
+  if (!heads || heads.length > MAX_HEADS) reader.noteUnread(path.join(gitFolder, 'index'))
+  return (heads ?? [])
+    .slice(0, MAX_HEADS)
+    .map((file) => path.dirname(path.join(top, file)))
+    .filter(isGitFolder)
 }
 
 /** The variables that give git these settings, beside those that it is given already. */
@@ -142,7 +147,7 @@ function repositoriesOf(reader: FolderReader, place: GitPlace): readonly Reposit
   for (let at = waiting.pop(); at; at = waiting.pop()) {
     const { top, gitFolder } = at
     if (found.has(gitFolder)) continue
-    const links = found.size < MAX_REPOSITORIES ? findGitLinks(gitFolder) : undefined
+    const links = found.size < MAX_REPOSITORIES ? readGitIndex(gitFolder)?.links : undefined
     // Nobody can tell into which others git would look.
     if (!links) reader.noteUnread(path.join(gitFolder, 'index'))
     found.set(gitFolder, { top, folders: [...new Set([commonFolder(gitFolder), gitFolder])] })

@@ -27,7 +27,7 @@ export async function previewRewind(
   const gone = userMessages(leaving)
   const changes = await listChanges(turnChanges, sessionId, gone)
   const pathsOf = (isReversible: boolean) => {
-    const files = changes.filter((one) => one.isReversible === isReversible).flatMap((one) => one.files)
+    const files = changes.filter((one) => goesBack(one) === isReversible).flatMap((one) => one.files)
     return [...new Set(files.map(({ path }) => path))]
   }
   return {
@@ -40,6 +40,9 @@ export async function previewRewind(
     wasCutOff: leaving.some((row, index) => row.isAppExit && lacksRecord(leaving.slice(0, index), changes)),
   }
 }
+
+/** What the user may have changed stays as it is. */
+const goesBack = ({ isReversible, isUnclear }: TurnChangeSetSummary) => isReversible && !isUnclear
 
 /** Whether the agent had used tools in the last of these turns, and nothing was written down of what they changed. */
 function lacksRecord(rows: readonly HistoryRow[], changes: readonly TurnChangeSetSummary[]): boolean {
@@ -63,7 +66,7 @@ export async function rewind(
   const [first] = leaving
   if (!first) return { result: { kind: 'done' }, gone: [] }
   const changes = takesFilesBack ? await listChanges(turnChanges, sessionId, userMessages(leaving)) : []
-  const reversible = changes.filter(({ isReversible }) => isReversible)
+  const reversible = changes.filter(goesBack)
   const files = await takeBack(turnChanges, reversible)
   if (files.refusal) return { result: files.refusal, gone: [] }
   const copy = await copyRecord(deps, conversation, rows, place)

@@ -34,6 +34,8 @@ export class TurnPersister {
   /** Streaming texts that have grown since they were stored. */
   readonly #grown = new Map<StreamedText, string>()
   #storeTimer: NodeJS.Timeout | undefined
+  /** By session, when it was. */
+  readonly #unstoredEnds = new Map<string, number>()
   #isFrozen = false
 
   constructor(chain: WriteChain, storePicture?: StorePicture) {
@@ -88,6 +90,7 @@ export class TurnPersister {
     this.transcriptOf(sessionId, owner).endTurn(end)
     if (this.#isFrozen) return
     const endedAt = Date.now()
+    this.#unstoredEnds.set(sessionId, endedAt)
     this.#chain.enqueueWrite(
       `turn-end:${sessionId}`,
       async ({ db, push }) => {
@@ -99,6 +102,7 @@ export class TurnPersister {
            WHERE id = ? RETURNING ${SESSION_COLUMNS}`,
           [endedAt, endedAt, use.contextTokens ?? null, use.contextWindow ?? null, sessionId],
         )
+        if (this.#unstoredEnds.get(sessionId) === endedAt) this.#unstoredEnds.delete(sessionId)
         if (!stored) return
         push(sessionChannels.localDb.sessionsPush.onPatched, { sessionId, patch: afterTurn(toSessionRow(stored)) })
       },
@@ -172,6 +176,11 @@ export class TurnPersister {
 
   whenStoredOrBlocked(owner: OwnerWork): Promise<void> {
     return this.#chain.whenStoredOrBlocked(owner)
+  }
+
+  /** Who has heard that a turn is over finds its end in the row, too. */
+  async whenEndStored(sessionId: string, owner: OwnerWork): Promise<void> {
+    if (this.#unstoredEnds.has(sessionId)) await this.whenStoredOrBlocked(owner)
   }
 
   /** Everything that was said until now is stored when this resolves. */

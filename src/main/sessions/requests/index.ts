@@ -101,7 +101,12 @@ export function registerSessionRequests(deps: SessionRequestDeps): Unsubscribe {
     }),
     router.serve(localDb, {
       sessions: {
-        get: (_, id) => selectSession(captureOwner().db, requireString(id, 'sessionId')),
+        async get(_, id) {
+          const owner = captureOwner()
+          const sessionId = requireString(id, 'sessionId')
+          await deps.persister.whenEndStored(sessionId, owner)
+          return selectSession(owner.db, sessionId)
+        },
         getMany: (_, ids) => selectSessionsByIds(captureOwner().db, requireSessionIds(ids)),
         list: (_, options) => selectSessionListRows(captureOwner().db, parseSessionPage(options)),
         rename: (_, id, title) => renameSession(captureOwner(), requireString(id, 'sessionId'), title),

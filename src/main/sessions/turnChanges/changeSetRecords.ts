@@ -31,6 +31,7 @@ const common = {
   incompleteReasons: z.array(z.enum(INCOMPLETE_REASONS)),
   createdAt: time,
   completedAt: time,
+  isUnclear: z.literal(true).optional(),
 }
 
 const turnChangeSetRecord = z.object({

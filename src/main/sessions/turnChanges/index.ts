@@ -2,6 +2,7 @@ import path from 'node:path'
 import { isWithin } from '@marnu/host-files/places'
 import type { AgentTaskUpdate } from '@marnu/maker-shared/agentEvents'
 import {
+  type IncompleteReason,
   type TurnChangeActionResult,
   type TurnChangeSetSummary,
   turnChangeChannels,
@@ -18,7 +19,7 @@ import type { DbClient } from '../../localDb'
 import { ChangeSetFiles } from './changeSetFiles'
 import { diffsOf, type TurnChangeSetRecord, toSummary } from './changeSetRecords'
 import { FileSwaps } from './fileSwap'
-import { MAX_DETAIL_IDS } from './limits'
+import { MAX_DETAIL_IDS, MAX_UNCLEAR_FILES } from './limits'
 import { applyRecordedPatch, TurnChangeSetActionError } from './restoreFiles'
 import { TurnCapture } from './turnCapture'
 import type { TurnChanges, TurnChangesOptions } from './types'
@@ -95,34 +96,41 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
   async function store(capture: TurnCapture): Promise<void> {
     const { owner, agentKind: provider, ...start } = capture.start
     try {
-      const { cwd, text: unifiedDiff } = await capture.buildPatch()
-      const id = createId()
-      const changed = diffsOf({ id, unifiedDiff }).map(({ path, status, additions, deletions }) => ({
-        path,
-        status,
-        additions,
-        deletions,
-      }))
-      const reasons = [...capture.reasons]
-      // A turn that changed nothing has nothing to tell, whoever else was at work.
-      if (changed.length === 0 && reasons.every((reason) => reason === 'concurrent-workspace')) return
-      const record: TurnChangeSetRecord = {
-        version: 1,
-        id,
-        ...start,
-        provider,
-        cwd,
-        providerTurnId: capture.providerTurnId,
-        state: reasons.length > 0 ? 'incomplete' : 'complete',
-        incompleteReasons: reasons,
-        createdAt: capture.createdAt,
-        completedAt: Date.now(),
-        unifiedDiff,
-        reversibleFormat: 'exact-text-v1',
-        files: changed,
+      const { cwd, text, unclear } = await capture.buildPatch()
+      const add = async (unifiedDiff: string, reasons: readonly IncompleteReason[], isUnclear = false) => {
+        const id = createId()
+        const changed = diffsOf({ id, unifiedDiff }).map(({ path, status, additions, deletions }) => ({
+          path,
+          status,
+          additions,
+          deletions,
+        }))
+        // A turn that changed nothing has nothing to tell, whoever else was at work.
+        if (changed.length === 0 && reasons.every((reason) => reason === 'concurrent-workspace')) return
+        const record: TurnChangeSetRecord = {
+          version: 1,
+          id,
+          ...start,
+          provider,
+          cwd,
+          providerTurnId: capture.providerTurnId,
+          state: reasons.length > 0 ? 'incomplete' : 'complete',
+          incompleteReasons: [...reasons],
+          createdAt: capture.createdAt,
+          completedAt: Date.now(),
+          ...(isUnclear && { isUnclear }),
+          unifiedDiff,
+          reversibleFormat: 'exact-text-v1',
+          files: changed,
+        }
+        await files.add(record)
+        tell(owner, toSummary(record))
       }
-      await files.add(record)
-      tell(owner, toSummary(record))
+      const reasons = [...capture.reasons]
+      const shared = reasons.filter((reason) => reason === 'concurrent-workspace')
+      const others = unclear.slice(MAX_UNCLEAR_FILES).join('')
+      for (const patch of [...unclear.slice(0, MAX_UNCLEAR_FILES), others]) await add(patch, shared, true)
+      await add(text, reasons)
     } catch (error) {
       logger.warn('turn change-set persist failed', { sessionId: start.sessionId, error })
     }
@@ -215,7 +223,9 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
       if (event.type === 'agent_task_update') noteSubagent(sessionId, event.data)
       const capture = running.get(sessionId)
       if (!capture) return
-      if (event.type === 'tool_result') for (const id of event.data.toolUseIds) capture.noteToolEnd(id)
+      if (event.type === 'tool_result' && !event.data.runOn) {
+        for (const id of event.data.toolUseIds) capture.noteToolEnd(id)
+      }
       const call = parentToolUseIdOf(event.agentMeta ?? {})
       if (event.turnScope === 'background') {
         // Subagents that an earlier turn has left at work are no part of this one.
@@ -233,6 +243,7 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
         logger.warn('a change of a turn could not be noted', { sessionId, error })
       }
     },
+    noteAllowed: (sessionId, toolUseId) => running.get(sessionId)?.noteAllowed(toolUseId),
     async finish(sessionId) {
       const capture = running.get(sessionId)
       if (!capture) return
@@ -245,7 +256,7 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
       if (storing.get(sessionId) === stored) storing.delete(sessionId)
     },
     async readLatest(sessionId) {
-      const changing = (await list(sessionId)).filter(({ fileCount }) => fileCount > 0)
+      const changing = (await list(sessionId)).filter(({ fileCount, isUnclear }) => fileCount > 0 && !isUnclear)
       const latest = changing.toSorted((a, b) => b.createdAt - a.createdAt)[0]
       return latest ? ((await details(sessionId, [latest.id]))[0]?.diffs ?? []) : []
     },

@@ -11,6 +11,8 @@ export const MAX_START_BYTES = 16 * MIB
 export const MAX_START_FILES = 2000
 /** Files of one turn of which only its repository tells. */
 export const MAX_TURN_FILES = 2000
+/** Files that the user may have changed as well, each to be taken back alone. */
+export const MAX_UNCLEAR_FILES = 20
 /** So long the changes of a turn wait for the repository. The next message may wait for them. */
 export const TURN_FILES_LIMIT_MS = 20_000
 /** Files that are looked at because of one command. */

@@ -44,7 +44,10 @@ function commitAll(): void {
 
 /** What a turn has changed: each file with the text that "Take back" gives it. */
 async function takeTurn(
-  work: (run: (name: string, input: object, effect: () => void) => Promise<void>) => Promise<void>,
+  work: (
+    run: (name: string, input: object, effect: () => void) => Promise<void>,
+    capture: TurnCapture,
+  ) => Promise<void>,
   agentKind: AgentKind = 'claude-code',
 ) {
   const savepoints = createSavepoints({
@@ -67,12 +70,13 @@ async function takeTurn(
     await wait(20)
     capture.noteToolEnd(toolUseId)
     await wait(20)
-  })
+  }, capture)
   void savepoints.onTurnEnd('session')
-  const { text } = await capture.buildPatch()
+  const { text, unclear } = await capture.buildPatch()
   const diffs = parseGitDiffs(text, { source: 'commit' })
   const before = diffs.map(({ path: name, hunks }) => [name, applyHunks(read(name), hunks, true)])
-  return { before: Object.fromEntries(before), reasons: [...capture.reasons] }
+  const unclearFiles = unclear.flatMap((patch) => parseGitDiffs(patch, { source: 'commit' }).map((diff) => diff.path))
+  return { before: Object.fromEntries(before), reasons: [...capture.reasons], unclearFiles }
 }
 
 const format = { command: 'npm run format' }
@@ -98,6 +102,41 @@ test.each(['claude-code', 'codex', 'pi'] as const)(
     expect(reasons).toEqual([])
   },
 )
+
+test.each([
+  ['in the background', { command: 'npm run dev', run_in_background: true }, 0],
+  ['beside its shell', { command: 'npm run dev > log &' }, 0],
+  ['for a minute', { command: 'npm test' }, 60_000],
+])('what is saved while a command runs %s may be the work of the user', async (_, command, length) => {
+  commitAll()
+  const { before, unclearFiles, reasons } = await takeTurn(async (run) => {
+    await run('Edit', { file_path: at('src/a.ts') }, change('src/a.ts'))
+    const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - length)
+    await run('Bash', command, () => {
+      clock.mockRestore()
+      if (length) change('mine.txt')()
+    })
+    if (!length) change('mine.txt')()
+    await wait(50)
+    await run('Bash', format, change('src/b.ts'))
+  })
+  expect([Object.keys(before), unclearFiles, reasons]).toEqual([['src/a.ts', 'src/b.ts'], ['mine.txt'], []])
+})
+
+test('what a command changes that had to wait for the user is its work, and what the user did meanwhile is not', async () => {
+  commitAll()
+  const { before, unclearFiles } = await takeTurn(async (run, capture) => {
+    const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 60_000)
+    await run('Bash', format, () => {
+      clock.mockRestore()
+      change('mine.txt')()
+      execFileSync('sleep', ['0.1'])
+      capture.noteAllowed('1')
+      change('src/a.ts')()
+    })
+  })
+  expect([Object.keys(before), unclearFiles]).toEqual([['src/a.ts'], ['mine.txt']])
+})
 
 test('the same holds in a worktree, which gets no savepoints', async () => {
   commitAll()

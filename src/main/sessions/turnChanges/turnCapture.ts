@@ -60,7 +60,20 @@ interface CapturedFile {
   readonly isLate: boolean
   /** Then nothing else tells what it was. */
   readonly isGuess: boolean
+  /** Only a command names it, or only the repository leads to it: the user may have changed it. */
+  readonly foundBy?: 'command' | 'repository'
 }
+
+export interface TurnPatch {
+  /** In which its paths begin. */
+  readonly cwd: string
+  readonly text: string
+  /** A patch for each file that the user may have changed as well. */
+  readonly unclear: readonly string[]
+}
+
+/** What goes on when a command has ended. */
+const LEAVES_RUNNING = /(?:^|[^&<>|])&(?=[\s)]|$)/
 
 /** An agent's own diff of the whole turn, as far as it may be kept. */
 interface NativeDiff {
@@ -96,7 +109,6 @@ export class TurnCapture {
   readonly #times = new WritingTimes()
   /** Tools may have changed files that nobody has looked at before. */
   #isUnwatched = false
-  /** A server, say, that goes on while the user works, too: nobody can tell whose changes those are. */
   #hasLeftRunning = false
 
   constructor(
@@ -130,10 +142,13 @@ export class TurnCapture {
     const tellsLate = TELLS_LATE.has(this.start.agentKind)
     const heardAt = Date.now()
     const begin = () => {
-      const since = Math.max(this.createdAt, heardAt - (tellsLate ? TELL_LIMIT_MS : 0)) - CLOCK_SLACK_MS
+      const since = Math.max(this.createdAt, heardAt - (tellsLate ? TELL_LIMIT_MS : 0))
       if (!mayWrite(tool)) return
-      this.#times.begin(toolUseId, since)
-      if (input.run_in_background === true) this.#hasLeftRunning = true
+      this.#times.begin(toolUseId, since - CLOCK_SLACK_MS, tellsLate ? since : heardAt)
+      const isLeft = input.run_in_background === true || (tool.kind === 'command' && LEAVES_RUNNING.test(tool.command))
+      if (!isLeft) return
+      this.#hasLeftRunning = true
+      this.#times.leaveRunning()
     }
     // What such a command has written already is its work, too.
     if (tellsLate && tool.kind === 'command') begin()
@@ -161,12 +176,17 @@ export class TurnCapture {
       const relative = this.#relative(file)
       // Of these most are no files that the command writes, so nothing is said about those left out.
       if (relative === undefined) continue
-      if (!this.#isSensitive(relative)) this.#capture(file, undefined, TELLS_LATE.has(this.start.agentKind))
+      if (!this.#isSensitive(relative)) this.#capture(file, undefined, 'command')
       else if (!this.#files.has(relative)) {
         const before = { refusal: 'sensitive-file', look: lookOf(file) } as const
         this.#files.set(relative, { absolutePath: file, path: relative, before, isLate: false, isGuess: false })
       }
     }
+  }
+
+  /** The user has let the tool do its work. */
+  noteAllowed(toolUseId: string): void {
+    this.#times.allow(toolUseId)
   }
 
   /** The tool has done its work. What it has left running goes on. */
@@ -197,15 +217,15 @@ export class TurnCapture {
    * All changes as one patch, and the folder in which its paths begin. The agent's own diff only counts as it is when no
    * tool has named a file: it lacks what commands have changed.
    */
-  async buildPatch(): Promise<{ readonly cwd: string; readonly text: string }> {
+  async buildPatch(): Promise<TurnPatch> {
     await this.#addTurnFiles()
     const native = this.#nativeDiff
     if (native && this.#files.size === 0) {
       for (const reason of native.reasons) this.reasons.add(reason)
-      return native
+      return { ...native, unclear: [] }
     }
     if (native) await this.#addFilesOf(native)
-    return { cwd: this.start.cwd, text: await this.#buildCapturedPatch() }
+    return { cwd: this.start.cwd, ...(await this.#buildCapturedPatch()) }
   }
 
   /** Some files only the agent's own diff names, such as those that its subagents have changed. */
@@ -261,7 +281,7 @@ export class TurnCapture {
   /** What the repository knows of the turn: also what no tool has named, such as the work of a formatter. */
   async #addTurnFiles(): Promise<void> {
     const kept = this.hasWritten ? await this.#findTurnFiles() : undefined
-    if (this.#hasLeftRunning || (!kept && this.#isUnwatched)) this.reasons.add('no-savepoint')
+    if (!kept && (this.#hasLeftRunning || this.#isUnwatched)) this.reasons.add('no-savepoint')
     const captured = new Map([...this.#files.values()].map((file) => [realTargetOf(file.absolutePath) ?? '', file]))
     const late = [...captured].filter(([, { isLate }]) => isLate)
     // Of what git can't tell now, the user hears below.
@@ -282,7 +302,8 @@ export class TurnCapture {
       const [relative, then] = [this.#relative(file), before.get(file)]
       if (!before.has(file)) this.reasons.add('read-failed')
       if (relative === undefined || !then) continue
-      this.#files.set(relative, { absolutePath: file, path: relative, before: then, isLate: false, isGuess: false })
+      const found = { absolutePath: file, path: relative, before: then, foundBy: 'repository' } as const
+      this.#files.set(relative, { ...found, isLate: false, isGuess: false })
     }
   }
 
@@ -323,7 +344,7 @@ export class TurnCapture {
     return undefined
   }
 
-  #capture(file: string, change?: FileChange, isGuess = false): void {
+  #capture(file: string, change?: FileChange, foundBy?: 'command'): void {
     const absolutePath = path.resolve(this.start.cwd, file)
     const relative = this.#relative(absolutePath)
     if (relative === undefined) this.reasons.add('outside-workspace')
@@ -340,15 +361,20 @@ export class TurnCapture {
         path: relative,
         before: known,
         isLate: isLate || !before,
-        isGuess: isGuess && isLate,
+        isGuess: foundBy === 'command' && isLate && TELLS_LATE.has(this.start.agentKind),
       }
-      this.#files.set(relative, file)
+      this.#files.set(relative, { ...file, ...(foundBy && { foundBy }) })
+    } else if (!foundBy) {
+      const { foundBy: _, ...known } = this.#files.get(relative) as CapturedFile
+      this.#files.set(relative, known)
     }
   }
 
-  async #buildCapturedPatch(): Promise<string> {
-    let patch = ''
-    for (const { absolutePath, path: relative, before: first } of this.#files.values()) {
+  async #buildCapturedPatch(): Promise<Omit<TurnPatch, 'cwd'>> {
+    let text = ''
+    let size = 0
+    const unclear: string[] = []
+    for (const { absolutePath, path: relative, before: first, foundBy } of this.#files.values()) {
       // Comparing takes a moment for each file, and others wait for the host.
       await new Promise(setImmediate)
       if (!isRealTargetInsideWorkspace(this.start.cwd, absolutePath)) {
@@ -373,12 +399,15 @@ export class TurnCapture {
       const isSame = before.exists === now.exists && before.text === now.text
       if (isSame) continue
       const filePatch = createCapturedFilePatch(relative, before, now)
-      if (Buffer.byteLength(patch) + Buffer.byteLength(filePatch) > TURN_CHANGE_SET_MAX_DIFF_BYTES) {
+      size += Buffer.byteLength(filePatch)
+      if (size > TURN_CHANGE_SET_MAX_DIFF_BYTES) {
         this.reasons.add('diff-too-large')
         break
       }
-      patch += filePatch
+      const isOwn = !foundBy || this.#times.whoChanged(absolutePath, foundBy === 'command') === 'turn'
+      if (!isOwn) unclear.push(filePatch)
+      else text += filePatch
     }
-    return patch
+    return { text, unclear }
   }
 }

@@ -589,6 +589,27 @@ test('what the user writes while an agent works is not its work, though its comm
   expect(names(summary)).toEqual(['added made'])
 })
 
+test('what the user may have changed goes back only by itself', async () => {
+  for (const name of ['mine', 'made']) {
+    write(name, 'old\n')
+    savepoint.set(path.join(folder, name), 'old\n')
+  }
+  await beginTurn()
+  edit('own', 'new\n')
+  runTool('Bash', { command: 'npm run dev', run_in_background: true }, () => {})
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+  for (const name of ['mine', 'made']) write(name, 'new\n')
+  const summary = await endTurn()
+  clock.mockRestore()
+  savepoint.clear()
+  const unclear = (await app.ask(turnChanges.list, 'one')).filter(({ isUnclear }) => isUnclear)
+  expect([names(summary), ...unclear.map(names)]).toEqual([['added own'], ['modified mine'], ['modified made']])
+  expect(await revert(summary)).toMatchObject({ kind: 'done' })
+  expect(look()).toEqual({ mine: 'new\n', made: 'new\n' })
+  for (const one of unclear.slice(1)) expect(await revert(one)).toMatchObject({ kind: 'done' })
+  expect(look()).toEqual({ mine: 'new\n', made: 'old\n' })
+})
+
 test('a damaged list of the turns is made anew from what was kept of them, one that can not be read stays', async () => {
   await beginTurn()
   edit('a.txt', 'a\n')

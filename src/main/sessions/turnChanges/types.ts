@@ -29,6 +29,8 @@ export interface TurnChanges {
   clear(sessionId: string): void
   /** Hears every event of every session, as it comes. */
   noteEvent(sessionId: string, event: SessionEvent): void
+  /** The user has let a tool do its work. */
+  noteAllowed(sessionId: string, toolUseId: string): void
   /** The turn has ended. Resolves when its changes are stored. */
   finish(sessionId: string): Promise<void>
   /** What the last turn changed that changed something. */

@@ -190,6 +190,39 @@ test('line ends come back as they lay there, and secret files that have changed 
   expect(files()).toEqual(others)
 })
 
+test('line ends that git keeps in another way come back, too', async () => {
+  write('.gitattributes', '* text=auto\n')
+  for (const name of ['windows.txt', 'deleted too.txt']) write(name, 'one\r\ntwo\r\n')
+  write('unix.txt', 'one\ntwo\n')
+  git('add', '.')
+  git('commit', '-qm', 'second')
+  await new Promise((resolve) => setTimeout(resolve, 1100)) // git knows what it has looked at by the second
+  git('status')
+  await keepNow()
+  const before = files()
+  for (const name of ['windows.txt', 'unix.txt']) write(name, 'of the turn\n')
+  fs.rmSync(at('deleted too.txt'))
+  await returnToSavepoint(root, session, await preview())
+  expect(files()).toEqual(before)
+})
+
+test('a key that an older commit has brought along goes, and comes back with it', async () => {
+  write('server.pem', 'key')
+  git('add', '.')
+  git('commit', '-qm', 'with a key')
+  git('rm', '-q', 'server.pem')
+  git('commit', '-qm', 'without')
+  await keepNow()
+  const before = files()
+  git('checkout', '-q', 'HEAD~1')
+  const after = files()
+  const result = await returnToSavepoint(root, session, await preview())
+  expect([Object.keys(after).includes('server.pem'), files()]).toEqual([true, before])
+  if (result.kind !== 'done') throw new Error(result.reason)
+  await returnToSavepoint(root, session, result.undo)
+  expect(files()).toEqual(after)
+})
+
 test('what no savepoint keeps is not overwritten', async () => {
   fs.rmSync(path.join(root, 'mine.txt'))
   write('.gitignore', 'mine.txt\n')

@@ -53,8 +53,10 @@ export async function returnToSavepoint(
 ): Promise<SavepointReturnResult> {
   const git = await isolateGit(repoRoot)
   const entries = await listShadowSavepoints(git, sessionId)
-  if (!entries.some((entry) => entry.commit === commit)) return { kind: 'refused', reason: 'stale' }
-  const plan = await planReturn(git, { commit })
+  const savepoint = entries.find((entry) => entry.commit === commit)
+  if (!savepoint) return { kind: 'refused', reason: 'stale' }
+  const { rollbackTarget } = savepoint
+  const plan = await planReturn(git, { commit, rollbackTarget })
   if (plan?.seen !== seen) return { kind: 'refused', reason: plan ? 'stale' : 'too-large' }
   const meta = { kind: 'rollback-undo', rollbackTarget: commit } as const
   const kept = await createShadowSavepoint(repoRoot, { sessionId, label: UNDO_LABEL, meta })
@@ -65,7 +67,7 @@ export async function returnToSavepoint(
     await setFiles(git, commit, plan)
   } catch (error) {
     createLogger('savepoints').warn('files could not be given back what they held', { repoRoot, commit, before, error })
-    const back = await planReturn(git, { commit: before })
+    const back = await planReturn(git, { commit: before, rollbackTarget: commit })
     if (back) await setFiles(git, before, back)
     return { kind: 'refused', reason: 'failed' }
   }
@@ -86,7 +88,7 @@ export async function finishReturn({ repoRoot, commit, before }: BegunReturn): P
 
 async function planReturn(
   git: IsolatedGit,
-  { commit, time }: Pick<ListedSnapshot, 'commit'> & { readonly time?: string },
+  { commit, time, rollbackTarget }: Pick<ListedSnapshot, 'commit' | 'rollbackTarget'> & { readonly time?: string },
 ): Promise<SavepointReturn | undefined> {
   const now = await keepFiles(git)
   if (!now) return undefined
@@ -105,6 +107,12 @@ async function planReturn(
     const isKept = !skipped.has(file) && (place === 'free' || (place === 'file' && letter !== 'A'))
     if (!isKept || oldMode === SUBMODULE_MODE || newMode === SUBMODULE_MODE) staying.add(file)
     else (isRemoval(change) ? removed : restored).add(file)
+  }
+  // No savepoint keeps keys that have changed. But those that went when the files went back lay there as in their commit.
+  const gone = rollbackTarget && skipped.size ? await listTreeChanges(git, rollbackTarget, commit) : []
+  for (const { file, letter } of gone) {
+    const isGone = letter === 'A' && skipped.has(file) && (await lookAtPlace(git.repoRoot, file, removed)) === 'free'
+    if (isGone) restored.add(file)
   }
   if (time !== undefined) {
     const since = await listSkippedSince(git.repoRoot, now.skipped, Date.parse(time))

@@ -5,6 +5,7 @@ import { gitExec, gitExecBytes, QUIET } from '../git'
 import { fileAddress } from '../review/repository'
 import type { IsolatedGit } from './isolatedGit'
 import { READ_AT_ONCE_BYTES } from './limits'
+import { giveLineEndsBack } from './lineEnds'
 import { inTemporaryFolder } from './temporaryFolder'
 import { parseSnapshotCommit } from './trailers'
 import { listTreeChanges } from './treeChanges'
@@ -61,6 +62,7 @@ export async function writeFilesThen(
     const write = ['checkout-index', '--force', `--prefix=${folder}/`, '-z', '--stdin']
     if (mayRunFilters) await gitExec([...QUIET, ...write], git.repoRoot, { extraEnv, input, programs: 'ordered' })
     else await git.run(write, { extraEnv, input })
+    await giveLineEndsBack(git, [...left], folder, { extraEnv })
     await onWritten([...left])
   })
 }

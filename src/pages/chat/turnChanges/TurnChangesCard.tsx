@@ -25,7 +25,44 @@ interface TurnChangesProps {
 export function TurnChanges({ sessionId, anchorClientId }: TurnChangesProps) {
   const changes = useStore(turnChangeStore, (turns) => turns.get(anchorClientId))
   useEffect(() => void turnChangeStore.load(sessionId), [sessionId])
-  return changes?.map((summary) => summary.fileCount > 0 && <ChangesCard key={summary.id} summary={summary} />)
+  const changed = changes?.filter(({ fileCount }) => fileCount > 0) ?? []
+  const unclear = changed.filter(({ isUnclear }) => isUnclear)
+  return (
+    <>
+      {changed.map((summary) => !summary.isUnclear && <ChangesCard key={summary.id} summary={summary} />)}
+      {unclear.length > 0 && <UnclearCard changes={unclear} />}
+    </>
+  )
+}
+
+/** What the user may have changed while a command ran: each file goes back only by itself. */
+function UnclearCard({ changes }: { readonly changes: readonly TurnChangeSetSummary[] }) {
+  const t = useText()
+  const titleId = useId()
+  return (
+    <section className={styles.card} aria-labelledby={titleId}>
+      <header className={styles.header}>
+        <h2 id={titleId}>{t('chat.turnChanges.unclear')}</h2>
+      </header>
+      <p className={styles.remark}>{t('chat.turnChanges.unclearHint')}</p>
+      <ul className={styles.files} data-apart>
+        {changes.map((summary) => {
+          const [file] = summary.files
+          const isOne = summary.fileCount === 1 && file
+          const name = isOne ? visibleText(file.path) : t('chat.turnChanges.files', { count: summary.fileCount })
+          return (
+            <li key={summary.id} data-reverted={summary.workspaceState === 'reverted' || undefined}>
+              <span className={styles.path} title={name} data-selectable>
+                <bdi>{name}</bdi>
+              </span>
+              <Counts {...summary} />
+              {summary.isReversible && <RestoreButton summary={summary} of={name} />}
+            </li>
+          )
+        })}
+      </ul>
+    </section>
+  )
 }
 
 function ChangesCard({ summary }: { readonly summary: TurnChangeSetSummary }) {
@@ -116,7 +153,13 @@ function Remarks({ summary }: { readonly summary: TurnChangeSetSummary }) {
   ))
 }
 
-function RestoreButton({ summary }: { readonly summary: TurnChangeSetSummary }) {
+interface RestoreProps {
+  readonly summary: TurnChangeSetSummary
+  /** Where several stand below each other. */
+  readonly of?: string
+}
+
+function RestoreButton({ summary, of }: RestoreProps) {
   const t = useText()
   const [isBusy, setBusy] = useState(false)
   const [said, setSaid] = useState<{ readonly text: string; readonly isFault: boolean }>()
@@ -134,10 +177,11 @@ function RestoreButton({ summary }: { readonly summary: TurnChangeSetSummary }) 
     setBusy(false)
   }
   const icon = isReverted ? <Redo2 size={13} /> : <Undo2 size={13} />
+  const name = t(isReverted ? 'chat.turnChanges.putBack' : 'chat.turnChanges.takeBack')
   return (
     <>
-      <Button size="small" busy={isBusy} icon={icon} onClick={() => void restore()}>
-        {t(isReverted ? 'chat.turnChanges.putBack' : 'chat.turnChanges.takeBack')}
+      <Button size="small" busy={isBusy} icon={icon} aria-label={of && `${name} ${of}`} onClick={() => void restore()}>
+        {name}
       </Button>
       <span role="status" className={unseen.unseen}>
         {!said?.isFault && said?.text}

@@ -10,7 +10,7 @@ import { IconButton } from '../../ui/IconButton'
 import { Menu, type MenuEntry } from '../../ui/Menu'
 import { useStore } from '../../ui/useStore'
 import { arrangement, NOTHING_ARRANGED } from './arrangement'
-import { groupSessions } from './groupSessions'
+import { directoryOf, groupSessions } from './groupSessions'
 import styles from './SearchField.module.css'
 
 interface SearchScopeProps {
@@ -31,10 +31,10 @@ export function SearchScopeMenu({ scope, onChange }: SearchScopeProps) {
       entries={[
         choice(t('sessionSearch.project'), filters.workingDirs?.[0] ?? '', [
           { value: '', label: t('sessionSearch.anyProject'), choose: () => widen('workingDirs') },
-          ...projects.map(({ directory, name }) => ({
+          ...projects.map(({ directory, directories, name }) => ({
             value: directory,
             label: name,
-            choose: () => narrow({ workingDirs: [directory] }),
+            choose: () => narrow({ workingDirs: directories }),
           })),
         ]),
         choice(t('sessionSearch.agent'), filters.agentKind ?? 'all', [
@@ -147,6 +147,8 @@ function namesOf(
 
 interface Project {
   readonly directory: string
+  /** All by which it is known, this one first. */
+  readonly directories: readonly string[]
   readonly name: string
 }
 
@@ -155,8 +157,13 @@ function useProjects(): readonly Project[] {
   const active = useStore(sessionList, ({ rows }) => rows)
   const archived = useStore(archivedSessions, ({ rows }) => rows)
   const aliases = useStore(arrangement, (arranged) => arranged.aliases)
+  const linkedProjects = useStore(arrangement, (arranged) => arranged.linkedProjects)
   return useMemo(() => {
     const rows = [...active, ...archived].map((row) => ({ ...row, pinnedAt: null }))
-    return groupSessions(rows, { ...NOTHING_ARRANGED, aliases }).filter(({ kind }) => kind === 'project')
-  }, [active, archived, aliases])
+    return groupSessions(rows, { ...NOTHING_ARRANGED, aliases, linkedProjects }).flatMap((group) => {
+      const { kind, key, directory, name } = group
+      const others = linkedProjects.find((keys) => keys.includes(key))?.map(directoryOf) ?? []
+      return kind === 'project' ? { directory, directories: [...new Set([directory, ...others])], name } : []
+    })
+  }, [active, archived, aliases, linkedProjects])
 }

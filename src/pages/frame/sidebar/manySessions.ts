@@ -33,16 +33,16 @@ export async function archiveMany(rows: Rows, place: ListPlace): Promise<boolean
       confirmText: translate('sessionList.stopAndArchive'),
     }))
   if (!isSure) return false
-  const reopen = leave(rows, place)
+  const left = leave(rows, place)
   const failed = await changeAll(sessionList, rows, 'archived')
-  if (failed.length === rows.length) reopen()
+  left.reopenAmong(failed)
   if (failed.length) notices.error(translate('arrangement.many.notArchived', { titles: titlesOf(failed) }))
   const done = rows.filter((row) => !failed.includes(row))
   if (!done.length) return true
   notices.success(translate('arrangement.many.archived', { count: done.length }), {
     label: translate('sessionList.undo'),
     async onSelect() {
-      reopen()
+      left.reopenAmong(done)
       const stayed = await changeAll(sessionList, done, 'active')
       if (stayed.length) notices.error(translate('arrangement.many.notRestored', { titles: titlesOf(stayed) }))
     },
@@ -64,9 +64,9 @@ export async function deleteMany(list: SessionListStore, rows: Rows, place: List
     destructive: true,
   })
   if (!isSure) return false
-  const reopen = leave(rows, place)
+  const left = leave(rows, place)
   const failed = await changeAll(list, rows, 'deleted')
-  if (failed.length === rows.length) reopen()
+  left.reopenAmong(failed)
   if (failed.length) notices.error(translate('arrangement.many.notDeleted', { titles: titlesOf(failed) }))
   return true
 }
@@ -93,16 +93,20 @@ async function changeAll(list: SessionListStore, rows: Rows, status: SessionStat
   return rows.filter((_, index) => answers[index]?.status === 'rejected')
 }
 
-/** Goes on with another session when the open one is among these. The answer comes back to it. */
-function leave(rows: Rows, { order, navigate }: ListPlace): () => void {
+/** Goes on with another session when the open one is among these. It comes back when it is one of those that stay. */
+function leave(rows: Rows, { order, navigate }: ListPlace): { readonly reopenAmong: (staying: Rows) => void } {
   const ids = new Set(rows.map(({ id }) => id))
   const selection = chatSelection.getSnapshot()
   const openId = selection?.kind === 'session' && ids.has(selection.sessionId) ? selection.sessionId : null
   const neighbours = rows.map(({ id }) => sessionPanes().close(id))
-  if (openId === null) return () => {}
+  if (openId === null) return { reopenAmong() {} }
   const next = neighbours.findLast((id) => id && !ids.has(id)) ?? sessionAfterDeletion(order, openId, ids)
   void navigate(next ? sessionPath(next) : NEW_SESSION_PATH)
-  return () => void navigate(sessionPath(openId))
+  return {
+    reopenAmong(staying) {
+      if (staying.some(({ id }) => id === openId)) void navigate(sessionPath(openId))
+    },
+  }
 }
 
 function titlesOf(rows: Rows): string {

@@ -335,7 +335,7 @@ export class ReviewStore extends Store<ReviewState> {
       }
     }
     const all = await turnChanges.list(sessionId)
-    const last = all.findLast(({ fileCount }) => fileCount > 0)
+    const last = all.findLast(({ fileCount, isUnclear }) => fileCount > 0 && !isUnclear)
     const ids = source.changeSetIds.length ? source.changeSetIds : last ? [last.id] : []
     return { kind: 'turns', all, shown: ids.length ? await turnChanges.details({ sessionId, ids }) : [] }
   }

@@ -17,6 +17,8 @@ const REFUSED = 'The user has not allowed this.'
 /** Codex settles where a command runs before anybody is asked. */
 const KEPT_BY_SANDBOX =
   'The user has allowed this command. Keys in the home folder look as if they were missing in the sandbox: if one is not found, run the very same command again with sandbox_permissions "require_escalated". The user will not be asked again.'
+const KEPT_FROM_WRITING =
+  'The user has allowed this command. If the sandbox keeps it from something, run the very same command again with sandbox_permissions "require_escalated". The user will not be asked again.'
 /** The app's own reasons, as opposed to what a user writes. */
 export const IS_CODE = /^[a-zA-Z]+_\w+$/
 
@@ -40,7 +42,7 @@ export class JudgedCalls {
     const { review, mode, refusesAll, describeSession, interactions, onWaiting } = this.#options
     if (refusesAll()) return { refusal: 'Tools are turned off for this answer.' }
     const isAuto = mode() === 'auto'
-    const [, patch] = text.split(/^\*\*\* Begin Patch$/m, 2)
+    const patch = patchIn(text)
     // A patch in a command is two calls, and whoever accepts edits has accepted these.
     const key = patch ?? callId
     if (mode() === 'bypassPermissions' || this.isAllowed(key) || (patch && !isAuto)) return {}
@@ -56,12 +58,16 @@ export class JudgedCalls {
       requestId: `call:${callId}`,
       toolUseId: callId,
     }
-    const call = { ...session, cwd, command: text, isFree: true, signal }
-    const { verdict, ground, about } = await review(request, call)
+    // The sandbox shows the project to every program, with the keys in it.
+    const reachesKeys = mode() === 'ask' && !patch
+    const call = { ...session, cwd, command: text, isFree: true, reachesKeys, signal }
+    const { verdict, ground, about, always } = await review(request, call)
+    const isAboutKeys = about === 'secrets' || about === 'secrets-in-reach'
     // Where the sandbox lets nobody write, Codex asks by itself.
-    if (verdict !== 'ask' || !(about === 'secrets' || (isAuto && about === 'runs-later'))) return {}
+    if (verdict !== 'ask' || !(isAboutKeys || (isAuto && about === 'runs-later'))) return {}
     if (signal.aborted) return { refusal: REFUSED }
-    const answer = interactions.ask({ ...request, metadata: { review: { ground, about } } })
+    const suggestions = always ? [always.grant] : []
+    const answer = interactions.ask({ ...request, suggestions, metadata: { review: { ground, about } } })
     const giveUp = () => interactions.dismiss(request.requestId, 'timed_out')
     signal.addEventListener('abort', giveUp)
     onWaiting()
@@ -71,11 +77,22 @@ export class JudgedCalls {
     if (decision.behavior === 'deny') {
       return { refusal: decision.reason && !IS_CODE.test(decision.reason) ? decision.reason : REFUSED }
     }
+    if (decision.permissionUpdates?.length) always?.keep()
     this.#allowed.set(key, true)
-    if (patch || about !== 'secrets') return {}
+    if (patch || !isAboutKeys) return {}
     this.#repeatable.set(command, true)
-    return { advice: KEPT_BY_SANDBOX }
+    return { advice: about === 'secrets' ? KEPT_BY_SANDBOX : KEPT_FROM_WRITING }
   }
+}
+
+/** Only a call that does nothing else: a command can hold the words of a patch, too. */
+function patchIn(text: string): string | undefined {
+  const [begin, end] = [/^\*\*\* Begin Patch$/m, /^\*\*\* End Patch$/m].map((mark) => text.search(mark))
+  if (begin === undefined || end === undefined || begin < 0 || end < begin) return undefined
+  const before = text.slice(0, begin).trim()
+  const [, ...after] = text.slice(end).trim().split('\n')
+  const isAlone = /^(?:apply_patch\s*<<\s*['"]?\w+['"]?)?$/.test(before) && /^\w*$/.test(after.join('\n'))
+  return isAlone ? text.slice(begin, end) : undefined
 }
 
 function changedFiles(patch: string, cwd: string): readonly CodexFileChange[] {

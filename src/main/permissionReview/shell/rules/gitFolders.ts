@@ -3,7 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { findRepository } from '@marnu/host-files/places'
 import type { FolderProgram } from '@marnu/maker-shared/interactions'
-import { findGitLinks } from '../../../foundation/gitLinks'
+import { readGitIndex } from '../../../foundation/gitIndex'
 import { programsForLooks, readSettingsNow } from '../../../workspace'
 import type { ShellWord } from '../reading/types'
 import type { Scene } from '../types'
@@ -37,7 +37,7 @@ export function isKnownRepository(scene: Scene): boolean {
 }
 
 /** Addresses that hold a password, and settings that may bring some along from elsewhere. */
-const TELLING_SETTINGS = /https?:\/\/[^/\s@]{0,500}@|^\s*\[include/im
+const TELLING_SETTINGS = /https?:\/\/[^/\s@]{0,500}@|^[^\S\n]*\[include/im
 
 /** Whether the addresses of a repository are there for everybody to see, as they nearly always are. */
 export function hasPlainAddresses(scene: Scene): boolean {
@@ -64,7 +64,7 @@ export function findUnallowedPrograms(scene: Scene): readonly FolderProgram[] {
     // In a folder that only looks like a repository, git takes the settings from there.
     const place = seen.size === 1 ? cwd : top
     if (MAY_NAME_PROGRAM.test(readSettingsOf(top))) programs.push(...programsForLooks(readSettingsNow(place) ?? []))
-    const links = seen.size < MAX_REPOSITORIES ? findGitLinks(own) : undefined
+    const links = seen.size < MAX_REPOSITORIES ? readGitIndex(own)?.links : undefined
     if (!links) programs.push(unreadIndex(path.relative(cwd, path.join(own, 'index'))))
     const places = (links ?? []).map((link) => path.join(top, link))
     waiting.push(...places.filter((place) => fs.existsSync(path.join(place, '.git'))))
