@@ -4,6 +4,7 @@ import { startCloud } from '../src/main/cloud/testing'
 import { startApp, until } from './support/app'
 import { openConversation, openSession, say, transcript } from './support/conversation'
 import { modelServer } from './support/modelServer'
+import { toNextOwner } from './support/nextOwner'
 
 const words = ['first', 'second', 'third']
 
@@ -40,28 +41,30 @@ test('an account goes on with the sessions and keys of before, and neither owner
     await login.act({ type: 'request-code', kind: 'email', identifier: 'ada@example.com' })
   })
   const code = await until('the mailed code', async () => cloud.state.mailbox.at(-1)?.code)
-  const asked = await page.evaluate(async (mailed) => {
+  const question = await page.evaluate(async (mailed) => {
     const { account, adoption } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-    const signedIn = account.login.act({ type: 'verify-code', code: mailed })
+    void account.login.act({ type: 'verify-code', code: mailed })
     for (;;) {
       const state = await adoption.getState()
-      if (state.step === 'asking') {
-        await adoption.answer(state.question.id, 'adopt')
-        return { sessions: state.question.sessions, answer: await signedIn }
-      }
+      if (state.step === 'asking') return state.question
       await new Promise((resolve) => setTimeout(resolve, 50))
     }
   }, code ?? '')
-  expect(asked).toMatchObject({ sessions: 1, answer: { success: true, state: { step: 'done' } } })
-
-  await page.reload()
+  expect(question.sessions).toBe(1)
+  await toNextOwner(page, () =>
+    page.evaluate(
+      (id) => (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.adoption.answer(id, 'adopt'),
+      question.id,
+    ),
+  )
   await openConversation(page, address)
   expect(await transcript(page)).toHaveLength(2)
   await talk('second')
   expect(known()).toEqual(['first', 'second'])
 
-  await page.evaluate(() => (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.account.workLocally())
-  await page.reload()
+  await toNextOwner(page, () =>
+    page.evaluate(() => (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.account.workLocally()),
+  )
   await openConversation(page, address)
   expect(await transcript(page)).toHaveLength(2)
   await talk('third')

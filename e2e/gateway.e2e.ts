@@ -10,6 +10,7 @@ import { installPi } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
 import { idle, openConversation, say } from './support/conversation'
 import { pathWith } from './support/host'
+import { toNextOwner } from './support/nextOwner'
 
 vi.setConfig({ testTimeout: 300_000 })
 
@@ -40,14 +41,12 @@ async function openSignedIn() {
     await account.login.act({ type: 'request-code', kind: 'email', identifier: 'ada@example.com' })
   })
   const code = cloud.state.mailbox.at(-1)?.code ?? ''
-  await page
-    .evaluate(
+  await toNextOwner(page, () =>
+    page.evaluate(
       (typed) => (globalThis as unknown as Bridge).hostBridge.account.login.act({ type: 'verify-code', code: typed }),
       code,
-    )
-    // The page of the last owner goes.
-    .catch(() => {})
-  await page.reload()
+    ),
+  )
   await until('the models of the account', () =>
     page.evaluate(async () => {
       const { maker } = (globalThis as unknown as Bridge).hostBridge

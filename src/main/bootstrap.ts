@@ -50,5 +50,5 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   if (shell.lifecycle.isQuitting()) return
   const opened = ownerData.openFirst()
   await nextTurn()
-  await Promise.all([mainWindow.open(), opened])
+  await Promise.all([ownerData.entered.then(() => mainWindow.open()), opened])
 }

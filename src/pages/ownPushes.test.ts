@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { ownPushesOf } from './ownPushes'
+import { appSession } from './stores/appSession'
 
 test('a page hears nothing of another owner, whatever it listens to, and all that belongs to nobody', () => {
   type Told = (payload: string, stamp?: object) => void
@@ -17,4 +18,12 @@ test('a page hears nothing of another owner, whatever it listens to, and all tha
     tell('of a time without an owner', { dataOwnerId: null, ownerGeneration: 1 })
   }
   expect(heard).toEqual(['of nobody', 'own'])
+
+  // The owner has come back since.
+  appSession.begin({ dataOwnerId: 'local', ownerGeneration: 3 })
+  for (const tell of listeners) {
+    tell('of his last stay', { dataOwnerId: 'local', ownerGeneration: 1 })
+    tell('of this one', { dataOwnerId: 'local', ownerGeneration: 3 })
+  }
+  expect(heard.slice(2)).toEqual(['of this one'])
 })

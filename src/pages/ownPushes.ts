@@ -18,6 +18,8 @@ const ownPushes =
   (subscribe: Subscribe): Subscribe =>
   (listener) =>
     subscribe((payload, stamp) => {
-      const owner = appSession.getSnapshot().dataOwnerId ?? null
-      if (!stamp || stamp.dataOwnerId === owner) listener(payload, stamp)
+      const { dataOwnerId = null, dataOwnerRecoveryEpoch } = appSession.getSnapshot()
+      // An owner who has come back has had another stay before, whose news is old.
+      const isOwn = stamp?.dataOwnerId === dataOwnerId && stamp.ownerGeneration >= dataOwnerRecoveryEpoch
+      if (!stamp || isOwn) listener(payload, stamp)
     })

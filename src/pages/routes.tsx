@@ -9,6 +9,7 @@ import {
   type Screen,
   type ScreenId,
   SESSION_ROUTE,
+  SIGN_IN_PATH,
   START_PATH,
 } from './common/places'
 import { settingsPath } from './common/settingsPath'
@@ -45,6 +46,10 @@ export function createAppRouter() {
             {
               path: '/settings',
               lazy: async () => ({ Component: (await import('./settings/SettingsScreen')).SettingsScreen }),
+            },
+            {
+              path: SIGN_IN_PATH,
+              lazy: async () => ({ Component: (await import('./frame/account/SignInRoute')).SignInRoute }),
             },
             { path: '/settings/:section', element: <SettingsSection /> },
             { path: '*', element: <Navigate to={START_PATH} replace /> },

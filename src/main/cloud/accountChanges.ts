@@ -39,6 +39,8 @@ export interface AccountChanges {
   /** Opens the data that belongs to no account. */
   workLocally(): Promise<void>
   expireRuntimeAuth(refusal: Refusal): Promise<void>
+  /** The sign-in has changed, and the data of its owner isn't open yet. */
+  isOpening(): boolean
   /** Until no change is under way. One that waits for the end of turns doesn't count. */
   whenSettled(): Promise<void>
   /** The account was about to be deleted, and signing in has kept it. */
@@ -58,19 +60,25 @@ export function createAccountChanges(options: AccountChangeOptions): AccountChan
   let expiry = new AbortController()
   let refusal: Refusal | null = null
   const running = new Set<Promise<void>>()
+  let isOpening = false
   const noted = () => undefined
 
   function change(wanted: Omit<OwnerChangeRequest, 'signal'>): Promise<void> {
     expiry.abort()
     const own = new AbortController()
     if (wanted.reason === 'expired') expiry = own
-    const request = { ...wanted, signal: own.signal }
+    const commit = () => {
+      isOpening = true
+      return wanted.commit()
+    }
+    const request = { ...wanted, commit, signal: own.signal }
     const done = inOrder(async () => {
       try {
         own.signal.throwIfAborted()
         if ((await options.changeOwner(request)) === 'done') return
         throw new AuthApiError('ACCOUNTS_NOT_AVAILABLE', 0, 'The data of accounts cannot be opened yet')
       } finally {
+        isOpening = false
         options.onSettled()
         // Who wanted to sign in again and didn't is still refused.
         if (wanted.reason !== 'expired' && refusal && session.isRefused()) void expireRuntimeAuth(refusal)
@@ -119,6 +127,7 @@ export function createAccountChanges(options: AccountChangeOptions): AccountChan
   }
 
   return {
+    isOpening: () => isOpening,
     async whenSettled() {
       while (running.size) await Promise.all(running)
     },

@@ -10,7 +10,7 @@ export interface CloudRequest {
   /** Begins with a slash. What comes from outside stands in it encoded. */
   readonly path: string
   readonly method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
-  /** Bytes go as they are, with the type that `headers` names; all else as JSON. */
+  /** Bytes go as they are, with the type that the headers name; all else goes as JSON. */
   readonly body?: unknown
   readonly token?: string | null
   readonly headers?: Readonly<Record<string, string>>
@@ -30,15 +30,16 @@ export interface CloudAnswer {
 export async function askCloud(fetch: typeof globalThis.fetch, request: CloudRequest): Promise<CloudAnswer> {
   const { method = 'GET', body, token, signal, timeoutMs = REQUEST_LIMIT_MS, cache } = request
   const limit = timeLimit(timeoutMs)
+  const isJson = body !== undefined && !(body instanceof Uint8Array)
   const response = await fetch(cloudAddress(request.baseUrl, request.path).href, {
     method,
     headers: {
       accept: 'application/json',
-      ...(body !== undefined && { 'content-type': 'application/json' }),
       ...request.headers,
+      ...(isJson && { 'content-type': 'application/json' }),
       ...(token && { authorization: `Bearer ${token}` }),
     },
-    ...(body !== undefined && { body: body instanceof Uint8Array ? Buffer.from(body) : JSON.stringify(body) }),
+    ...(body !== undefined && { body: isJson ? JSON.stringify(body) : (body as Uint8Array<ArrayBuffer>) }),
     ...(cache && { cache }),
     // A redirect would carry tokens to wherever it likes.
     redirect: 'error',

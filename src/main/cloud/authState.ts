@@ -26,6 +26,8 @@ export interface AuthStateFacts {
   readonly deviceId: string
   readonly isCanary: boolean
   readonly accountDeletionRestored: boolean
+  /** Somebody has signed in or out, and the data that goes with that isn't open yet. */
+  readonly isOpening: boolean
 }
 
 export function readAuthState({ accounts, session, ...facts }: AuthStateFacts): AuthState {
@@ -36,7 +38,7 @@ export function readAuthState({ accounts, session, ...facts }: AuthStateFacts): 
     mode,
     dataOwnerId,
     ownerGeneration: generation,
-    ownerBoundaryPending: accounts.isAppSessionBoundaryPending(),
+    ownerBoundaryPending: facts.isOpening || accounts.isAppSessionBoundaryPending(),
     canEnterApp: mode !== 'signed-out',
     isAuthenticated: account !== null,
     mustSignInAgain: account !== null && session.isRefused(),

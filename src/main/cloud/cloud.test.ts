@@ -7,7 +7,6 @@ import { makeEncryption, makeUserData } from '../accounts/testAccounts'
 import { closeLogging, configureLogging } from '../foundation/logger'
 import { createNetwork } from '../foundation/network'
 import { type ChangeOwner, createCloud, readStoredOwner } from '.'
-import { uploadAvatar } from './pictureUpload'
 import { startCloud, type TestCloud } from './testing'
 
 const encryption = makeEncryption()
@@ -35,11 +34,11 @@ function startApp(userDataDir = home, watch = (secrets: SecretFiles) => secrets)
   const opened: string[] = []
   let served: { readonly account: Record<string, Call>; readonly login: Record<'getState' | 'act', Call> } | undefined
   const cloud = createCloud({
-    ...{ accounts, network, userDataDir },
+    ...{ accounts, network, userDataDir, loadCodec: async () => undefined },
     texts: { t: (key) => key, getResolvedMainLocale: () => 'en' },
     shell: {
       dialogs: { showMessageBox: async () => 2 } as never,
-      ...{ clipboard: {} as never, paths: {} as never },
+      ...{ clipboard: {} as never, paths: {} as never, windows: { all: () => [] } as never },
       opener: { openExternal: async (address: string) => void opened.push(address) } as never,
     },
     router: {
@@ -111,6 +110,19 @@ test('a mailed code signs in; the next start opens the account without a network
   await last.cloud.initialize()
   await vi.waitFor(() => expect(last.cloud.getAccessToken()).toBeDefined())
   await expect(flags(last.cloud)).resolves.toMatchObject({ data: {} })
+})
+
+test('until the next owner’s data is open, nobody is told that it is his', async () => {
+  const app = startApp()
+  let before: AuthState | undefined
+  app.allowAccounts(async (request) => {
+    const done = await app.changeOwner(request)
+    before = app.cloud.getAuthState()
+    return done
+  })
+  await app.signIn('ada@example.com')
+  expect(before).toMatchObject({ ownerBoundaryPending: true })
+  expect(app.cloud.getAuthState()).toMatchObject({ ownerBoundaryPending: false, isAuthenticated: true })
 })
 
 test('tokens stand in no log and in no plain file', async () => {
@@ -405,17 +417,4 @@ test('a captcha that is asked for leaves the sign-in where it was', async () => 
   expect(await app.act({ type: 'request-code', kind: 'email', identifier: 'ada@example.com' })).toMatchObject({
     ...{ success: false, code: 'CAPTCHA_REQUIRED', state: { step: 'identifier' } },
   })
-})
-
-test('a picture goes to the cloud as it is, and a refusal is told', async () => {
-  const app = startApp()
-  app.allowAccounts()
-  const upload = (picture: unknown) => uploadAvatar(app.cloud.serverApiFetch, () => service.urls.global ?? '', picture)
-  const picture = { buffer: Buffer.from('pixels'), mimeType: 'image/png' }
-  expect(await upload(picture)).toEqual({ ok: false, status: 401, code: expect.any(String) })
-  await app.signIn('ada@example.com')
-  expect(await upload(picture)).toMatchObject({ ok: true, avatarUrl: expect.stringMatching(/^https:/) })
-  const sent = service.requests.findLast(({ path }) => path === '/api/user/avatar')
-  expect([sent?.text, sent?.headers['content-type']]).toEqual(['pixels', 'image/png'])
-  await expect(upload({ ...picture, mimeType: 'text/html' })).rejects.toThrow('no picture')
 })

@@ -10,6 +10,7 @@ import { Listeners } from '../foundation/listeners'
 import { createLogger } from '../foundation/logger'
 import type { Network } from '../foundation/network'
 import type { Router } from '../foundation/router'
+import type { LoadCodec } from '../media'
 import { createAccountChanges } from './accountChanges'
 import { throwAuthAccountIpcError } from './accountErrors'
 import { MarnuAuthClient } from './accountService/client'
@@ -20,13 +21,14 @@ import { createCanaryFlag } from './canaryFlag'
 import { requestAccountDeletionChallenge } from './deletionReceipt'
 import { createDeviceId } from './deviceId'
 import { readLoginAction } from './loginActions'
-import { createSavedAccounts } from './savedAccounts'
+import { serveProfile } from './profile'
+import { serveAvatarUpload } from './profile/avatarUpload'
+import { createSavedAccounts, profileOf } from './savedAccounts'
 import { createServerApi, type ServerApiFetch } from './serverApi'
 import { createAccountSession } from './signIn/accountSession'
 import { createLoginFlow } from './signIn/loginFlow'
 import type { ChangeOwner } from './signIn/ownerChange'
 import { createPassports } from './signIn/passports'
-import { renderResultPage } from './signIn/resultPage'
 import { vaultLockPath } from './storedOwner'
 import { createPersistedSession } from './vault/persistedSession'
 import { createVaultFiles } from './vault/vaultFiles'
@@ -37,12 +39,16 @@ export type { ChangeOwner, NextOwner, OwnerChangeRequest } from './signIn/ownerC
 export { readStoredOwner } from './storedOwner'
 
 export interface CloudOptions {
-  readonly shell: Pick<Shell, 'dialogs' | 'opener' | 'clipboard' | 'paths'>
+  readonly shell: Pick<Shell, 'dialogs' | 'opener' | 'clipboard' | 'paths' | 'windows'>
   readonly router: Pick<Router, 'serve' | 'push'>
   readonly accounts: Accounts
   readonly network: Network
   readonly texts: Pick<HostTexts, 't' | 'getResolvedMainLocale'>
   readonly userDataDir: string
+  /** For the user's own picture. */
+  readonly loadCodec: LoadCodec
+  /** Whom users may write to about a bill. */
+  readonly billingSupportEmail?: string | null
   /** A second instance on the same user data, which may look at the accounts and change none. */
   readonly passive?: boolean
 }
@@ -67,7 +73,8 @@ export interface Cloud {
 
 /** The accounts with the company's cloud, and the way to its services. Loaded only where the app knows its addresses. */
 export function createCloud(options: CloudOptions): Cloud {
-  const { shell, router, accounts, network, texts, userDataDir, passive = false } = options
+  const { shell, router, accounts, network, texts, userDataDir, loadCodec, passive = false } = options
+  const { billingSupportEmail = null } = options
   const log = createLogger('cloud')
   const { secrets } = accounts
   const realms = network.getClientEndpointRealmConfig()
@@ -134,6 +141,7 @@ export function createCloud(options: CloudOptions): Cloud {
     return readAuthState({
       ...{ accounts, session, deviceId: deviceId() },
       isCanary: accountKey !== undefined && canary.read(accountKey),
+      isOpening: changes.isOpening(),
       accountDeletionRestored: accountKey !== undefined && changes.hasRestoredDeletion(accountKey),
     })
   }
@@ -155,7 +163,11 @@ export function createCloud(options: CloudOptions): Cloud {
     ...{ clientFor, realms, complete: changes.signIn, log },
     browser: {
       openExternal: (address) => shell.opener.openExternal(address),
-      renderPage: renderResultPage(texts.t, texts.getResolvedMainLocale),
+      comeToFront: () =>
+        void shell.windows
+          .all()
+          .find(({ label }) => label === 'main')
+          ?.focus(),
       log,
     },
     ensureAddresses: createAddressDialog({ shell, network, t: texts.t, log }),
@@ -181,18 +193,30 @@ export function createCloud(options: CloudOptions): Cloud {
   })
   const told = <T>(work: Promise<T>): Promise<T> => work.catch(throwAuthAccountIpcError)
   const keyOf = (value: unknown) => requireString(value, 'accountKey', { maxLength: 200 })
+  const stopUploads = serveAvatarUpload({ router, network, serverApiFetch })
   const stop = router.serve(accountChannels, {
     account: {
       initialize,
       login: {
         getState: login.getLoginState,
         act: async (_, action) => login.act(readLoginAction(action)),
+        getStatement() {
+          const terms = network.getBuildClientEndpoint('termsPageUrl')
+          const privacy = network.getBuildClientEndpoint('privacyPageUrl')
+          return terms && privacy ? { terms, privacy } : null
+        },
       },
       listSaved: async () => listOf(saved.list()),
-      syncSaved: async () => listOf(await told(saved.syncSavedAccounts())),
+      async syncSaved() {
+        const accounts = await told(saved.syncSavedAccounts())
+        const current = accounts.find(({ isCurrent }) => isCurrent)
+        if (current) session.describe(profileOf(current))
+        return listOf(accounts)
+      },
       switchTo: async (_, accountKey) => told(changes.switchTo(keyOf(accountKey)).then(getAuthState)),
       logOut: async (_, accountKey) => told(changes.logOut(keyOf(accountKey)).then(getAuthState)),
       workLocally: () => told(changes.workLocally().then(getAuthState)),
+      ...serveProfile({ shell, session, loadCodec, t: texts.t, billingSupportEmail }),
       requestDeletionChallenge: () => told(requestAccountDeletionChallenge({ session, clientFor, secrets })),
     },
   })
@@ -209,6 +233,7 @@ export function createCloud(options: CloudOptions): Cloud {
     updateChannel,
     dispose() {
       stop()
+      stopUploads()
       login.resetLoginFlowState()
       session.end()
       listeners.clear()

@@ -6,7 +6,7 @@ import type { ResourcePair } from './accountService/answers'
 import type { AccountSession, SignedInAccount } from './signIn/accountSession'
 import type { ClientFor, Passports } from './signIn/passports'
 import { isFinalRefusal } from './signIn/refreshFailure'
-import type { AccountVault, PassportSession } from './vault/records'
+import type { AccountMetadata, AccountVault, PassportSession } from './vault/records'
 import {
   makeActive,
   removeLoggedOutVaultAccount,
@@ -85,7 +85,9 @@ export function createSavedAccounts(options: {
     },
 
     async prepareSwitch(accountKey) {
-      const { realm, isCurrent: _, accountKey: __, ...metadata } = find(accountKey)
+      const found = find(accountKey)
+      const { realm } = found
+      const metadata = profileOf(found)
       const isKept = files.readVault()?.resources[accountKey] !== undefined
       const pair = isKept ? undefined : await passports.openSession(realm, metadata).catch(sayWhoHasToSignIn)
       return {
@@ -125,6 +127,11 @@ export function createSavedAccounts(options: {
       if (passport) revokePassport(passport).catch(() => undefined)
     },
   }
+}
+
+/** What the vault keeps of a listed account. */
+export function profileOf({ realm: _, isCurrent: __, accountKey: ___, ...metadata }: SavedAccount): AccountMetadata {
+  return metadata
 }
 
 function sayWhoHasToSignIn(error: unknown): never {

@@ -25,7 +25,15 @@ export async function startAccountApp() {
   const opened: string[] = []
   const opener = { openExternal: async (address: string) => void opened.push(address) }
   const shell = { dialogs: {}, clipboard: {}, paths: {}, opener }
-  const cloud = createCloud({ accounts, network, userDataDir: home, texts, router, shell: shell as never })
+  const cloud = createCloud({
+    loadCodec: async () => undefined,
+    accounts,
+    network,
+    userDataDir: home,
+    texts,
+    router,
+    shell: shell as never,
+  })
 
   const timers = new Set<() => void>()
   let ahead = 0

@@ -1,17 +1,20 @@
 import { inUseChannels } from '@marnu/maker-shared/channels'
+import { AUTH_ACCOUNT_VAULT_KEY, type SecretFiles } from '../accounts'
+import { hasCloud } from '../cloud/addresses'
 import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand } from './onDemand'
 
 /** What the owner has taken into use. Whoever can change that calls the answer. */
 export function serveInUse(core: Core, { captureOwner }: Data): () => Promise<void> {
-  const { router, log } = core
+  const { router, accounts, network, log } = core
   const load = async () => {
     const { createInUse } = await import('../inUse')
     return createInUse({
       router,
       captureOwner,
       looks: {
+        account: async () => hasCloud(network.getClientEndpointRealmConfig()) && hasAccounts(accounts.secrets),
         schedules: async ({ db }) => Boolean(await db.queryOne('SELECT 1 FROM schedules LIMIT 1')),
       },
     })
@@ -25,3 +28,6 @@ export function serveInUse(core: Core, { captureOwner }: Data): () => Promise<vo
     }
   }
 }
+
+/** Somebody has signed in once. Whether anybody is still saved is a secret that nobody opens for this. */
+const hasAccounts = (secrets: SecretFiles) => !secrets.isAtomicPersistedSecretAbsent(AUTH_ACCOUNT_VAULT_KEY)

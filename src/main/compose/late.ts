@@ -81,7 +81,7 @@ export function serveOnDemand(
     const worker = createRepositoryThread(shell.paths.workers)
     return createReview({ router, dialogs: shell.dialogs, opener: shell.opener, text: texts.t, captureOwner, worker })
   })
-  const cloud = connectCloud(core, changeOwner, connectUpdates(core, data, sessions))
+  const cloud = connectCloud(core, data, changeOwner, connectUpdates(core, data, sessions))
   connectPrivacy(core, data, cloud)
   connectHelp(core, data, sessions, requestText)
   const gateway = connectGateway(core, data, models, cloud)

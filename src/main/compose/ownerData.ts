@@ -46,6 +46,8 @@ export function createOwnerData(
 ) {
   const { accounts, router, network, userDataDir, log } = core
   let isOpen = false
+  let noteEntered = () => {}
+  const entered = new Promise<void>((resolve) => (noteEntered = resolve))
 
   /** The user decides whether the turns go on that the end of the app cut off. */
   async function offerContinuations(): Promise<void> {
@@ -65,6 +67,7 @@ export function createOwnerData(
 
   async function enter({ mode, ownerId }: Place): Promise<void> {
     await accounts.enterOwner(mode, ownerId)
+    noteEntered()
     if (mode === 'signed-out') return
     await nextTurn()
     if (!(await data.open(noteStart))) {
@@ -145,8 +148,11 @@ export function createOwnerData(
     openFirst(): Promise<void> {
       const opened = firstPlace().then(enter)
       router.holdBackAllBut(WITHOUT_DATABASE, opened)
+      opened.then(noteEntered, noteEntered)
       return opened
     },
+    /** It is known whose data the app starts with: what comes with a page is his. */
+    entered,
     change,
   }
 }

@@ -13,6 +13,8 @@ import { createMediaFiles, type MediaFiles } from './mediaStore'
 import { createPictureCodec } from './pictureCodec'
 import { createMediaServer, type ShowRemoteMedia } from './serveMedia'
 
+export type { LoadCodec } from './pictureCodec'
+
 export interface MediaStoreOptions {
   readonly shell: Pick<Shell, 'startHelper'> & { readonly bridge: Pick<Shell['bridge'], 'serve'> }
   readonly router: Pick<Router, 'handle'>

@@ -5,6 +5,7 @@ import { flushSync } from 'react-dom'
 import { useLocation, useNavigate, useSearchParams } from 'react-router'
 import { lastPath, useRouteHistory } from '../common/RouteHistory'
 import { ViewBoundary } from '../common/ViewBoundary'
+import { account } from '../stores/account'
 import { inUse } from '../stores/inUse'
 import { useText } from '../texts'
 import { useMediaQuery } from '../ui/useMediaQuery'
@@ -25,11 +26,14 @@ export function SettingsScreen() {
   const panel = useRef<HTMLElement>(null)
   const [searched, setSearched] = useState('')
   const [first] = SETTINGS_SECTIONS
-  const chosen = SETTINGS_SECTIONS.find(({ id }) => id === query.get('tab')) ?? first
-  const page = SETTINGS_PAGES.find(({ sections }) => sections.includes(chosen.id))
+  const hasCloud = useStore(account, ({ isOffered }) => isOffered)
+  const pages = SETTINGS_PAGES.filter(({ needsCloud = false }) => hasCloud || !needsCloud)
+  const pageOf = (tab: SettingsTab) => pages.find(({ sections }) => sections.includes(tab))
+  const chosen = SETTINGS_SECTIONS.find(({ id }) => id === query.get('tab') && pageOf(id)) ?? first
+  const page = pageOf(chosen.id)
   const areas = useStore(inUse())
   const [isAllShown, setAllShown] = useState(false)
-  const listed = SETTINGS_PAGES.filter((one) => isAllShown || one === page || !one.area || areas[one.area])
+  const listed = pages.filter((one) => isAllShown || one === page || !one.area || areas[one.area])
   const go = (tab: string) => setQuery({ tab }, { replace: true })
 
   const close = useCallback(() => void navigate(lastPath(history)), [navigate, history])
@@ -87,7 +91,7 @@ export function SettingsScreen() {
             </Fragment>
           ))}
         </Tabs.List>
-        {listed.length < SETTINGS_PAGES.length && !searched.trim() && (
+        {listed.length < pages.length && !searched.trim() && (
           <button type="button" className={styles.back} onClick={() => setAllShown(true)}>
             {t('settings.showAll')}
           </button>

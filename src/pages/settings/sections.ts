@@ -10,6 +10,7 @@ import {
   type LucideIcon,
   SlidersHorizontal,
   Sparkles,
+  UserRound,
   Wrench,
 } from 'lucide-react'
 import { type ComponentType, lazy } from 'react'
@@ -17,6 +18,8 @@ import { AgentSettings } from './AgentSettings'
 import { AboutSettings } from './about'
 import { GeneralSettings } from './GeneralSettings'
 import { ShortcutSettings } from './ShortcutSettings'
+
+const AccountSettings = lazy(async () => ({ default: (await import('./account')).AccountSettings }))
 
 const ProviderSettings = lazy(async () => ({
   default: (await import('./providers/ProviderSettings')).ProviderSettings,
@@ -43,6 +46,7 @@ const UsageSettings = lazy(async () => ({ default: (await import('./usage')).Usa
 /** What the settings hold. Give a new one a component that loads on demand if it is large, and a place in `SETTINGS_PAGES`. */
 export const SETTINGS_SECTIONS = [
   { id: 'general', titleKey: 'settings.general.title', Panel: GeneralSettings },
+  { id: 'account', titleKey: 'account.title', Panel: AccountSettings },
   { id: 'shortcuts', titleKey: 'settings.shortcuts.title', Panel: ShortcutSettings },
   { id: 'providers', titleKey: 'settings.providers.title', Panel: ProviderSettings },
   { id: 'usage', titleKey: 'spending.title', Panel: UsageSettings },
@@ -68,11 +72,14 @@ export interface SettingsPage {
   readonly sections: readonly [SettingsTab, ...SettingsTab[]]
   /** Listed once this is in use, and while it shows. */
   readonly area?: Area
+  /** Where the app knows no cloud there is no such page. */
+  readonly needsCloud?: boolean
 }
 
 /** The list at the side, in its order. */
 export const SETTINGS_PAGES: readonly SettingsPage[] = [
   { titleKey: 'settings.general.title', icon: SlidersHorizontal, sections: ['general'] },
+  { titleKey: 'account.title', icon: UserRound, sections: ['account'], area: 'account', needsCloud: true },
   { titleKey: 'settings.shortcuts.title', icon: Keyboard, sections: ['shortcuts'] },
   {
     groupKey: 'settings.groups.agents',

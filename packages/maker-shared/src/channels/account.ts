@@ -1,4 +1,5 @@
-import { push, request } from './define'
+import { type DataOwnerPushStamp, parseDataOwnerPushStamp } from '../owner'
+import { push, request, sync } from './define'
 
 /** The company's cloud runs twice, and an account belongs to one of the two. */
 export const ACCOUNT_REALMS = ['cn', 'global'] as const
@@ -133,11 +134,32 @@ export type LoginAnswer =
   | { readonly success: true; readonly state: LoginState }
   | { readonly success: false; readonly code: string; readonly state: LoginState }
 
+/** Addresses of the pages that say under which terms one signs in. */
+export interface LoginStatement {
+  readonly terms: string
+  readonly privacy: string
+}
+
 export interface AccountDeletionChallenge {
   readonly challengeId: string
   readonly channel: string
   readonly maskedTarget: string
   readonly expiresAt: number
+}
+
+/** A picture that the user has chosen, to be cut to a square before it is sent. */
+export type AvatarChoice = { readonly canceled: true } | { readonly canceled: false; readonly previewDataUrl: string }
+
+/** Whose data a page shows. The count rises each time that somebody's data is opened. */
+export type AppOwner = DataOwnerPushStamp
+
+export const appOwnerChannels = {
+  account: {
+    /** Comes with the page, which so asks nothing of accounts before its first view. Null where the app knows no cloud. */
+    readOwner: sync<() => AppOwner | null>('account:read-owner', parseDataOwnerPushStamp, null),
+    /** The same, once the data is open with which the app starts. */
+    whenOpened: request<() => AppOwner>('account:when-opened'),
+  },
 }
 
 /** The account with the company's cloud. An app that knows no address of a cloud answers null and serves nothing else. */
@@ -149,6 +171,8 @@ export const accountChannels = {
       /** Begins a sign-in where none runs. */
       getState: request<() => LoginAnswer>('account:login:get-state'),
       act: request<(action: LoginAction) => LoginAnswer>('account:login:act'),
+      /** What the user agrees to, where the cloud has named it. */
+      getStatement: request<() => LoginStatement | null>('account:login:get-statement'),
       onStateChanged: push<LoginState>('account:login:state-changed'),
     },
     /** As this computer keeps them. */
@@ -159,6 +183,13 @@ export const accountChannels = {
     logOut: request<(accountKey: string) => AuthState>('account:log-out'),
     /** Goes on without an account, with what belongs to nobody's. The saved accounts stay. */
     workLocally: request<() => AuthState>('account:work-locally'),
+    chooseAvatar: request<() => AvatarChoice>('account:choose-avatar'),
+    billingMail: {
+      /** Whom users write to about a bill; null where nobody is named. */
+      getAddress: request<() => string | null>('account:billing-mail:get-address'),
+      /** Opens the mail program with a link to that address, and with no other one. False when it stays closed. */
+      open: request<(link: string) => boolean>('account:billing-mail:open'),
+    },
     /** Sends the user a code with which the account can be deleted. */
     requestDeletionChallenge: request<() => AccountDeletionChallenge>('account:request-deletion-challenge'),
   },

@@ -1,4 +1,4 @@
-import { accountChannels } from './account'
+import { accountChannels, appOwnerChannels } from './account'
 import { accountPictureChannels } from './accountPicture'
 import { accountUsageChannels } from './accountUsage'
 import { adoptionChannels } from './adoption'
@@ -157,6 +157,7 @@ const families = [
   accountUsageChannels,
   modelAccessChannels,
   billingChannels,
+  appOwnerChannels,
   inUseChannels,
   learningChannels,
   localModelChannels,

@@ -52,11 +52,13 @@ export interface AccountSession {
   readonly tokens: AccessTokens
   /** Without an access token the account counts at once, and one is fetched behind that. */
   begin(account: SignedInAccount, refreshToken: string, pair?: ResourcePair): void
+  /** The service tells something new of who it is: a name, a picture. */
+  describe(metadata: AccountMetadata): void
   end(): void
 }
 
 interface Active {
-  readonly account: SignedInAccount
+  account: SignedInAccount
   refreshToken: string
   /** What the vault held last as far as this process knows; only that may be replaced there. */
   storedRefreshToken: string
@@ -244,6 +246,11 @@ export function createAccountSession(options: AccountSessionOptions): AccountSes
         options.onChanged()
         void refresh(epoch)
       }
+    },
+    describe(metadata) {
+      if (!active || JSON.stringify(active.account.metadata) === JSON.stringify(metadata)) return
+      active.account = { ...active.account, metadata }
+      options.onChanged()
     },
     end() {
       replace(null)

@@ -5,15 +5,15 @@ import { timeLimit } from '../../foundation/timeLimit'
 import type { Logger } from '../../foundation/types'
 import type { MarnuAuthClient } from '../accountService/client'
 import { runHostedCallbackPolling } from './hostedCallback'
-import { type BrowserAnswer, type LoopbackCallback, listenForCallback, type ResultVariant } from './loopbackCallback'
+import { type BrowserAnswer, type LoopbackCallback, listenForCallback } from './loopbackCallback'
 
 const AUTH_BROWSER_LAUNCH_TIMEOUT_MS = 15_000
 const BROWSER_AUTH_TIMEOUT_MS = 10 * 60_000
 
 export interface BrowserSignInTools {
   readonly openExternal: (address: string) => Promise<void>
-  /** What the browser shows in the end. */
-  readonly renderPage: (variant: ResultVariant) => string
+  /** The user is still in the browser when its answer arrives, and goes on in the app. */
+  readonly comeToFront: () => void
   readonly log: Logger
 }
 
@@ -34,7 +34,7 @@ export async function signInWithBrowser(
   const { verifier, challenge } = createChallenge()
   const state = randomBytes(32).toString('base64url')
   const request = { kind, providerOrConnectionId: id, codeChallenge: challenge } as const
-  const callback = await listenForCallback(state, tools.renderPage, tools.log).catch((error) => {
+  const callback = await listenForCallback(state, tools.log).catch((error) => {
     tools.log.warn('the browser cannot answer directly', { error: errorText(error) })
     return null
   })
@@ -44,7 +44,9 @@ export async function signInWithBrowser(
         client.buildAuthorizeUrl({ ...request, redirectUri: callback.redirectUri, state }),
       )
     : await openHostedBrowserAuthorization(client, request, signal, tools)
-  return 'code' in answer ? { code: answer.code, codeVerifier: verifier } : answer
+  if ('error' in answer) return answer
+  tools.comeToFront()
+  return { code: answer.code, codeVerifier: verifier }
 
   async function waitForCallback(listening: LoopbackCallback, address: string): Promise<BrowserAnswer> {
     try {
@@ -87,7 +89,7 @@ export async function openHostedBrowserAuthorization(
   client: MarnuAuthClient,
   request: Omit<Parameters<MarnuAuthClient['buildAuthorizeUrl']>[0], 'redirectUri' | 'state'>,
   signal: AbortSignal,
-  { openExternal, log }: BrowserSignInTools,
+  { openExternal, log }: Pick<BrowserSignInTools, 'openExternal' | 'log'>,
 ): Promise<BrowserAnswer> {
   const pollSecret = randomBytes(32).toString('base64url')
   const state = createHash('sha256').update(pollSecret).digest('base64url')

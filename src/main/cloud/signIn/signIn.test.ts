@@ -7,6 +7,7 @@ import { launchAuthBrowser, openHostedBrowserAuthorization } from './browserSign
 import { runHostedCallbackPolling } from './hostedCallback'
 import { parseAuthLoopbackCallback } from './loopbackCallback'
 import { AuthRefreshBackoff } from './refreshFailure'
+import { pickOAuthResultPageLang, renderResultPage } from './resultPage'
 import { awaitLoginProvidersWithPreparingGate } from './startupTimeout'
 
 const silent = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
@@ -39,7 +40,7 @@ test('a browser that can’t reach the app: the service keeps the answer for who
     client,
     { kind: 'social', providerOrConnectionId: 'github', codeChallenge: 'c' },
     new AbortController().signal,
-    { openExternal: async (address) => void (await cloud.browse(address)), renderPage: () => '', log: silent },
+    { openExternal: async (address) => void (await cloud.browse(address)), log: silent },
   )
   expect(answer).toEqual({ code: expect.any(String) })
   expect(await client.pollDesktopAuthorization('guessed')).toEqual({ status: 'pending' })
@@ -101,4 +102,23 @@ test('a failed refresh waits a minute at least, as long as the service asks, and
   expect(backoff.defer(1, undefined)).toBe(60_000)
   now += 50_000
   expect([backoff.remaining(1), backoff.remaining(2)]).toEqual([10_000, 0])
+})
+
+test('the page in the browser speaks the first language that it knows, and needs nothing from the network', async () => {
+  for (const [header, language] of [
+    ['fr-FR,zh-HK;q=0.9', 'zh-TW'],
+    ['zh-Hans-HK', 'zh'],
+    ['zh-hant', 'zh-TW'],
+    ['pt-BR', 'en'],
+    ['ko-KR,en', 'ko'],
+    ['', 'en'],
+    [undefined, 'en'],
+  ] as const) {
+    expect(pickOAuthResultPageLang(header), header).toBe(language)
+  }
+  const page = await renderResultPage('success', 'ja')
+  expect(page).toContain('<html lang="ja">')
+  expect(page).toContain('<a href="marnu://focus/sign-in">Marnu に戻る</a>')
+  expect(page.match(/src="([^"]{0,30})/)?.[1]).toMatch(/^data:image\/webp;base64,/)
+  expect(page).not.toMatch(/https?:/)
 })

@@ -22,6 +22,8 @@ const CLIENT_ENDPOINT_KEYS = [
   'slackHookWsUrl',
   'telegramHookWsUrl',
   'xHookWsUrl',
+  'termsPageUrl',
+  'privacyPageUrl',
 ] as const
 export type ClientEndpointKey = (typeof CLIENT_ENDPOINT_KEYS)[number]
 

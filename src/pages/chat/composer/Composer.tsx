@@ -22,6 +22,7 @@ import { GoalNotice } from './GoalNotice'
 import { usePredictedPrompt } from './promptPrediction'
 import { type ComposerMessage, createQueuedInput, draftOf } from './queuedInput'
 import { RightsNotice } from './RightsNotice'
+import { SignInAgainNotice } from './SignInAgainNotice'
 import { useCommandNotices } from './slashCommands/useCommandNotices'
 import { WaitingInputs } from './WaitingInputs'
 
@@ -87,6 +88,7 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
   const controls = { settings: settings ?? undefined, onClosed: () => box.current?.focus() }
   return (
     <div className={styles.composer}>
+      <SignInAgainNotice />
       <GoalNotice sessionId={sessionId} focusText={() => box.current?.focus()} />
       <RightsNotice sessionId={sessionId} />
       <ContinuationNotice sessionId={sessionId} focusText={() => box.current?.focus()} />

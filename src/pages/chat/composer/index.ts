@@ -1,3 +1,4 @@
 export { Composer, sendInput } from './Composer'
 export { ComposerBox, type ComposerBoxHandle } from './ComposerBox'
 export { QuoteSelection } from './QuoteSelection'
+export { SignInAgainNotice } from './SignInAgainNotice'

@@ -1,15 +1,19 @@
 import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { LOCAL_LOGINS, type LocalLogin, useLocalLogins } from '../../common/localLogins'
+import { SIGN_IN_PATH } from '../../common/places'
 import { LanguageSelect, ThemeControl } from '../../common/preferenceControls'
 import { settingsPath } from '../../common/settingsPath'
 import { takeFoundLogin } from '../../common/takeFoundLogin'
 import { PaneMain } from '../../frame'
+import { account } from '../../stores/account'
+import { appSession } from '../../stores/appSession'
 import { useProviderCatalog } from '../../stores/providerCatalog'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { notices } from '../../ui/notices'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
+import { useStore } from '../../ui/useStore'
 import styles from './SetupView.module.css'
 
 /** The first view of a new user: a model is what an agent can't do without. */
@@ -19,6 +23,8 @@ export function SetupView() {
   const { rows } = useLocalLogins()
   const { snapshot } = useProviderCatalog()
   const isConnected = snapshot?.providers.some(({ connected, suspended }) => connected && !suspended) ?? false
+  const hasCloud = useStore(account, ({ isOffered }) => isOffered)
+  const canSignIn = !useStore(appSession, ({ isAuthenticated }) => isAuthenticated) && hasCloud
   const logins = LOCAL_LOGINS.filter(({ cli }) => rows?.some((row) => row.cli === cli && row.loggedIn))
 
   // The way on is one key away.
@@ -52,6 +58,11 @@ export function SetupView() {
               </Button>
             )}
           </SettingRow>
+          {canSignIn && (
+            <SettingRow label={t('newSession.setup.account')} hint={t('newSession.setup.accountHint')}>
+              {() => <Button onClick={() => void navigate(SIGN_IN_PATH)}>{t('account.signIn')}</Button>}
+            </SettingRow>
+          )}
         </SettingGroup>
         <SettingGroup>
           <SettingRow label={t('settings.general.language')}>

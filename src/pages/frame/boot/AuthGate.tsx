@@ -1,15 +1,35 @@
-import { type ReactNode, useEffect } from 'react'
+import { lazy, type ReactNode, Suspense, useEffect } from 'react'
 import { createPageLogger } from '../../log'
+import { account } from '../../stores/account'
 import { appSession } from '../../stores/appSession'
 import { useStore } from '../../ui/useStore'
+import { OwnerCover } from '../account/OwnerCover'
+import { isMainWindow } from './isMainWindow'
 
-/** Keeps the frame back until it is known who uses the app. */
+// Only an app that knows a cloud needs them, and not for its first view.
+const SignInPage = lazy(async () => ({ default: (await import('../account/SignInPage')).SignInPage }))
+const AdoptionQuestion = lazy(async () => ({ default: (await import('../account/AdoptionQuestion')).AdoptionQuestion }))
+
+/** Shows the app once it is known whose data it shows, and the way to some while nobody's is open. */
 export function AuthGate({ children }: { readonly children: ReactNode }) {
-  const isOpen = useStore(appSession, (session) => !session.isInitializing && session.canEnterApp)
+  const { isInitializing, canEnterApp, isChangingOwner } = useStore(appSession)
+  const isOffered = useStore(account, (known) => known.isOffered)
+  const isOpen = !isInitializing && canEnterApp
   useEffect(() => {
     if (isOpen) signalAppEntered()
   }, [isOpen])
-  return isOpen && children
+  return (
+    <>
+      {isOpen && children}
+      {!isInitializing && !canEnterApp && <Suspense>{isMainWindow && <SignInPage />}</Suspense>}
+      {(isInitializing || isChangingOwner) && <OwnerCover />}
+      {isOffered && isMainWindow && (
+        <Suspense>
+          <AdoptionQuestion />
+        </Suspense>
+      )}
+    </>
+  )
 }
 
 function signalAppEntered(): void {

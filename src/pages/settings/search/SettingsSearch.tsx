@@ -4,9 +4,11 @@ import { CursorList, type CursorListHandle } from '../../common/list/CursorList'
 import { useAppShortcut } from '../../common/shortcuts'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
+import { account } from '../../stores/account'
 import { useText } from '../../texts'
 import { EmptyState } from '../../ui/EmptyState'
 import { TextInput } from '../../ui/Field'
+import { useStore } from '../../ui/useStore'
 import { SETTINGS_SECTIONS } from '../sections'
 import styles from './SettingsSearch.module.css'
 import { buildSettingsSearchIndex, searchSettings } from './searchSettings'
@@ -29,6 +31,7 @@ export function SettingsSearch({ query, onQueryChange, onChoose }: SettingsSearc
   const { answer: meaning } = useHostAnswer(hostBridge.semanticSearch.read)
   const { answer: offers } = useHostAnswer(hostBridge.privacy.getOffers)
   const canReport = Boolean(offers?.heartbeat || offers?.analytics || offers?.logs)
+  const canSignIn = useStore(account, ({ isOffered }) => isOffered)
   const documents = useMemo(
     () =>
       buildSettingsSearchIndex(
@@ -39,10 +42,11 @@ export function SettingsSearch({ query, onQueryChange, onChoose }: SettingsSearc
           platform: hostBridge.platform,
           canSearchByMeaning: Boolean(meaning),
           canReport,
+          canSignIn,
           offersUpdates: hostBridge.offersUpdates(),
         },
       ),
-    [t, meaning, canReport],
+    [t, meaning, canReport, canSignIn],
   )
   const found = searchSettings(documents, query)
   useAppShortcut('find-in-page', () => {

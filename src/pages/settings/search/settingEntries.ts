@@ -11,6 +11,8 @@ export interface SettingsSearchContext {
   readonly canReport?: boolean
   /** The app knows where new versions are published. */
   readonly offersUpdates?: boolean
+  /** The app knows a cloud where one can sign in. */
+  readonly canSignIn?: boolean
 }
 
 /** Something that can be found in the settings: a row, a group of rows or a whole tab. */
@@ -82,6 +84,15 @@ const rows: readonly SettingsSearchEntry[] = [
       isVisible: ({ platform }) => platform !== 'win32',
     },
   ]),
+  ...inSection('account', 'account.title', [
+    {
+      titleKey: 'account.title',
+      aliases: ['sign in', 'log in', 'profile', 'avatar', '登录', '登入', 'サインイン', '로그인'],
+    },
+    { titleKey: 'account.saved', descriptionKey: 'account.savedHint', aliases: ['switch'] },
+    { titleKey: 'account.billingMail.title', aliases: ['invoice', 'support'] },
+    { titleKey: 'account.deletion.title', descriptionKey: 'account.deletion.hint' },
+  ]).map((entry) => ({ ...entry, isVisible: ({ canSignIn = false }: SettingsSearchContext) => canSignIn })),
   { tab: 'usage', titleKey: 'spending.title', aliases: ['cost', 'tokens', 'price', '费用', '費用', '料金', '비용'] },
   { tab: 'usage', titleKey: 'accountUsage.title', aliases: ['limit', 'quota', '额度', '額度', '上限', '한도'] },
   {

@@ -1,0 +1,26 @@
+import type { TextKey } from '@marnu/maker-shared/texts'
+import type { Translate } from '../../texts'
+
+const PROBLEMS: Readonly<Record<string, TextKey>> = {
+  INVALID_CODE: 'accountSignIn.problem.wrongCode',
+  INVALID_PARAMS: 'accountSignIn.problem.wrongEmail',
+  // The puzzle that proves a person needs a page of its own, which the browser has.
+  CAPTCHA_REQUIRED: 'accountSignIn.problem.captcha',
+  CAPTCHA_INVALID: 'accountSignIn.problem.captcha',
+  ORG_SSO_NOT_FOUND: 'accountSignIn.problem.noOrganization',
+  ORG_REALM_AMBIGUOUS: 'accountSignIn.problem.noOrganization',
+  ACCOUNT_NOT_FOUND: 'accountSignIn.problem.noAccount',
+  ACCESS_DENIED: 'accountSignIn.problem.denied',
+  BROWSER_OPEN_FAILED: 'accountSignIn.problem.noBrowser',
+  BROWSER_OPEN_TIMEOUT: 'accountSignIn.problem.noBrowser',
+  REQUEST_TIMEOUT: 'accountSignIn.problem.late',
+  AUTH_SERVICE_UNAVAILABLE: 'accountSignIn.problem.unreachable',
+  ORG_REALM_UNAVAILABLE: 'accountSignIn.problem.unreachable',
+  NETWORK_ERROR: 'accountSignIn.problem.unreachable',
+  USER_CANCELLED: 'accountSignIn.problem.unreachable',
+  CREDENTIAL_STORE_UNAVAILABLE: 'ipcError.CREDENTIAL_STORE_UNAVAILABLE',
+}
+
+/** What to do about a refused step. */
+export const problemText = (t: Translate, code: string): string =>
+  t(PROBLEMS[code] ?? 'accountSignIn.problem.other', { code })

@@ -1,0 +1,90 @@
+import type { LoginAction, LoginAnswer, LoginProvider, LoginState } from '@marnu/maker-shared/channels'
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { hostBridge } from '../../host'
+import { createPageLogger } from '../../log'
+import { appSession, ownerKey } from '../../stores/appSession'
+
+export interface Login {
+  /** Undefined while the page prepares itself. */
+  readonly state: LoginState | undefined
+  /** With whom one can sign in from any step. */
+  readonly providers: readonly LoginProvider[]
+  /** Why the last step was refused. */
+  readonly problem: string | undefined
+  readonly isBusy: boolean
+  /** Resolves true when the step was taken. */
+  readonly act: (action: LoginAction) => Promise<boolean>
+  readonly clearProblem: () => void
+}
+
+const log = createPageLogger('renderer/sign-in')
+const { login } = hostBridge.account
+/** The user's own doing needs no word. */
+const GONE_BACK = new Set(['USER_CANCELLED', 'AUTH_FLOW_SUPERSEDED'])
+
+/** The sign-in that the host leads. All windows see the same one; leaving its page ends it. */
+export function useLogin(): Login {
+  const [state, setState] = useState<LoginState>()
+  const [providers, setProviders] = useState<readonly LoginProvider[]>([])
+  const [problem, setProblem] = useState<string>()
+  const [isBusy, setBusy] = useState(false)
+  const shown = useRef<LoginState>(undefined)
+  const isGone = useRef(false)
+  const latest = useRef(0)
+
+  const take = useCallback((next: LoginState) => {
+    shown.current = next
+    setState(next)
+    if (next.step === 'identifier') setProviders(next.providers)
+  }, [])
+
+  const ask = useCallback(
+    async (question: () => Promise<LoginAnswer>): Promise<boolean> => {
+      const number = ++latest.current
+      setBusy(true)
+      setProblem(undefined)
+      try {
+        const answer = await question()
+        // Whoever has done something else meanwhile is elsewhere.
+        if (isGone.current || number !== latest.current) return false
+        take(answer.state)
+        if (!answer.success && !GONE_BACK.has(answer.code) && answer.state.step !== 'error') {
+          setProblem(answer.code)
+        }
+        return answer.success
+      } catch (error) {
+        log.warn('a step of the sign-in has failed', error)
+        if (!shown.current) take({ step: 'error', code: 'INTERNAL', recoverTo: 'identifier' })
+        else setProblem('INTERNAL')
+        return false
+      } finally {
+        if (number === latest.current) setBusy(false)
+      }
+    },
+    [take],
+  )
+
+  useEffect(() => {
+    isGone.current = false
+    const owner = ownerKey(appSession.getSnapshot())
+    const stop = login.onStateChanged(take)
+    void ask(login.getState)
+    return () => {
+      isGone.current = true
+      stop()
+      const step = shown.current?.step
+      const isUnderway = step && !['identifier', 'error', 'done'].includes(step)
+      // A page that goes with its owner has reached what it was for.
+      if (isUnderway && ownerKey(appSession.getSnapshot()) === owner) login.act({ type: 'cancel' }).catch(() => {})
+    }
+  }, [ask, take])
+
+  return {
+    state,
+    providers,
+    problem,
+    isBusy,
+    act: useCallback((action) => ask(() => login.act(action)), [ask]),
+    clearProblem: useCallback(() => setProblem(undefined), []),
+  }
+}
