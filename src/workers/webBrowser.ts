@@ -2,9 +2,9 @@ import { createPageEngine } from '../main/browser/engine'
 import type { EngineReply, EngineRequest } from '../main/browser/engine/protocol'
 import { errorText } from '../main/foundation/errorCode'
 
-const [program = '', profileDir = ''] = process.argv.slice(2)
+const [program = '', profileDir = '', texts = ''] = process.argv.slice(2)
 const tell = (message: unknown) => void process.send?.(message)
-const engine = createPageEngine({ program, profileDir, tell })
+const engine = createPageEngine({ program, profileDir, texts: JSON.parse(texts), tell })
 
 process.on('message', async ({ id, call, input }: EngineRequest) => {
   const reply: EngineReply = await Promise.resolve()

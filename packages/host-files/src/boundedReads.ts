@@ -1,6 +1,6 @@
 import fs from 'node:fs'
-import path from 'node:path'
 import { errorCode } from './errorCode'
+import { isWithin } from './places'
 
 // Reads that refuse anything but a regular file of bounded size, so that a planted link, a device, a pipe or a huge
 // file is never taken for state.
@@ -84,7 +84,7 @@ async function verifyStillWithinRoot(status: fs.BigIntStats, file: string, root:
       fs.promises.realpath(file),
       fs.promises.realpath(root),
     ])
-    return sameInode(status, current) && isRealPathWithinRoot(realPath, realRoot)
+    return sameInode(status, current) && isWithin(realRoot, realPath)
   } catch (error) {
     if (['ENOENT', 'ENOTDIR', 'ELOOP'].includes(errorCode(error) ?? '')) return false
     throw new BoundedFileReadUncertainError(file, error)
@@ -108,9 +108,4 @@ function sameInode(a: fs.BigIntStats, b: fs.BigIntStats): boolean {
 
 function sameStableFileState(a: fs.BigIntStats, b: fs.BigIntStats): boolean {
   return sameInode(a, b) && a.size === b.size && a.mtimeNs === b.mtimeNs && a.ctimeNs === b.ctimeNs
-}
-
-function isRealPathWithinRoot(realPath: string, realRoot: string): boolean {
-  const relative = path.relative(realRoot, realPath)
-  return relative !== '..' && !relative.startsWith(`..${path.sep}`) && !path.isAbsolute(relative)
 }

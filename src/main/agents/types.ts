@@ -59,6 +59,8 @@ export interface ReviewedCall {
   readonly isFree?: boolean
   /** Nothing keeps it from keys in these folders but the user: asked is also where nobody can tell what it reads. */
   readonly reachesKeys?: boolean
+  /** A tool of the app, which says itself what it would do. */
+  readonly isOwnTool?: boolean
   readonly signal: AbortSignal
 }
 

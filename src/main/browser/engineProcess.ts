@@ -1,7 +1,9 @@
 import os from 'node:os'
 import type { Helper, Shell } from '../../shell/types'
 import { helperEnvironment } from '../foundation/helperEnvironment'
+import type { HostText } from '../foundation/types'
 import type { EngineCalls, EngineEvent, EngineReply, EngineRequest } from './engine/protocol'
+import { heldBackTexts } from './guard'
 
 export interface EngineProcess {
   /** Starts the process where none runs. */
@@ -16,13 +18,14 @@ export interface EngineProcess {
 interface EngineProcessOptions {
   readonly shell: Pick<Shell, 'startHelper' | 'browserProgram'>
   readonly profileDir: () => string
+  readonly t: HostText
   readonly onEvent: (event: EngineEvent) => void
   /** All pages are gone with it. */
   readonly onEnded: () => void
 }
 
 /** The process that has the browser for foreign pages. One that hangs or dies takes nothing else with it. */
-export function createEngineProcess({ shell, profileDir, onEvent, onEnded }: EngineProcessOptions): EngineProcess {
+export function createEngineProcess({ shell, profileDir, t, onEvent, onEnded }: EngineProcessOptions): EngineProcess {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   let running: Promise<Helper> | undefined
   let count = 0
@@ -33,7 +36,7 @@ export function createEngineProcess({ shell, profileDir, onEvent, onEnded }: Eng
       serviceName: 'marnu-browser',
       workingDir: os.tmpdir(),
       env: { ...helperEnvironment(), HOME: os.homedir() },
-      args: [program, profileDir()],
+      args: [program, profileDir(), JSON.stringify(heldBackTexts(t))],
     })
     helper.on('message', (message) => {
       if (!('id' in (message as EngineReply | EngineEvent))) return onEvent(message as EngineEvent)

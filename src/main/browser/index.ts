@@ -7,7 +7,7 @@ import { requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
 import type { Router } from '../foundation/router'
 import { createStops } from '../foundation/stops'
-import type { Logger } from '../foundation/types'
+import type { HostText, Logger } from '../foundation/types'
 import type { SidebarTabKeeper } from '../sidebarTabs'
 import { type ActRequest, type EngineEvent, HISTORY_STEPS } from './engine/protocol'
 import { createEngineProcess } from './engineProcess'
@@ -26,17 +26,18 @@ export interface WebBrowserOptions {
   readonly tabs: SidebarTabKeeper
   /** Where the logins of the pages lie. */
   readonly profileDir: () => string
+  readonly t: HostText
   readonly log: Logger
 }
 
 type Handler = (request: BrowserRuntimeRequest, caller: BrowserCaller) => Promise<Readonly<Record<string, unknown>>>
 
 /** Pages of foreign sites in tabs beside the conversation, which the user and the session's agent share. */
-export function createWebBrowser({ shell, router, tabs, profileDir, log }: WebBrowserOptions): BrowserBackend {
+export function createWebBrowser({ shell, router, tabs, profileDir, t, log }: WebBrowserOptions): BrowserBackend {
   const stops = createStops(log)
   /** By tab: its session, of those whose page is open. */
   const sessions = new Map<string, string>()
-  const engine = createEngineProcess({ shell, profileDir, onEvent, onEnded: () => sessions.clear() })
+  const engine = createEngineProcess({ shell, profileDir, t, onEvent, onEnded: () => sessions.clear() })
   let stopViews = () => {}
 
   const tabsOf = async (sessionId: string) => (await tabs.list(sessionId)).tabs.filter(({ kind }) => kind === KIND)

@@ -13,12 +13,12 @@ export function connectBrowser(
   { tools, records, rightsOf }: Sessions,
   sidebarTabs: ReturnType<typeof serveSidebarTabs>,
 ): void {
-  const { shell, router, accounts } = core
+  const { shell, router, accounts, texts } = core
   const load = async () => {
     const { createWebBrowser } = await import('../browser')
     const { keeper: tabs } = await sidebarTabs()
     const profileDir = () => accounts.ownerScopedUserDataPath('web-browser')
-    return createWebBrowser({ shell, router, tabs, profileDir, log: createLogger('browser') })
+    return createWebBrowser({ shell, router, tabs, profileDir, t: texts.t, log: createLogger('browser') })
   }
   const browser = createOnDemand(core)('browser', browserChannels, load, { ofOwner: true })
   const browserTools = loadOnce(async () => {

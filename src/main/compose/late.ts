@@ -13,6 +13,7 @@ import {
   connectToolGroups,
   connectToolServers,
 } from './agentTools'
+import { connectAndroid } from './android'
 import { serveArrangement } from './arrangement'
 import { connectBilling } from './billing'
 import { connectBrowser } from './browser'
@@ -103,6 +104,7 @@ export function serveOnDemand(
   serveLocalThemes(core, data)
   connectStorage(core, data, sessions)
   connectBrowser(core, data, sessions, serveSidebarTabs(core, data))
+  connectAndroid(core, data, sessions)
   serveMedia(core, data, sessions)
   connectRemoteMedia(core, data)
   const mediaSources = connectMediaGeneration(core, data, models, sessions)

@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { TOOL_GROUPS } from '@marnu/maker-shared/channels'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
@@ -31,7 +32,9 @@ test('what the user switches off in a project is out of reach there, also in its
   await switchTo('schedules', true)
   expect(onChanged).toHaveBeenCalledTimes(4)
   groups = open()
-  expect(requests?.list({}, '/work/app/')).toEqual(['media', 'web', 'code', 'sessions', 'schedules'])
+  expect(requests?.list({}, '/work/app/')).toEqual(
+    TOOL_GROUPS.filter((group) => group !== 'documents' && group !== 'teams'),
+  )
 
   const captureOwner = () => ({
     db: { queryOne: async () => ({ status: 'active' }) },

@@ -4,6 +4,7 @@ import { accountUsageChannels } from './accountUsage'
 import { adoptionChannels } from './adoption'
 import { agentLoginChannels } from './agentLogins'
 import { agentSwitchChannels } from './agentSwitch'
+import { androidChannels } from './android'
 import { billingChannels } from './billing'
 import { browserChannels } from './browser'
 import { conversationSearchChannels } from './conversationSearch'
@@ -59,6 +60,7 @@ export * from './accountUsage'
 export * from './adoption'
 export * from './agentLogins'
 export * from './agentSwitch'
+export * from './android'
 export * from './billing'
 export * from './browser'
 export * from './conversationSearch'
@@ -138,6 +140,7 @@ const families = [
   permissionReviewChannels,
   utilityModelChannels,
   spendingChannels,
+  androidChannels,
   browserChannels,
   conversationSearchChannels,
   skillChannels,

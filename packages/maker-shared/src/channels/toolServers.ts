@@ -1,7 +1,17 @@
 import { request } from './define'
 
 /** The app's own tools, as the user switches them: "code" is what a compiler knows of it. */
-export const TOOL_GROUPS = ['documents', 'media', 'web', 'browser', 'code', 'sessions', 'teams', 'schedules'] as const
+export const TOOL_GROUPS = [
+  'documents',
+  'media',
+  'web',
+  'browser',
+  'android',
+  'code',
+  'sessions',
+  'teams',
+  'schedules',
+] as const
 export type ToolGroup = (typeof TOOL_GROUPS)[number]
 
 export const TOOL_SERVER_TRANSPORTS = ['http', 'sse'] as const

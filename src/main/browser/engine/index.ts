@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { type BrowserContext, chromium, type Page } from 'playwright-core'
+import type { LookupAll } from '../../foundation/addresses'
 import { errorText } from '../../foundation/errorCode'
+import { guardPages, type HeldBackTexts, type PageGuard } from '../guard'
 import { actOnPage } from './acts'
 import type { EngineCalls, EngineEvent, PageFacts } from './protocol'
 import { readPage } from './snapshot'
@@ -14,17 +16,22 @@ export interface EngineOptions {
   readonly program: string
   /** Keeps its logins. */
   readonly profileDir: string
+  /** What a page says that was held back. */
+  readonly texts: HeldBackTexts
+  /** Tells the addresses of names in place of the system. */
+  readonly lookupFn?: LookupAll
   readonly tell: (event: EngineEvent) => void
 }
 
 type Answers = { readonly [Call in keyof EngineCalls]: (input: never) => unknown }
 
 /** The browser for foreign pages. It runs in a process of its own, which ends with the app, and the browser with it. */
-export function createPageEngine({ program, profileDir, tell }: EngineOptions): Answers {
+export function createPageEngine({ program, profileDir, texts, lookupFn, tell }: EngineOptions): Answers {
   const pages = new Map<string, Page>()
   /** Several can want the same tab while its page opens. */
   const opening = new Map<string, Promise<PageFacts>>()
   let starting: Promise<BrowserContext> | undefined
+  let guard: PageGuard | undefined
 
   async function start(): Promise<BrowserContext> {
     mkdirSync(profileDir, { recursive: true, mode: 0o700 })
@@ -35,6 +42,7 @@ export function createPageEngine({ program, profileDir, tell }: EngineOptions): 
       viewport: { width: 1280, height: 800 },
       args: ['--disable-background-networking', '--disable-component-update'],
     })
+    guard = await guardPages(context, { texts, ...(lookupFn && { lookupFn }) })
     context.on('close', () => {
       starting = undefined
       for (const tabId of pages.keys()) tell({ event: 'closed', tabId })
@@ -84,7 +92,8 @@ export function createPageEngine({ program, profileDir, tell }: EngineOptions): 
   const views = createViewServer(pageOf)
 
   async function navigate(page: Page, url: string, timeoutMs = NAVIGATION_MS): Promise<PageFacts> {
-    await page.goto(url, { timeout: timeoutMs, waitUntil: 'domcontentloaded' }).catch((error) => {
+    const go = () => page.goto(url, { timeout: timeoutMs, waitUntil: 'domcontentloaded' })
+    await (guard?.named(url, go) ?? go()).catch((error) => {
       throw new Error(/Timeout/.test(errorText(error)) ? `navigation timed out after ${timeoutMs}ms` : errorText(error))
     })
     return factsOf(page)

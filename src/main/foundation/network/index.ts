@@ -14,7 +14,7 @@ import { createSystemProxy, type SystemProxy } from './systemProxy'
 
 export type { ClientEndpointKey, ClientEndpointOptions, EndpointMap, Realm } from './clientEndpoints'
 export { manifestAddress } from './endpointManifest'
-export { bareHost, hasEnvProxy } from './envProxy'
+export { bareHost, hasEnvProxy, isLoopbackHostname, noProxyMatches } from './envProxy'
 export { parseOutboundProxyUrl, redactProxy } from './proxyAddress'
 export { PROXY_SCRIPT_ADVICE, ProxyScriptError } from './proxyScript'
 export { CONNECT_TIMEOUT_MS, openTunnel } from './tunnel'

@@ -1,9 +1,8 @@
 import type { Dispatcher } from 'undici'
 import * as undici from 'undici'
+import { CREDENTIAL_HEADERS } from '../credentialHeaders'
 
 const MAX_REDIRECTS = 20
-/** They belong to the origin that they were meant for. */
-const CREDENTIAL_HEADERS = ['authorization', 'proxy-authorization', 'cookie', 'host']
 const BODY_HEADERS = ['content-type', 'content-length', 'content-encoding', 'content-language', 'content-location']
 
 export type DispatcherForUrl = (url: URL, signal?: AbortSignal | null) => Promise<Dispatcher>

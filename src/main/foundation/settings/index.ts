@@ -4,6 +4,7 @@ import { createOverrideSettingsFile, type OverrideSettingsFile } from '../overri
 import type { Router } from '../router'
 import { createStops } from '../stops'
 import { agentResources } from './agentResources'
+import { android } from './android'
 import { appLanguage } from './appLanguage'
 import { claudeCodeCompaction, createPiCompactionMigration, piCompaction } from './compaction'
 import { createLspModeReader, type LspModeSettings } from './languageServers'
@@ -14,6 +15,7 @@ import { readTidied, subagentModels } from './subagentModels'
 import { turnResumption } from './turnResumption'
 import { windowBehavior } from './windowBehavior'
 
+export type { AndroidSettings } from './android'
 export { registerAppLanguageRequests } from './appLanguage'
 export type { MediaModelSettings } from './mediaModels'
 export type { PrivacySettings } from './privacy'
@@ -22,6 +24,7 @@ export type { WindowBehaviorSettings } from './windowBehavior'
 /** The settings of the app, each group with a file of its own. A new one needs no more than its line here. */
 const GROUPS = {
   agentResources,
+  android,
   appLanguage,
   claudeCodeCompaction,
   mediaModels,

@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import path from 'node:path'
-import { isWithin, resolveWriteTarget } from '@marnu/host-files/places'
+import { resolveBoundaryPath } from '@marnu/host-files/boundary'
+import { isWithin } from '@marnu/host-files/places'
 
 /** Its message is for the agent. */
 export class PathBoundaryError extends Error {
@@ -18,13 +19,14 @@ export async function resolvePathInsideRoot(workingDir: unknown, filePath: unkno
   if (!isWithin(root, target)) {
     throw new PathBoundaryError(`"${filePath}" lies outside of the working directory ${root}`)
   }
-  const realRoot = await realpath(root).catch(() => {
+  const rootCanonicalPath = await realpath(root).catch(() => {
     throw new PathBoundaryError(`The working directory is not there: ${root}`)
   })
-  // A link that leads nowhere yet could lead anywhere once something is written there.
-  const real = await resolveWriteTarget(root, filePath)
-  if (real === undefined || !isWithin(realRoot, real)) {
-    throw new PathBoundaryError(`"${filePath}" leads out of the working directory by way of a link`)
-  }
+  const boundaryLabel = 'working directory'
+  await resolveBoundaryPath({ absolutePath: target, rootPath: root, rootCanonicalPath, boundaryLabel }).catch(
+    (cause) => {
+      throw new PathBoundaryError(`"${filePath}" leads out of the working directory by way of a link`, { cause })
+    },
+  )
   return target
 }

@@ -1,5 +1,8 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
+import { resolveBoundaryPath } from '@marnu/host-files/boundary'
+import { FsSafeError } from '@marnu/host-files/fsSafeError'
+import { isWithin } from '@marnu/host-files/places'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { errorCode } from '../../foundation/errorCode'
 import { PATH_REFUSED_TEXT, type PathGuard } from '../../foundation/requests'
@@ -10,25 +13,28 @@ export function assertInsideWorkdir(workdir: string, relPath: string): string {
     throwIpcError('PERMISSION_DENIED', `absolute path not allowed: ${relPath}`)
   }
   const root = path.resolve(workdir)
-  const inside = path.relative(root, path.resolve(root, relPath.replaceAll('\\', '/')))
-  if (relPath.includes('\0') || !liesWithin(inside)) {
+  const target = path.resolve(root, relPath.replaceAll('\\', '/'))
+  if (relPath.includes('\0') || !isWithin(root, target)) {
     throwIpcError('PERMISSION_DENIED', `path escapes workdir: ${relPath}`)
   }
-  return inside.split(path.sep).join('/')
+  return path.relative(root, target).split(path.sep).join('/')
 }
-
-const liesWithin = (relative: string) =>
-  relative !== '..' && !relative.startsWith(`..${path.sep}`) && !path.isAbsolute(relative)
 
 export type Confinement = ReturnType<typeof createConfinement>
 
 /** Finds the entries of working directories, and refuses what a link or a name would lead to elsewhere. */
 export function createConfinement(isPathAllowed: PathGuard) {
   async function confined(workdir: string, relPath: string, target: string): Promise<string> {
-    const [root, real] = await Promise.all([fs.realpath(workdir), fs.realpath(target)])
-    if (!liesWithin(path.relative(root, real))) throwIpcError('PERMISSION_DENIED', `path escapes workdir: ${relPath}`)
-    if (!isPathAllowed(real)) throwIpcError('PERMISSION_DENIED', PATH_REFUSED_TEXT)
-    return real
+    const request = { absolutePath: target, rootPath: workdir, boundaryLabel: 'workdir', skipLexicalRootCheck: true }
+    const { canonicalPath, kind } = await resolveBoundaryPath(request).catch((error) => {
+      // A link that leads nowhere is as good as missing.
+      if (!(error instanceof FsSafeError)) throw error
+      if (errorCode(error.cause) === 'ENOENT') throw error.cause
+      return throwIpcError('PERMISSION_DENIED', `path escapes workdir: ${relPath}`)
+    })
+    if (kind === 'missing') await fs.lstat(canonicalPath) // it tells that nothing is there
+    if (!isPathAllowed(canonicalPath)) throwIpcError('PERMISSION_DENIED', PATH_REFUSED_TEXT)
+    return canonicalPath
   }
 
   /** Where something that exists really lies, with its links followed. */

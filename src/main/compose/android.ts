@@ -1,0 +1,27 @@
+import { androidChannels } from '@marnu/maker-shared/channels'
+import { createLogger } from '../foundation/logger'
+import type { Core } from './core'
+import type { Data } from './data'
+import { createOnDemand, loadOnce } from './onDemand'
+import type { Sessions } from './sessions'
+
+/** Android devices for agents, on computers that have adb. */
+export function connectAndroid(core: Core, { captureOwner, media }: Data, sessions: Sessions): void {
+  const { shell, router, settings, userDataDir, network } = core
+  const { agents, tools, records, rightsOf } = sessions
+  const android = createOnDemand(core)('android', androidChannels, async () => {
+    const { createAndroid } = await import('../android')
+    return createAndroid({
+      ...{ settings: settings.android, router, userDataDir, resourcesDir: shell.paths.resources },
+      ...{ fetch: network.fetch, environment: agents.userEnvironment, log: createLogger('android') },
+    })
+  })
+  const androidTools = loadOnce(async () => {
+    const { createAndroidTools } = await import('../tools/android')
+    const consent = { captureOwner, questions: records.questions, rightsOf }
+    const review = { review: agents.reviewPermission.call, note: agents.noteReviewed.call }
+    return createAndroidTools({ android, loadCodec: media.loadCodec, consent, ...review })
+  })
+  // Whoever has no adb has no phone connected, and no need of these tools.
+  tools.addSource(async () => ((await (await android()).isThere()) ? [await androidTools()] : []))
+}
