@@ -1,6 +1,7 @@
 import type {
   agentLoginChannels,
   BridgeOf,
+  computerChannels,
   HostBridge,
   localModelChannels,
   providerChannels,
@@ -27,6 +28,7 @@ type MakerOfApp =
   | keyof BridgeOf<typeof providerChannels>['maker']
   | keyof BridgeOf<typeof localModelChannels>['maker']
   | keyof BridgeOf<typeof agentLoginChannels>['maker']
+  | keyof BridgeOf<typeof computerChannels>['maker']
   | 'agent'
   | 'getCapabilities'
   | 'listAvailableAgents'

@@ -1,6 +1,7 @@
 import { inUseChannels } from '@marnu/maker-shared/channels'
 import { AUTH_ACCOUNT_VAULT_KEY, type SecretFiles } from '../accounts'
 import { hasCloud } from '../cloud/addresses'
+import { isDriverThere } from './computer'
 import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand } from './onDemand'
@@ -16,6 +17,7 @@ export function serveInUse(core: Core, { captureOwner }: Data): () => Promise<vo
       looks: {
         account: async () => hasCloud(network.getClientEndpointRealmConfig()) && hasAccounts(accounts.secrets),
         schedules: async ({ db }) => Boolean(await db.queryOne('SELECT 1 FROM schedules LIMIT 1')),
+        computer: isDriverThere,
       },
     })
   }

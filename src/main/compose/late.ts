@@ -18,6 +18,7 @@ import { serveArrangement } from './arrangement'
 import { connectBilling } from './billing'
 import { connectBrowser } from './browser'
 import { connectCloud } from './cloud'
+import { connectComputer } from './computer'
 import type { Core } from './core'
 import { serveCustomizations } from './customizations'
 import type { Data } from './data'
@@ -103,7 +104,9 @@ export function serveOnDemand(
   connectToolGroups(core, sessions)
   serveLocalThemes(core, data)
   connectStorage(core, data, sessions)
-  connectBrowser(core, data, sessions, serveSidebarTabs(core, data))
+  const sidebarTabs = serveSidebarTabs(core, data)
+  connectBrowser(core, data, sessions, sidebarTabs)
+  connectComputer(core, data, sessions, sidebarTabs, lookWhatIsInUse)
   connectAndroid(core, data, sessions)
   serveMedia(core, data, sessions)
   connectRemoteMedia(core, data)

@@ -9,6 +9,8 @@ export interface ShortProgram {
   readonly args: readonly string[]
   readonly cwd?: string
   readonly env?: Readonly<Record<string, string | undefined>>
+  /** What it reads to the end. */
+  readonly input?: string
   readonly timeoutMs: number
   readonly maxOutputBytes?: number
 }
@@ -28,7 +30,7 @@ type AskProgram = (program: ShortProgram) => Promise<ProgramAnswer>
 export const askProgram = createHook<AskProgram>(askProgramHere)
 
 export function askProgramHere(program: ShortProgram) {
-  const { file, args, cwd, env, timeoutMs, maxOutputBytes = MAX_OUTPUT_BYTES } = program
+  const { file, args, cwd, env, input, timeoutMs, maxOutputBytes = MAX_OUTPUT_BYTES } = program
   return new Promise<ProgramAnswer>((resolve) => {
     const options = {
       cwd,
@@ -38,10 +40,13 @@ export function askProgramHere(program: ShortProgram) {
       encoding: 'utf8',
       windowsHide: true,
     } as const
-    execFile(file, args, options, (error, stdout, stderr) => {
+    const child = execFile(file, args, options, (error, stdout, stderr) => {
       const failure = error && { code: error.code ?? null, text: errorText(error) }
       resolve({ stdout, stderr, ...(failure && { failure }) })
     })
+    if (input === undefined) return
+    // A program that ends without reading it has said why.
+    child.stdin?.on('error', () => undefined).end(input)
   })
 }
 

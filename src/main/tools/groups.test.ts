@@ -16,9 +16,9 @@ type Answer = (window: object, ...args: unknown[]) => unknown
 test('what the user switches off in a project is out of reach there, also in its worktrees, and nowhere else', async () => {
   const userDataDir = makeTestDir()
   const onChanged = vi.fn()
-  let requests: Readonly<Record<'list' | 'setEnabled', Answer>> | undefined
+  let requests: Readonly<Record<'list' | 'setEnabled' | 'setEnabledEverywhere', Answer>> | undefined
   const serve = (_: unknown, handlers: unknown) => {
-    requests = (handlers as { toolGroups: Record<'list' | 'setEnabled', Answer> }).toolGroups
+    requests = (handlers as { toolGroups: NonNullable<typeof requests> }).toolGroups
     return () => {}
   }
   const open = () =>
@@ -35,6 +35,10 @@ test('what the user switches off in a project is out of reach there, also in its
   expect(requests?.list({}, '/work/app/')).toEqual(
     TOOL_GROUPS.filter((group) => group !== 'documents' && group !== 'teams'),
   )
+  await requests?.setEnabledEverywhere({}, 'computer', false)
+  expect(groups.switchedOffIn('/work/other')).toEqual(['computer'])
+  await requests?.setEnabledEverywhere({}, 'computer', true)
+  expect(groups.switchedOffIn('/work/other')).toEqual([])
 
   const captureOwner = () => ({
     db: { queryOne: async () => ({ status: 'active' }) },

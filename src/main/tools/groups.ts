@@ -2,7 +2,7 @@ import path from 'node:path'
 import { TOOL_GROUPS, type ToolGroup, toolServerChannels } from '@marnu/maker-shared/channels'
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
 import { projectIdentityOf } from '@marnu/maker-shared/projectKeys'
-import { isRecord } from '@marnu/maker-shared/records'
+import { recordOf } from '@marnu/maker-shared/records'
 import { requireBoolean, requireEnum, requireString } from '../foundation/arguments'
 import { createOverrideSettingsFile } from '../foundation/overrideSettings'
 import type { Router } from '../foundation/router'
@@ -21,21 +21,29 @@ export interface ToolGroups {
   dispose(): void
 }
 
-/** By project: what the user has switched off there. */
-type SwitchedOff = Readonly<Record<string, readonly ToolGroup[]>>
+interface ToolGroupSettings {
+  /** By project: what the user has switched off there. */
+  readonly switchedOff: Readonly<Record<string, readonly ToolGroup[]>>
+  /** In no project. */
+  readonly offEverywhere: readonly ToolGroup[]
+}
 
 /** Which of the app's own tools the agents get in a project. */
 export function createToolGroups({ router, settingsDir, onChanged, log }: ToolGroupsOptions): ToolGroups {
-  const file = createOverrideSettingsFile<{ readonly switchedOff: SwitchedOff }>({
+  const file = createOverrideSettingsFile<ToolGroupSettings>({
     filePath: () => path.join(settingsDir(), 'tool-groups.json'),
-    defaults: { switchedOff: {} },
-    normalize: (value) => ({ switchedOff: readSwitchedOff(isRecord(value) ? value.switchedOff : undefined) }),
+    defaults: { switchedOff: {}, offEverywhere: [] },
+    normalize: (value) => {
+      const { switchedOff, offEverywhere } = recordOf(value)
+      return { switchedOff: readSwitchedOff(switchedOff), offEverywhere: readGroups(offEverywhere) }
+    },
     log,
     label: 'tool groups',
   })
   const switchedOffIn = (folder: string): readonly ToolGroup[] => {
     file.invalidateIfChanged()
-    return file.read().switchedOff[projectOf(folder)] ?? []
+    const { switchedOff, offEverywhere } = file.read()
+    return [...new Set([...offEverywhere, ...(switchedOff[projectOf(folder)] ?? [])])]
   }
   const { toolGroups } = toolServerChannels
   const stopServing = router.serve(
@@ -57,6 +65,19 @@ export function createToolGroups({ router, settingsDir, onChanged, log }: ToolGr
           })
           onChanged()
         },
+        listOffEverywhere() {
+          file.invalidateIfChanged()
+          return file.read().offEverywhere
+        },
+        async setEnabledEverywhere(_, asked, isEnabled) {
+          const group = requireEnum(asked, TOOL_GROUPS, 'group')
+          const isOn = requireBoolean(isEnabled, 'isEnabled')
+          await file.updateAtomic(({ value }) => {
+            const others = value.offEverywhere.filter((one) => one !== group)
+            return { offEverywhere: isOn ? others : [...others, group] }
+          })
+          onChanged()
+        },
       },
     },
   )
@@ -66,12 +87,8 @@ export function createToolGroups({ router, settingsDir, onChanged, log }: ToolGr
 /** A worktree of the app belongs to the project that it was made from. */
 const projectOf = (folder: string): string => projectIdentityOf(projectFolderOf(folder))
 
-function readSwitchedOff(value: unknown): SwitchedOff {
-  const lists = Object.entries(isRecord(value) ? value : {})
-  return Object.fromEntries(
-    lists.map(([project, groups]) => [
-      project,
-      TOOL_GROUPS.filter((group) => Array.isArray(groups) && groups.includes(group)),
-    ]),
-  )
-}
+const readSwitchedOff = (value: unknown): ToolGroupSettings['switchedOff'] =>
+  Object.fromEntries(Object.entries(recordOf(value)).map(([project, groups]) => [project, readGroups(groups)]))
+
+const readGroups = (value: unknown): readonly ToolGroup[] =>
+  TOOL_GROUPS.filter((group) => Array.isArray(value) && value.includes(group))

@@ -1,6 +1,7 @@
 import type { Area } from '@marnu/maker-shared/inUse'
 import type { TextKey } from '@marnu/maker-shared/texts'
 import {
+  AppWindow,
   Bot,
   ChartColumn,
   FolderCog,
@@ -37,6 +38,8 @@ const WorktreeSettings = lazy(async () => ({ default: (await import('./worktrees
 
 const ToolServerSettings = lazy(async () => ({ default: (await import('./toolServers')).ToolServerSettings }))
 
+const ComputerUseSettings = lazy(async () => ({ default: (await import('./computerUse')).ComputerUseSettings }))
+
 const SkillSettings = lazy(async () => ({ default: (await import('./skills')).SkillSettings }))
 
 const PiPackageSettings = lazy(async () => ({ default: (await import('./piPackages')).PiPackageSettings }))
@@ -58,6 +61,7 @@ export const SETTINGS_SECTIONS = [
   { id: 'github', titleKey: 'github.title', Panel: GithubSettings },
   { id: 'skills', titleKey: 'skills.title', Panel: SkillSettings },
   { id: 'tools', titleKey: 'toolServers.title', Panel: ToolServerSettings },
+  { id: 'computer-use', titleKey: 'settings.computerUse.title', Panel: ComputerUseSettings },
   { id: 'about', titleKey: 'settings.about.title', Panel: AboutSettings },
 ] as const satisfies readonly { readonly id: string; readonly titleKey: TextKey; readonly Panel: ComponentType }[]
 
@@ -92,5 +96,6 @@ export const SETTINGS_PAGES: readonly SettingsPage[] = [
   { titleKey: 'settings.projects', icon: FolderCog, sections: ['customizations', 'worktrees', 'github'] },
   { groupKey: 'settings.groups.tools', titleKey: 'skills.title', icon: Sparkles, sections: ['skills'] },
   { titleKey: 'toolServers.title', icon: Wrench, sections: ['tools'] },
+  { titleKey: 'settings.computerUse.title', icon: AppWindow, sections: ['computer-use'], area: 'computer' },
   { titleKey: 'settings.about.title', icon: Info, sections: ['about'] },
 ]

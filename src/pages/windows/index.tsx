@@ -14,6 +14,10 @@ export const windowRoutes: readonly RouteObject[] = [
         path: '/resource-usage',
         lazy: async () => ({ Component: (await import('./UsageWindow')).UsageWindow }),
       },
+      {
+        path: '/permission-guide',
+        lazy: async () => ({ Component: (await import('./PermissionGuide')).PermissionGuide }),
+      },
     ],
   },
 ]

@@ -7,6 +7,7 @@ import { agentSwitchChannels } from './agentSwitch'
 import { androidChannels } from './android'
 import { billingChannels } from './billing'
 import { browserChannels } from './browser'
+import { computerChannels } from './computer'
 import { conversationSearchChannels } from './conversationSearch'
 import { customizationChannels } from './customizations'
 import { databaseChannels } from './database'
@@ -63,6 +64,7 @@ export * from './agentSwitch'
 export * from './android'
 export * from './billing'
 export * from './browser'
+export * from './computer'
 export * from './conversationSearch'
 export * from './customizations'
 export * from './database'
@@ -142,6 +144,7 @@ const families = [
   spendingChannels,
   androidChannels,
   browserChannels,
+  computerChannels,
   conversationSearchChannels,
   skillChannels,
   toolServerChannels,

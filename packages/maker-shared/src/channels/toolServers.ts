@@ -7,6 +7,7 @@ export const TOOL_GROUPS = [
   'web',
   'browser',
   'android',
+  'computer',
   'code',
   'sessions',
   'teams',
@@ -61,5 +62,10 @@ export const toolServerChannels = {
     /** Those that the agents get in a project. */
     list: request<(folder: string) => readonly ToolGroup[]>('maker:plugins:list'),
     setEnabled: request<(folder: string, group: ToolGroup, isEnabled: boolean) => void>('maker:plugins:set-enabled'),
+    /** Those that the agents get in no project, whatever is chosen there. */
+    listOffEverywhere: request<() => readonly ToolGroup[]>('maker:plugins:list-off-everywhere'),
+    setEnabledEverywhere: request<(group: ToolGroup, isEnabled: boolean) => void>(
+      'maker:plugins:set-enabled-everywhere',
+    ),
   },
 }

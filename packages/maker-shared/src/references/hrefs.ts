@@ -35,10 +35,24 @@ export function parseDesktopWindowReferenceHref(href: string) {
   return appName && isDesktopWindow(window.pid, window.windowId) ? { ...window, appName } : null
 }
 
+/** Names a web page that is open in a tab. */
+export const browserTabHref = ({ tabId, url }: { readonly tabId: string; readonly url: string }): string =>
+  `${BRAND_IDENTITY.primaryScheme}://browser-tab/${encodeURIComponent(tabId)}?url=${encodeURIComponent(url)}`
+
+/** Names a window of another program. */
+export function desktopWindowHref(window: {
+  readonly pid: number
+  readonly windowId: number
+  readonly appName: string
+}): string {
+  const { pid, windowId, appName } = window
+  return `${BRAND_IDENTITY.primaryScheme}://desktop-window/${pid}/${windowId}?app=${encodeURIComponent(appName)}`
+}
+
 export function parseSessionHref(href: string): { sessionId: string; messageClientId: string | null } | null {
   const [address = ''] = stripDeepLinkPrefix(href, 'session/')?.split('#') ?? []
   const [path = '', ...query] = address.split('?')
-  const sessionId = decodeBoundedComponent(path.replace(/\/+$/, ''))
+  const sessionId = decodeBoundedComponent(path.replace(/(?<!\/)\/+$/, ''))
   return sessionId === null ? null : { sessionId, messageClientId: queryValue(query.join('?'), 'message') }
 }
 

@@ -5,6 +5,7 @@ import billing from '../../../../resources/texts/en/billing.json'
 import chat from '../../../../resources/texts/en/chat.json'
 import commands from '../../../../resources/texts/en/commands.json'
 import composer from '../../../../resources/texts/en/composer.json'
+import computerUse from '../../../../resources/texts/en/computerUse.json'
 import customizations from '../../../../resources/texts/en/customizations.json'
 import database from '../../../../resources/texts/en/database.json'
 import errors from '../../../../resources/texts/en/errors.json'
@@ -45,6 +46,7 @@ export default mergeTexts(
   sessions,
   chat,
   composer,
+  computerUse,
   piPackages,
   customizations,
   subagents,

@@ -5,6 +5,7 @@ import billing from '../../../../resources/texts/ja/billing.json'
 import chat from '../../../../resources/texts/ja/chat.json'
 import commands from '../../../../resources/texts/ja/commands.json'
 import composer from '../../../../resources/texts/ja/composer.json'
+import computerUse from '../../../../resources/texts/ja/computerUse.json'
 import customizations from '../../../../resources/texts/ja/customizations.json'
 import database from '../../../../resources/texts/ja/database.json'
 import errors from '../../../../resources/texts/ja/errors.json'
@@ -45,6 +46,7 @@ export default [
   sessions,
   chat,
   composer,
+  computerUse,
   piPackages,
   customizations,
   subagents,

@@ -5,6 +5,7 @@ import billing from '../../../../resources/texts/ko/billing.json'
 import chat from '../../../../resources/texts/ko/chat.json'
 import commands from '../../../../resources/texts/ko/commands.json'
 import composer from '../../../../resources/texts/ko/composer.json'
+import computerUse from '../../../../resources/texts/ko/computerUse.json'
 import customizations from '../../../../resources/texts/ko/customizations.json'
 import database from '../../../../resources/texts/ko/database.json'
 import errors from '../../../../resources/texts/ko/errors.json'
@@ -45,6 +46,7 @@ export default [
   sessions,
   chat,
   composer,
+  computerUse,
   piPackages,
   customizations,
   subagents,

@@ -5,6 +5,7 @@ import billing from '../../../../resources/texts/zh-CN/billing.json'
 import chat from '../../../../resources/texts/zh-CN/chat.json'
 import commands from '../../../../resources/texts/zh-CN/commands.json'
 import composer from '../../../../resources/texts/zh-CN/composer.json'
+import computerUse from '../../../../resources/texts/zh-CN/computerUse.json'
 import customizations from '../../../../resources/texts/zh-CN/customizations.json'
 import database from '../../../../resources/texts/zh-CN/database.json'
 import errors from '../../../../resources/texts/zh-CN/errors.json'
@@ -45,6 +46,7 @@ export default [
   sessions,
   chat,
   composer,
+  computerUse,
   piPackages,
   customizations,
   subagents,

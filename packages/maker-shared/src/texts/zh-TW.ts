@@ -5,6 +5,7 @@ import billing from '../../../../resources/texts/zh-TW/billing.json'
 import chat from '../../../../resources/texts/zh-TW/chat.json'
 import commands from '../../../../resources/texts/zh-TW/commands.json'
 import composer from '../../../../resources/texts/zh-TW/composer.json'
+import computerUse from '../../../../resources/texts/zh-TW/computerUse.json'
 import customizations from '../../../../resources/texts/zh-TW/customizations.json'
 import database from '../../../../resources/texts/zh-TW/database.json'
 import errors from '../../../../resources/texts/zh-TW/errors.json'
@@ -45,6 +46,7 @@ export default [
   sessions,
   chat,
   composer,
+  computerUse,
   piPackages,
   customizations,
   subagents,

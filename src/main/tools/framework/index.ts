@@ -1,3 +1,4 @@
+export { createActConsent } from './actConsent'
 export { type ActPermissionDeps, createActPermission } from './actPermission'
 export type { ReadTurnRights } from './authority'
 export { type ConsentDeps, createToolConsent, type ToolConsent } from './consent'

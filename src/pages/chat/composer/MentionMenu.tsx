@@ -1,5 +1,5 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import { Bot, File, Folder, FolderSearch, MessageSquareText, MessagesSquare } from 'lucide-react'
+import { AppWindow, Bot, File, Folder, FolderSearch, Globe, MessageSquareText, MessagesSquare } from 'lucide-react'
 import type { Ref } from 'react'
 import { pathWithin } from '../../common/pathWithin'
 import { pickOnce } from '../../common/pickOnce'
@@ -28,7 +28,7 @@ interface MentionMenuProps {
   readonly onDismiss: () => void
 }
 
-/** What fits the word behind the at-sign: files of the session's folder, other sessions and what was said in them. */
+/** What fits the word behind the at-sign: files of the session's folder, other sessions, open pages and windows. */
 export function MentionMenu({ workingDir, sessionId, agentKind, onChoose, ...menu }: MentionMenuProps) {
   const t = useText()
   const { query, onDismiss } = menu
@@ -81,5 +81,7 @@ export function MentionMenu({ workingDir, sessionId, agentKind, onChoose, ...men
 function Sign({ match: { kind, isMessage } }: { readonly match: MentionMatch }) {
   if (kind === 'session') return isMessage ? <MessageSquareText size={14} /> : <MessagesSquare size={14} />
   if (kind === 'agent') return <Bot size={14} />
+  if (kind === 'browser-tab') return <Globe size={14} />
+  if (kind === 'desktop-window') return <AppWindow size={14} />
   return kind === 'dir' ? <Folder size={14} /> : <File size={14} />
 }

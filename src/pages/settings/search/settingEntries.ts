@@ -144,6 +144,12 @@ const rows: readonly SettingsSearchEntry[] = [
   { tab: 'skills', titleKey: 'skills.hub.title', descriptionKey: 'skills.hub.addressHint' },
   { tab: 'tools', titleKey: 'toolServers.list', aliases: ['mcp'] },
   { tab: 'tools', titleKey: 'toolServers.own.title', descriptionKey: 'toolServers.own.hint' },
+  {
+    tab: 'computer-use',
+    titleKey: 'settings.computerUse.desktop.title',
+    descriptionKey: 'settings.computerUse.desktop.hint',
+    aliases: ['desktop', 'windows', 'cua-driver', 'accessibility', 'screen recording'],
+  },
   { tab: 'pi-packages', titleKey: 'settings.piPackages.list', aliases: ['extensions'] },
   { tab: 'worktrees', titleKey: 'savepoint.setting.keep', descriptionKey: 'savepoint.menu', aliases: ['undo', 'git'] },
   { tab: 'github', titleKey: 'github.account', descriptionKey: 'github.accountHint', aliases: ['token'] },

@@ -16,13 +16,16 @@ import styles from './toolServers.module.css'
 export function OwnTools() {
   const t = useText()
   const { recent, folder, choose } = useChosenFolder()
-  const list = useCallback(
-    async (): Promise<readonly ToolGroup[]> => (folder ? hostBridge.toolGroups.list(folder) : []),
-    [folder],
-  )
+  const list = useCallback(async (): Promise<Readonly<Record<'enabled' | 'offEverywhere', readonly ToolGroup[]>>> => {
+    if (!folder) return { enabled: [], offEverywhere: [] }
+    const { toolGroups } = hostBridge
+    const [enabled, offEverywhere] = await Promise.all([toolGroups.list(folder), toolGroups.listOffEverywhere()])
+    return { enabled, offEverywhere }
+  }, [folder])
+  const { answer, failure, read } = useHostAnswer(list)
+  const isOffEverywhere = (group: ToolGroup) => answer?.offEverywhere.includes(group) === true
   const { snapshot } = useProviderCatalog()
   const hasGateway = snapshot?.providers.some(({ id }) => id === GATEWAY_PROVIDER_ID) ?? false
-  const { answer: enabled, failure, read } = useHostAnswer(list)
   if (!recent) return null
 
   const switchTo = async (group: ToolGroup, isOn: boolean) => {
@@ -43,16 +46,17 @@ export function OwnTools() {
         </p>
       )}
       {folder &&
-        enabled &&
+        answer &&
         TOOL_GROUPS.filter((group) => group !== 'web' || hasGateway).map((group) => (
           <SettingRow
             key={group}
             label={t(`toolServers.own.names.${group}`)}
-            hint={t(`toolServers.own.hints.${group}`)}
+            hint={t(isOffEverywhere(group) ? 'toolServers.own.offEverywhere' : `toolServers.own.hints.${group}`)}
           >
             {(label) => (
               <Switch
-                checked={enabled.includes(group)}
+                checked={answer.enabled.includes(group)}
+                disabled={isOffEverywhere(group)}
                 onCheckedChange={(isOn) => void switchTo(group, isOn)}
                 aria-labelledby={label}
               />

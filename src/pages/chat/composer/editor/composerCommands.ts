@@ -5,6 +5,7 @@ import { liftListItem, splitListItem } from '@tiptap/pm/schema-list'
 import { type Command, Selection, TextSelection } from '@tiptap/pm/state'
 import { schema } from './composerSchema'
 import { paragraphsOf } from './documentText'
+import type { LinkedKind } from './linkedMentions'
 import { detectListPrefix, listContinuation } from './listPrefix'
 
 const { paragraph, listItem, bulletList, orderedList, hardBreak, pastedTextChip } = schema.nodes
@@ -120,9 +121,12 @@ export const deleteBackwards: Command = chainCommands(
 )
 
 export interface Mention {
-  /** "session": a session, or one of its messages. "agent": a subagent that the project has. */
-  readonly kind: 'file' | 'dir' | 'session' | 'agent'
-  /** For a session its link. */
+  /**
+   * "session": a session, or one of its messages. "agent": a subagent that the project has. "browser-tab": a web page that
+   * is open. "desktop-window": a window of another program.
+   */
+  readonly kind: 'file' | 'dir' | 'agent' | LinkedKind
+  /** For what lies in no folder its link. */
   readonly path: string
   readonly label: string
 }

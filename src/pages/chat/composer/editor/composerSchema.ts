@@ -1,4 +1,5 @@
 import { type DOMOutputSpec, type Node, Schema } from '@tiptap/pm/model'
+import { isLinked } from './linkedMentions'
 import { mentionSign } from './mentionSign'
 
 /** What a message is written in. The names stand in stored drafts. */
@@ -29,13 +30,13 @@ export const schema = new Schema({
       parseDOM: [{ tag: 'br' }],
       toDOM: () => ['br'],
     },
-    /** What the message names: a file, a folder, a session or one of its messages. The path of these two is a link. */
+    /** What the message names. The path of what lies in no folder is a link. */
     mentionChip: {
       group: 'inline',
       inline: true,
       atom: true,
       attrs: { kind: { default: 'file' }, path: {}, label: {} },
-      leafText: ({ attrs }) => (attrs.kind === 'session' ? attrs.path : mentionText(attrs.path)),
+      leafText: ({ attrs }) => (isLinked(attrs.kind) ? attrs.path : mentionText(attrs.path)),
       parseDOM: [
         {
           tag: 'span[data-mention-path]',
@@ -51,7 +52,7 @@ export const schema = new Schema({
         {
           'data-mention-path': attrs.path,
           'data-mention-kind': attrs.kind,
-          title: attrs.kind === 'session' ? attrs.label : attrs.path,
+          title: isLinked(attrs.kind) ? attrs.label : attrs.path,
         },
         mentionSign(attrs),
         ['span', attrs.label],

@@ -1,16 +1,11 @@
 import { describeAgentInputReference } from '@marnu/maker-shared/references/agentReferences'
-import { parseSessionHref, sessionHref } from '@marnu/maker-shared/references/hrefs'
 import { splitSessionLinks } from '@marnu/maker-shared/references/sessionLinks'
-import type {
-  AgentInputReference,
-  PastedTextRange,
-  PersistedUserContent,
-  TextRange,
-} from '@marnu/maker-shared/userContent'
+import type { AgentInputReference, PastedTextRange, PersistedUserContent } from '@marnu/maker-shared/userContent'
 import { encodeQuote, userTextParts } from '@marnu/maker-shared/userTextParts'
 import type { Node } from '@tiptap/pm/model'
 import type { ComposerDocument } from '../../../stores/composerDrafts'
 import { schema } from './composerSchema'
+import { isLinked, mentionOf, referenceOf } from './linkedMentions'
 
 export type DocumentText = Pick<PersistedUserContent, 'text' | 'quotesEncoded' | 'pastedTextRanges' | 'agentReferences'>
 
@@ -61,20 +56,12 @@ function writeInline(paragraph: Node, indent: string, writer: Writer): void {
     if (isPasted) {
       writer.pasted.push({ start, end: writer.text.length, display: node.attrs.display })
     }
-    if (node.type === mentionChip && node.attrs.kind === 'session') {
-      const reference = toReference(node, { start, end: writer.text.length })
+    if (node.type === mentionChip && isLinked(node.attrs.kind)) {
+      const { kind, path, label } = node.attrs
+      const reference = referenceOf({ kind, path, label }, { start, end: writer.text.length })
       if (reference) writer.references.push(reference)
     }
   })
-}
-
-function toReference({ attrs: { path, label } }: Node, range: TextRange): AgentInputReference | null {
-  const target = parseSessionHref(path)
-  if (!target) return null
-  const { sessionId, messageClientId } = target
-  return messageClientId === null
-    ? { kind: 'session', sessionId, title: label, ...range }
-    : { kind: 'message', sessionId, messageClientId, text: label, ...range }
 }
 
 function trimmed({ text, hasQuotes, pasted, references }: Writer): DocumentText {
@@ -115,8 +102,8 @@ const sessionChip = (path: string, label: string): Node =>
 
 function chipOf(reference: AgentInputReference): Node {
   const label = describeAgentInputReference(reference) ?? ''
-  const isSession = reference.kind === 'session' || reference.kind === 'message'
-  return isSession ? sessionChip(sessionHref(reference), label) : schema.text(label || reference.kind)
+  const mention = mentionOf(reference)
+  return mention ? schema.nodes.mentionChip.create({ ...mention, label }) : schema.text(label || reference.kind)
 }
 
 /** A message that comes back into the composer. */

@@ -1,7 +1,7 @@
 import type { Attrs, DOMOutputSpec } from '@tiptap/pm/model'
 
 // The editor draws its own elements, so these are the lines of the icons that the menu has: file, folder, bot,
-// messages-square and message-square-text.
+// messages-square, message-square-text, globe and app-window.
 const FILE =
   'M6 22a2 2 0 0 1-2-2V4a2 2 0 0 1 2-2h8a2.4 2.4 0 0 1 1.704.706l3.588 3.588A2.4 2.4 0 0 1 20 8v12a2 2 0 0 1-2 2zM14 2v5a1 1 0 0 0 1 1h5'
 const FOLDER =
@@ -13,11 +13,14 @@ const SESSION =
 const MESSAGE =
   'M22 17a2 2 0 0 1-2 2H6.828a2 2 0 0 0-1.414.586l-2.202 2.202A.71.71 0 0 1 2 21.286V5a2 2 0 0 1 2-2h16a2 2 0 0 1 2 2zM7 11h10M7 15h6M7 7h8'
 
+const PAGE = 'M12 2a10 10 0 1 0 0 20 10 10 0 1 0 0-20a14.5 14.5 0 0 0 0 20 14.5 14.5 0 0 0 0-20M2 12h20'
+const WINDOW = 'M4 4h16a2 2 0 0 1 2 2v12a2 2 0 0 1-2 2H4a2 2 0 0 1-2-2V6a2 2 0 0 1 2-2zM10 4v4M2 8h20M6 4v4'
+
 const svg = 'http://www.w3.org/2000/svg'
 
 /** What kind of thing a mention names. */
 export function mentionSign({ kind, path }: Attrs): DOMOutputSpec {
   const session = String(path).includes('?message=') ? MESSAGE : SESSION
-  const d = { session, dir: FOLDER, agent: AGENT }[String(kind)] ?? FILE
+  const d = { session, dir: FOLDER, agent: AGENT, 'browser-tab': PAGE, 'desktop-window': WINDOW }[String(kind)] ?? FILE
   return [`${svg} svg`, { viewBox: '0 0 24 24', 'aria-hidden': 'true' }, [`${svg} path`, { d }]]
 }

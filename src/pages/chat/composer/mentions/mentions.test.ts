@@ -1,7 +1,9 @@
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { expect, test } from 'vitest'
+import { mentionOf, referenceOf } from '../editor/linkedMentions'
 import { readPath } from './readPath'
 import { createSessionFinder } from './sessionMatches'
+import { createWindowFinder } from './windowMatches'
 
 test.each([
   ['/work/app/src/a b.ts', 'src/a b.ts'],
@@ -37,4 +39,33 @@ test.each([
   ] as unknown as readonly SessionRow[]
   const find = createSessionFinder({ rows, ownId: 'Own parser', untitled: 'Untitled' })
   expect(find(query).map(({ label }) => label)).toEqual(titles)
+})
+
+test('open pages and windows can be named, a page that a browser shows as well only once', () => {
+  const window = (windowId: number, appName: string, title: string) => ({ windowId, pid: 7, appName, title })
+  const find = createWindowFinder({
+    browserTabs: [{ tabId: 't1', title: 'Weather', url: 'https://weather.example/' }],
+    desktopWindows: [
+      window(1, 'Firefox', 'Weather — Mozilla Firefox'),
+      window(2, 'Firefox', 'News — Mozilla Firefox'),
+      window(3, 'Notes', 'Weather'),
+    ],
+  })
+  expect(find('').map(({ detail, label }) => `${detail}: ${label}`)).toEqual([
+    'https://weather.example/: Weather',
+    'Firefox: News — Mozilla Firefox',
+    'Notes: Weather',
+  ])
+  expect(find('notes').map(({ kind }) => kind)).toEqual(['desktop-window'])
+  expect(find('xyz')).toEqual([])
+})
+
+test.each([
+  { kind: 'browser-tab', tabId: 'a b/c', url: 'https://example.com/?q=1&r=ä#x', title: 'Shop' },
+  { kind: 'desktop-window', pid: 7, windowId: 0, appName: 'Notes & more?', title: 'To do' },
+  { kind: 'session', sessionId: 's 1', title: 'Fix it' },
+] as const)('a message that comes back names the same $kind', (reference) => {
+  const range = { start: 0, end: 1 }
+  const mention = mentionOf({ ...reference, ...range })
+  expect(mention && referenceOf({ ...mention, label: reference.title }, range)).toEqual({ ...reference, ...range })
 })

@@ -13,6 +13,8 @@ export function useOpenMention(
   const openSessionLink = useOpenSessionLink()
   return ({ kind, path }) => {
     if (kind === 'session' && parseSessionHref(path)) return openSessionLink(path)
+    // They are open already, beside this one.
+    if (kind === 'browser-tab' || kind === 'desktop-window') return
     void openNamedFile(kind === 'agent' ? definitionOf(path) : path, sessionId, workingDir)
   }
 }

@@ -8,6 +8,7 @@ import { useText } from '../../../texts'
 import { useStore } from '../../../ui/useStore'
 import { createFileFinder, type MentionMatch } from '../fileMatches'
 import { createSessionFinder, toAnswerMatches } from './sessionMatches'
+import { useOpenWindows } from './useOpenWindows'
 import { toAgentMatches, useSubagents } from './useSubagents'
 
 /** Files that stand above the latest sessions before anything was typed. */
@@ -30,14 +31,16 @@ export function useMentionMatches(
   const agents = useSubagents(files, ownId, workingDir, agentKind)
   // As the list stands when the menu opens: it changes with every step of an agent.
   const [findSessions] = useState(() => createSessionFinder({ rows: sessionList.getSnapshot().rows, ownId, untitled }))
+  const findWindows = useOpenWindows(ownId, workingDir)
   const named = useMemo(() => {
     const called = toAgentMatches(agents, query)
     // A subagent is meant, not the file that describes it.
     const found = findFiles(query).filter(({ label }) => !agents.some(({ name }) => label === `${name}.md`))
     const sessions = findSessions(query)
-    if (!query) return [...called, ...found.slice(0, FIRST_FILES), ...sessions, ...found.slice(FIRST_FILES)]
-    return [...called, ...found, ...sessions].sort((a, b) => b.score - a.score)
-  }, [agents, findFiles, findSessions, query])
+    const windows = findWindows(query)
+    if (!query) return [...called, ...found.slice(0, FIRST_FILES), ...sessions, ...windows, ...found.slice(FIRST_FILES)]
+    return [...called, ...found, ...sessions, ...windows].sort((a, b) => b.score - a.score)
+  }, [agents, findFiles, findSessions, findWindows, query])
   const said = useSaid(query)
   const answers = useMemo(() => toAnswerMatches(said, untitled), [said, untitled])
   return useMemo(() => [...named, ...answers], [named, answers])

@@ -1,0 +1,64 @@
+import path from 'node:path'
+import { computerChannels, referenceChannels } from '@marnu/maker-shared/channels'
+import { recordOf, textOf } from '@marnu/maker-shared/records'
+import type { Core } from './core'
+import type { Data } from './data'
+import { createOnDemand, loadOnce } from './onDemand'
+import type { Sessions } from './sessions'
+import type { serveSidebarTabs } from './sidebar'
+
+/** Other programs' windows, for agents and for what messages name. All of it begins with the driver, which the user installs. */
+export function connectComputer(
+  core: Core,
+  { captureOwner }: Data,
+  { tools, records, rightsOf, refreshAgents, sessionHost }: Sessions,
+  sidebarTabs: ReturnType<typeof serveSidebarTabs>,
+  lookWhatIsInUse: () => Promise<void>,
+): void {
+  const { shell, router, network, userDataDir } = core
+  const channels = { maker: { ...computerChannels.maker, ...referenceChannels.maker } }
+  let isLoaded = false
+  const computer = createOnDemand(core)('computer', channels, async () => {
+    const { createComputer } = await import('../computer')
+    const made = createComputer({
+      shell,
+      router,
+      network,
+      userDataDir,
+      windowProfileDir: path.join(userDataDir, 'browser'),
+      isEnabled: async ({ workingDir }) => !(await tools.switchedOffIn.call(workingDir)).includes('computer'),
+      async listPages(sessionId) {
+        const { keeper } = await sidebarTabs()
+        const { tabs } = await keeper.list(sessionId)
+        return tabs.flatMap(({ id, kind, state }) => {
+          const { url, title } = recordOf(state)
+          return kind === 'web-browser' && textOf(url) ? [{ tabId: id, url, title }] : []
+        })
+      },
+      onInstalled() {
+        refreshAgents()
+        void lookWhatIsInUse()
+      },
+    })
+    isLoaded = true
+    return made
+  })
+  const computerTools = loadOnce(async () => {
+    const { createComputerTools } = await import('../tools/computer')
+    return createComputerTools({ computer, consent: { captureOwner, questions: records.questions, rightsOf } })
+  })
+  tools.addSource(async () => ((await isDriverThere()) ? [(await computerTools()).server] : []))
+  sessionHost.addLifecycleHooks({
+    async onClose(sessionId) {
+      if (!isLoaded) return
+      await (await computer()).endSession(sessionId)
+      await (await computerTools()).endSession(sessionId)
+    },
+  })
+}
+
+/** Loads nothing else. */
+export async function isDriverThere(): Promise<boolean> {
+  const { findDriver } = await import('../computer/driver/program')
+  return Boolean(await findDriver())
+}

@@ -1,0 +1,6 @@
+import { DesktopSection } from './DesktopSection'
+
+/** What agents reach beside files and commands. Each part says what it needs, and whether it is ready. */
+export function ComputerUseSettings() {
+  return <DesktopSection />
+}

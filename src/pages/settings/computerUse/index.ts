@@ -1,0 +1,2 @@
+export { ComputerUseSettings } from './ComputerUseSettings'
+export { useDriverStatus } from './useDriverStatus'
