@@ -24,7 +24,14 @@ const E2E_WORKERS = 3
 /** More than these fail for a reason that a second run doesn't mend. */
 const MOST_FILES_TO_REPEAT = 12
 /** For each of the two steps that need the network. */
-const OFFICE_LIMIT_MS = 3 * 60_000
+const PROGRAMS_LIMIT_MS = 3 * 60_000
+/** Tests let agents use them, and are left out where they can't be had soon: a phone's bridge, and a form to fill in. */
+const USED_PROGRAMS = {
+  adb: '/usr/bin/adb',
+  'at-spi2-core': '/usr/libexec/at-spi-bus-launcher',
+  'dbus-daemon': '/usr/bin/dbus-run-session',
+  zenity: '/usr/bin/zenity',
+}
 
 const displayOptions = { fail, installDebianPackages }
 const results = []
@@ -74,6 +81,8 @@ await step('types and lint', () =>
 )
 await build()
 await requireBrowser()
+const missing = Object.entries(USED_PROGRAMS).flatMap(([name, file]) => (fs.existsSync(file) ? [] : [name]))
+if (missing.length) await installDebianPackages(missing, { limitMs: PROGRAMS_LIMIT_MS })
 await withDisplay(
   async (env) => {
     const office = installOffice().catch((error) => process.stderr.write(`${error}\n`))
@@ -88,7 +97,7 @@ await withDisplay(
 async function installOffice() {
   if (fs.existsSync('/usr/bin/soffice')) return
   const parts = ['writer', 'calc', 'impress'].map((part) => `libreoffice-${part}-nogui`)
-  await installDebianPackages(parts, { limitMs: OFFICE_LIMIT_MS })
+  await installDebianPackages(parts, { limitMs: PROGRAMS_LIMIT_MS })
 }
 
 const list = (failures) =>

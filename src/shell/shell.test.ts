@@ -13,7 +13,8 @@ const root = path.resolve(import.meta.dirname, '../..')
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'shell-test-'))
 const opened = path.join(folder, 'opened')
 const env: Record<string, string> = {
-  PATH: `${folder}/bin:${process.env.PATH}`,
+  // Nobody answers the dialogs of this computer's own programs.
+  PATH: [`${folder}/bin`, path.join(root, 'e2e/support/noDialogs'), process.env.PATH].join(':'),
   HOME: `${folder}/home`,
   TOVRA_USER_DATA_DIR: `${folder}/data`,
 }
