@@ -57,6 +57,12 @@ test('an account goes on with the sessions and keys of before, and neither owner
       question.id,
     ),
   )
+  const isAdopted = await page.evaluate(async () => {
+    const { account, adoption } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    const owner = (await account.initialize())?.dataOwnerId ?? ''
+    return [await adoption.isAdopted(owner), await adoption.isAdopted('local')]
+  })
+  expect(isAdopted).toEqual([true, false])
   await openConversation(page, address)
   expect(await transcript(page)).toHaveLength(2)
   await talk('second')

@@ -103,6 +103,7 @@ test('a clone says that it can not update itself, and without an address nothing
   const cloud = await startCloud()
   const known = await startApp({ env: cloud.releases.environment() })
   await known.page.getByRole('button', { name: 'Menu' }).click()
+  await known.page.getByRole('menuitem', { name: 'Help' }).click()
   await known.page.getByRole('menuitem', { name: 'Look for updates' }).click()
   await known.page.getByText('can’t update itself').waitFor()
   expect(cloud.requests).toEqual([])
@@ -117,5 +118,25 @@ test('a clone says that it can not update itself, and without an address nothing
   await page.getByRole('menuitem', { name: 'About Marnu' }).click()
   await page.getByText('Version').first().waitFor()
   expect(await page.getByText(/updates|what’s new/i).count()).toBe(0)
+  await cloud.close()
+})
+
+test('a restart cuts nothing off for who is signed out', async () => {
+  const cloud = await startCloud()
+  const { page } = await startApp({ env: { ...cloud.environment(), ...cloud.releases.environment() } })
+  await page.evaluate(async () => {
+    const { login } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.account
+    await login.getState()
+    await login.act({ type: 'request-code', kind: 'email', identifier: 'ada@example.com' })
+  })
+  const code = await until('the mailed code', async () => cloud.state.mailbox.at(-1)?.code)
+  const answers = await page.evaluate(async (mailed) => {
+    const { account, isRelaunchBlocked } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    await account.login.act({ type: 'verify-code', code: mailed })
+    const [ada] = (await account.listSaved()).accounts
+    const { mode } = await account.logOut(ada?.accountKey ?? '')
+    return [mode, await isRelaunchBlocked()]
+  }, code ?? '')
+  expect(answers).toEqual(['signed-out', false])
   await cloud.close()
 })

@@ -34,6 +34,11 @@ export function createAdoption({ shell, router, userDataDir, log }: Core) {
       const adoption = await load()
       adoption.answer(requireString(questionId, 'questionId'), known)
     },
+    async isAdopted(_caller, ownerId) {
+      const { readModelVisibilityAdoption } = await import('../localDb/adoption/profileOrigin')
+      const found = readModelVisibilityAdoption(ownerDatabasePath(userDataDir, requireString(ownerId, 'ownerId')))
+      return found === 'pending' ? null : found === 'adopted'
+    },
   })
   return {
     load,

@@ -35,11 +35,11 @@ export function connectHelp(
       const { id } = options
       const close = () => sessionHost.closeSession(id)
       await fs.mkdir(workingDir, { recursive: true })
-      signal.throwIfAborted()
       await rows.addReviewerSession(owner.db, null, options, 'help')
       const onAbort = () => void close().catch(() => {}) // it is closed below again
       signal.addEventListener('abort', onAbort, { once: true })
       try {
+        signal.throwIfAborted()
         return await askReviewer(sessionHost, options, prompt, () => {})
       } finally {
         signal.removeEventListener('abort', onAbort)

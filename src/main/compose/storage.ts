@@ -87,7 +87,8 @@ export function connectStorage(core: Core, data: Data, sessions: Sessions): void
       forgetOrder,
       async restart() {
         const isEnding = await quit.quitFromTray()
-        if (isEnding) shell.lifecycle.relaunch()
+        // Without what the last start was to open.
+        if (isEnding) shell.lifecycle.relaunch([])
         return isEnding
       },
     })

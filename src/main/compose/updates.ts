@@ -15,7 +15,7 @@ const TOLD_APART = ['turns', 'background tasks', 'schedules']
 
 /** New versions of the app. Where it knows no address of releases nothing is asked and nothing shows. */
 export function connectUpdates(core: Core, data: Data, sessions: Sessions): () => UpdateChannel | null {
-  const { shell, router, network, userDataDir, quit, readySteps } = core
+  const { shell, router, network, userDataDir, quit, readySteps, texts, showNotice } = core
   const { sessionHost } = sessions
   const base = readAddress(process.env, 'TOVRA_UPDATES_URL')
   router.serve(updateOfferChannels, {
@@ -37,8 +37,11 @@ export function connectUpdates(core: Core, data: Data, sessions: Sessions): () =
     anyBackgroundBashRunning: () => hasBackgroundTask().length > 0,
     anyPiSubagentRunning: () => hasBackgroundTask('pi').length > 0,
     listOtherActivities: () => quit.busyActivities().filter((name) => !TOLD_APART.includes(name)),
-    anySchedulerRunRunning: async () =>
-      Boolean(await data.captureOwner().db.queryOne("SELECT 1 FROM schedule_runs WHERE status = 'running' LIMIT 1")),
+    async anySchedulerRunRunning() {
+      // Who is signed out has none.
+      const db = data.localDb.tryGetDbClient()
+      return Boolean(await db?.queryOne("SELECT 1 FROM schedule_runs WHERE status = 'running' LIMIT 1"))
+    },
   }
   const updates = createOnDemand(core)('updates', updateChannels, async () => {
     const { createUpdates } = await import('../updates')
@@ -48,6 +51,7 @@ export function connectUpdates(core: Core, data: Data, sessions: Sessions): () =
         void quit.beginShutdown(QUIT_BUDGET_MS, 'update-relaunch')
         shell.lifecycle.quit()
       },
+      onNotInstalled: (reason) => showNotice(texts.t('update.failed', { reason })),
     })
   })
   // A server that doesn't answer keeps no other step waiting.

@@ -142,18 +142,19 @@ describe('what leaves the computer', () => {
     log.warn(`the folder can't be read: /home/kim/${folder}/notes.txt`, { token, kind: 'cut-off' })
     log.error('no answer', new Error(`ENOENT: ${words} in ${mail}`))
     log.error(`the agent isn’t there and doesn't answer`, { said: `It's "${words}"`, code: 'ECONNREFUSED' })
+    createLogger('renderer/database').info(JSON.stringify({ event: 'opened', userId: words, count: 2 }))
     createLogger('claude-code/0b8f6b1e-7d0c-4a55-9c2b-0a1c5f1d2e3f').info(`it said ${words}`)
     await closeLogging()
     await app.ask('setConsent', true)
     const answer = await app.ask('uploadLogs')
 
-    expect(answer).toEqual({ uploadCode: expect.stringMatching(/^\w{4}-\w{4}$/), records: 4 })
+    expect(answer).toEqual({ uploadCode: expect.stringMatching(/^\w{4}-\w{4}$/), records: 5 })
     const [request] = sent(LOG_STORE)
     for (const secret of [...planted, 'kim', home]) expect(request?.text).not.toContain(secret)
     expect(request?.headers['x-log-bodyrawsize']).toBe(String(Buffer.byteLength(request?.text ?? '')))
     const { __tags__: tags, __logs__: logs } = (request?.body ?? {}) as {
       __tags__: object
-      __logs__: { message: string }[]
+      __logs__: { message: string; scope: string }[]
     }
     const { uploadCode } = answer as { readonly uploadCode: string }
     expect(tags).toMatchObject({ uploadCode, deviceId: 'device-1', reason: 'manual' })
@@ -163,7 +164,9 @@ describe('what leaves the computer', () => {
       "the folder can't be read: { token: [REDACTED], kind: cut-off }",
       'no answer Error ENOENT',
       "the agent isn’t there and doesn't answer { said: <text>, code: ECONNREFUSED }",
+      '{event: opened,userId: <text>,count: 2}',
     ])
+    expect(logs.at(-1)).toMatchObject({ scope: 'renderer/database' })
   })
 
   it.each([
@@ -174,6 +177,8 @@ describe('what leaves the computer', () => {
     ['a text in a list', "names [ 'planted', \"it's planted\", `planted` ]"],
     ['a Windows path with blanks', 'wrote C:\\Users\\planted\\My planted file.txt'],
     ['a name behind a colon', 'the page is gone: label=planted'],
+    ['whoever else uses the computer', 'heartbeat client started (interval=300000ms, uid=planted)'],
+    ['brackets in what another program said', 'it failed: no such branch [planted] { name: planted }'],
     ['the project of a stack', 'fault\n\tat run (/home/me/planted/src/planted.ts:1:2)'],
     ['a path in the project', 'loaded docs/planted.md'],
   ])('without %s', (_, message) => {

@@ -44,7 +44,7 @@ async function startInstalled({ isIdle }: { readonly isIdle: () => boolean }) {
   const desktop = createFakeShell()
   const { router, shell } = desktop
   const timers = new Set<() => void>()
-  const quit = vi.fn()
+  const [quit, onNotInstalled] = [vi.fn(), vi.fn()]
   const settings = createUpdateSettings(home)
   updates = await createUpdates({
     shell: {
@@ -56,7 +56,7 @@ async function startInstalled({ isIdle }: { readonly isIdle: () => boolean }) {
         on: () => () => {},
       },
     },
-    ...{ router, fetch, settings, quit, userDataDir: home },
+    ...{ router, fetch, settings, quit, onNotInstalled, userDataDir: home },
     base: cloud.releases.environment().TOVRA_UPDATES_URL ?? '',
     activity: {
       anySessionInTurn: () => false,
@@ -76,7 +76,7 @@ async function startInstalled({ isIdle }: { readonly isIdle: () => boolean }) {
   })
   const window = await shell.windows.open({ label: 'main', route: '/' })
   return {
-    ...{ updates, quit, settings, gone },
+    ...{ updates, quit, onNotInstalled, settings, gone },
     ask: async (channel: { readonly name: string }, ...args: unknown[]) =>
       router.dispatch({ kind: 'window', window }, channel.name, args),
     passTime() {
@@ -108,6 +108,22 @@ test('a version that is ready is installed by itself once the user wants that an
     { timeout: 20_000 },
   )
   await vi.waitFor(() => expect(fs.existsSync(gone)).toBe(true), { timeout: 10_000 })
+})
+
+test('who comes back while the version is unpacked finds the app as it was, and hears of a restart that failed', async () => {
+  const idle = [true, false]
+  const app = await startInstalled({ isIdle: () => idle.shift() ?? true })
+  app.settings.auto.writePatch({ autoRelaunchOnIdle: true })
+  fs.mkdirSync(path.join(home, 'updates'))
+  const report = '2027-01-01T10:00:00.000Z 2.0.0 not installed: the disk is full\n'
+  fs.writeFileSync(path.join(home, 'updates/updater.log'), report)
+  await app.updates.start()
+  expect(app.onNotInstalled.mock.calls).toEqual([['the disk is full']])
+  expect([idle.length, app.quit.mock.calls.length, fs.existsSync(app.gone)]).toEqual([0, 0, false])
+  expect(app.updates.readyVersion()).toBe('2.0.0')
+  app.passTime()
+  await vi.waitFor(() => expect(fs.existsSync(app.gone)).toBe(true), { timeout: 10_000 })
+  expect(app.quit).toHaveBeenCalledTimes(1)
 })
 
 test('settings that make no sense are refused, and another channel throws away what was ready', async () => {

@@ -15,6 +15,7 @@ import type { Router } from '../foundation/router'
 import { createStops } from '../foundation/stops'
 import { evaluateRelaunchBusyActivity, type RelaunchActivitySources } from './busyActivity'
 import { findInstallation } from './installation'
+import { REPORT_FILE, takeInstallFault } from './installer/report'
 import { CHECK_INTERVAL_MS, RELAUNCH_LOOK_MS } from './limits'
 import { parseAppUpdateVersion, platformKey, supportsBetaUpdateChannel } from './manifest'
 import { type ApplyAnswer, type ApplyRequest, createRelaunch } from './relaunch'
@@ -41,6 +42,8 @@ export interface UpdatesOptions {
   readonly activity: RelaunchActivitySources
   /** Ends the app in an orderly way. */
   readonly quit: () => void
+  /** The app has ended for a new version, and still is the old one. */
+  readonly onNotInstalled: (reason: string) => void
   readonly clock?: Clock
 }
 
@@ -140,13 +143,19 @@ export async function createUpdates(options: UpdatesOptions): Promise<Updates> {
     () => stopChecking(),
   )
 
+  /** Whoever comes back while the version is being unpacked finds the app as it was. */
+  const relaunchWhileIdle = () =>
+    relaunch.apply({
+      mayLeave: async () => (await gate.getAutoRelaunchBlockReasonForCurrentState({ isLeaving: true })) === null,
+    })
+
   /** Never fails: the next look decides anew. */
   async function evaluateAutoRelaunch(trigger: string): Promise<void> {
     try {
       const reason = await patches.whileDeciding(gate.getAutoRelaunchBlockReasonForCurrentState)
       if (reason) return
       log.info('nobody works with the app: it is updated now', { trigger })
-      await relaunch.apply()
+      await relaunchWhileIdle()
     } catch (error) {
       log.warn('it can not be told whether the app may restart', error)
     }
@@ -260,12 +269,14 @@ export async function createUpdates(options: UpdatesOptions): Promise<Updates> {
   return {
     async start() {
       if (installation.kind === 'clone') return
+      const fault = takeInstallFault(path.join(folder, REPORT_FILE), log)
+      if (fault !== null) options.onNotInstalled(fault)
       await sweepStaleUpdateTempDirs(paths.temp, clock.now(), log)
       checks.tidyUp()
       const result = await checks.check().finally(checkAgainLater)
       if (result !== 'ready') return
       const { action } = await buildStartupReadyReply(status.get().version)
-      if (action === 'relaunch') await relaunch.apply()
+      if (action === 'relaunch') await relaunchWhileIdle()
     },
     apply: relaunch.apply,
     canInstall: installation.kind === 'user' || installation.kind === 'system',

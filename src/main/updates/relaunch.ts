@@ -7,6 +7,7 @@ import { errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
 import type { Installation } from './installation'
 import type { InstallPlan, UpdaterWord } from './installer'
+import { REPORT_FILE } from './installer/report'
 import { PREPARE_TIMEOUT_MS } from './limits'
 import type { PatchKeeper } from './stagedPatch'
 import type { StatusKeeper } from './status'
@@ -17,6 +18,8 @@ export interface ApplyRequest {
   readonly expectedVersion?: string
   /** False: it is not to be, after all. May wait as long as it likes. */
   readonly beforeRelaunch?: () => Promise<boolean>
+  /** Asked again once everything is ready: that has taken a while. */
+  readonly mayLeave?: () => Promise<boolean>
   /** What has to be on the disk before the updater can end this app. */
   readonly beforeSpawn?: () => Promise<void>
 }
@@ -52,7 +55,8 @@ export function createRelaunch(options: RelaunchOptions) {
     status.set({ status: 'error', errorCode: 'updater_spawn_failed' })
   }
 
-  async function apply({ expectedVersion, beforeRelaunch, beforeSpawn }: ApplyRequest = {}): Promise<ApplyAnswer> {
+  async function apply(request: ApplyRequest = {}): Promise<ApplyAnswer> {
+    const { expectedVersion, beforeRelaunch, beforeSpawn, mayLeave } = request
     const findPatch = () => {
       const patch = patches.isUsable() ? patches.get() : null
       return patch && (expectedVersion ?? patch.version) === patch.version ? patch : null
@@ -74,15 +78,22 @@ export function createRelaunch(options: RelaunchOptions) {
       const sha256 = patches.readStagedLinuxDebSha256(patch.file)
       if (!sha256) throw new Error('the package is not the one that was published')
       await beforeSpawn?.()
-      patches.incrementApplyAttempts()
       const { version, file, size } = patch
       const { kind, prefix } = installation
       const updater = await prepare({
         ...{ kind, prefix, version, file, sha256, size },
         hostPid: process.pid,
-        startArgs: process.argv.slice(2),
-        reportFile: path.join(folder, 'updater.log'),
+        reportFile: path.join(folder, REPORT_FILE),
       })
+      // What can't be told keeps the app open.
+      if (mayLeave && !(await mayLeave().catch(() => false))) {
+        updater.disconnect()
+        isRelaunching = false
+        patches.release()
+        return failed('given_up', 'it is not wanted any more')
+      }
+      if (!updater.connected) throw new Error('the updater has ended')
+      patches.incrementApplyAttempts()
       updater.send('go')
       updater.unref()
       forceQuit()

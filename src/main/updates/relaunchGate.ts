@@ -77,8 +77,7 @@ export function createRelaunchGate({ readCurrent, isBusy, power, now }: Relaunch
   })
 
   /** Answers at once where nothing that takes time could change it. */
-  function quickReason(): AutoRelaunchBlockReason | null {
-    const { enabled, isDev, status, isRelaunching } = readCurrent()
+  function quickReason({ enabled, isDev, status, isRelaunching }: Current): AutoRelaunchBlockReason | null {
     if (!enabled) return 'disabled'
     if (isDev) return 'dev'
     if (status !== 'ready') return 'not-ready'
@@ -86,8 +85,12 @@ export function createRelaunchGate({ readCurrent, isBusy, power, now }: Relaunch
   }
 
   return {
-    async getAutoRelaunchBlockReasonForCurrentState(): Promise<AutoRelaunchBlockReason | null> {
-      const quick = quickReason()
+    /** `isLeaving`: the relaunch that is under way asks whether it still may. */
+    async getAutoRelaunchBlockReasonForCurrentState({
+      isLeaving = false,
+    } = {}): Promise<AutoRelaunchBlockReason | null> {
+      const current = (): Current => ({ ...readCurrent(), ...(isLeaving && { isRelaunching: false }) })
+      const quick = quickReason(current())
       if (quick) return quick
       const [idleState, idleSeconds] = await Promise.all([
         power.idleState(AUTO_UPDATE_IDLE_THRESHOLD_SECONDS),
@@ -98,7 +101,7 @@ export function createRelaunchGate({ readCurrent, isBusy, power, now }: Relaunch
       const nowMs = now()
       if (hasBusyTasks) lastBusyAtMs = nowMs
       return getAutoRelaunchBlockReason({
-        ...readCurrent(),
+        ...current(),
         ...{ hasBusyTasks, idleState, nowMs, lastBusyAtMs, lastResumeAtMs },
         idleTimeSeconds: idleSeconds ?? 0,
       })

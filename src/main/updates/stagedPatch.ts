@@ -42,6 +42,8 @@ export function createPatchKeeper({ folder, getPhase, setIdle, log }: StagedPatc
   let decisions = 0
   let holds = 0
   let isCommitted = false
+  /** Its channel was left while it was being installed. */
+  let isOutdated = false
 
   const removeInfo = () => void removeAtomicMarker(infoFile)
   const removeFile = (file: string) => {
@@ -65,7 +67,10 @@ export function createPatchKeeper({ folder, getPhase, setIdle, log }: StagedPatc
 
   /** Of a channel that the user has left. */
   function clearStagedPatch() {
-    if (isCommitted) return log.info('skipping staged patch clear — update apply already in flight')
+    if (isCommitted) {
+      isOutdated = true
+      return log.info('skipping staged patch clear — update apply already in flight')
+    }
     invalidateDownloads()
     if (!decisions) return discardStagedPatchFiles()
     defer()
@@ -142,6 +147,13 @@ export function createPatchKeeper({ folder, getPhase, setIdle, log }: StagedPatc
     },
     commit(): void {
       isCommitted = true
+      isOutdated = false
+    },
+    /** It is not installed now, and stays ready. */
+    release(): void {
+      isCommitted = false
+      if (isOutdated) clearStagedPatch()
+      flushDeferredStagedPatchClear()
     },
     async whileDeciding<T>(decide: () => Promise<T>): Promise<T> {
       decisions++

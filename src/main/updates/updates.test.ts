@@ -134,6 +134,9 @@ test('whoever leaves the test versions gets none of them installed, whatever is 
   patches.commit()
   patches.clearStagedPatch()
   expect(packages()).toHaveLength(1)
+  // But for the case that it isn't installed after all.
+  patches.release()
+  expect([patches.get(), status.get().status, packages()]).toEqual([null, 'idle', []])
 })
 
 test('the account service turns test versions on only where the user has not chosen', async () => {

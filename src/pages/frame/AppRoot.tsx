@@ -14,6 +14,7 @@ import { CloseQuestion } from './CloseQuestion'
 import { EarlierDataQuestion } from './EarlierDataQuestion'
 import { MaintenanceRun } from './MaintenanceRun'
 import { UpdateNotes } from './updates/UpdateNotes'
+import { useAdoptedChoices } from './useAdoptedChoices'
 import { useAttentionCount } from './useAttentionCount'
 import { useDeepLinks } from './useDeepLinks'
 import { useHiddenWindowMarker } from './useHiddenWindowMarker'
@@ -55,6 +56,7 @@ export function AppRoot() {
   useHostNotices(openAbout, openSchedules)
   useDeepLinks()
   useUsageReporting()
+  useAdoptedChoices()
   const isHelpOpen = useStore(helpPanel)
   const isDebugLogOn = useStore(debugLog)
   useEffect(() => {

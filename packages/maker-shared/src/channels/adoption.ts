@@ -41,6 +41,8 @@ export const adoptionChannels = {
     /** "cancel" ends the sign-in or the switch, and everything stays as it was. A question that is over ignores it. */
     answer: request<(questionId: string, answer: AdoptionChoice | 'cancel') => void>('adoption:answer'),
     onStateChanged: push<AdoptionState>('adoption:state-changed'),
+    /** Whether this owner's data was made without an account. Null while that can't be told. */
+    isAdopted: request<(ownerId: string) => boolean | null>('adoption:is-adopted'),
   },
   legacyMigration: {
     getState: request<() => LegacyMigrationState>('legacy-migration:get-state'),

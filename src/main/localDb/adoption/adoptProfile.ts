@@ -152,7 +152,7 @@ function noteSharedWork(copy: string): void {
   }
 }
 
-/** Messages that wait and turns that were cut off go on in the copy. They must not be done twice. */
+/** What waits to be done once (messages, turns that were cut off, goals, runs at one time) is done in the copy alone. */
 function quietLocalProfile(userDataDir: string): void {
   const source = ownerDatabasePath(userDataDir, LOCAL_PROFILE_DATA_OWNER_ID)
   if (!fs.existsSync(source)) return
@@ -162,6 +162,9 @@ function quietLocalProfile(userDataDir: string): void {
       connection.exec(`
         DELETE FROM agent_input_queue_snapshots;
         UPDATE sessions SET active_turn_started_at = NULL WHERE active_turn_started_at > coalesce(last_turn_ended_at, 0);
+        UPDATE session_goals SET status = 'paused' WHERE status = 'active';
+        UPDATE schedules SET status = 'paused' WHERE status = 'active' AND recurring = 0 AND next_fire_at IS NOT NULL;
+        UPDATE orca_workers SET status = 'idle', idle_since = unixepoch() * 1000 WHERE status = 'running';
       `)
     } finally {
       closeQuietly(connection)

@@ -24,6 +24,12 @@ beforeEach(async () => {
     INSERT INTO sessions (id, title, sdk_session_id, active_turn_started_at, created_at, updated_at)
       VALUES ('s1', 'Fix the parser', 'agent-1', 5, 1, 1);
     INSERT INTO agent_input_queue_snapshots VALUES ('s1', '[]');
+    INSERT INTO session_goals (session_id, objective, status, agent_kind, started_at, updated_at)
+      VALUES ('s1', 'All tests pass', 'active', 'claude-code', 1, 1);
+    INSERT INTO schedules (id, name, cron_expr, timezone, recurring, next_fire_at, created_at, updated_at)
+      VALUES ('once', 'Publish', '', 'UTC', 0, 5, 1, 1), ('daily', 'Look', '', 'UTC', 1, 5, 1, 1);
+    INSERT INTO orca_workers (id, team_id, session_id, status, created_at, updated_at)
+      VALUES ('w1', 't1', 's1', 'running', 1, 1);
   `)
   connection.close()
   for (const [file, text] of Object.entries(OWNED)) {
@@ -82,6 +88,12 @@ test('an account gets the sessions, keys and files, and no other one can have th
   expect(read(ACCOUNT, 'SELECT session_id FROM agent_input_queue_snapshots')).toEqual(['s1'])
   expect(read('local', 'SELECT session_id FROM agent_input_queue_snapshots')).toEqual([])
   expect(read('local', 'SELECT active_turn_started_at FROM sessions')).toEqual([null])
+  const open = `SELECT status FROM session_goals UNION ALL SELECT status FROM orca_workers
+    UNION ALL SELECT status FROM schedules WHERE id = 'once' UNION ALL SELECT status FROM schedules WHERE id = 'daily'`
+  expect([read(ACCOUNT, open), read('local', open)]).toEqual([
+    ['active', 'running', 'active', 'active'],
+    ['paused', 'idle', 'paused', 'active'],
+  ])
 
   expect(await adopt(OTHER)).toBe('nothing')
   expect(inventory(OTHER)).toEqual(NOTHING)

@@ -105,12 +105,14 @@ export function createLegacyMigration(options: LegacyMigrationOptions) {
     }
     try {
       removeRest()
-      namespace.claim(ownerId, false)
+      // Who brings along a database of his own leaves the rest to whoever has it already.
+      const isFree = !namespace.isLegacyOwnerNamespaceClaimedByOtherOwner(ownerId)
+      if (isFree) namespace.claim(ownerId, false)
       await work({ kind: 'copy', source: source.database, target: preparing })
       await bringUpToDate(preparing)
       const filePrefixes = [...SKIPPED_FILES, ...legacyDbPrefixes.map((prefix) => `${prefix}-`)]
       await mergeCopyDir(files, source.directory, userDataDir, { dirNames: SKIPPED_DIRS, filePrefixes })
-      namespace.claim(ownerId, true)
+      if (isFree) namespace.claim(ownerId, true)
       fs.renameSync(preparing, waiting)
       note('done')
       show('done')

@@ -94,6 +94,8 @@ test('earlier sessions and files are there with the next start, beside what was 
   expect(['link', 'safe-storage'].filter((name) => fs.existsSync(path.join(userDataDir, name)))).toEqual([])
   expect(read('marnu-anna.db')).toEqual([['new'], 1])
 
+  // As if the app had died right after the copy.
+  fs.rmSync(path.join(userDataDir, 'marnu-anna.db.legacy.json'))
   await startMigration().join('anna')
   expect(read('marnu-anna.db')).toEqual([['earlier', 'new'], 2])
   expect(fs.readdirSync(userDataDir).filter((name) => name.includes('legacy.') || name.endsWith('.legacy'))).toEqual([
@@ -109,6 +111,8 @@ test("only the first one who asks gets data that doesn't say whose it is", async
   expect(await run('bert', false)).toEqual(['confirming', 'none'])
   expect(await run('anna')).toEqual(['confirming', 'copying', 'done', 'none'])
   expect(await run('carla')).toEqual([])
+  await makeDatabase(legacyDir, 'tovra-maker-dora.db', 'her own')
+  expect(await run('dora')).toEqual(['confirming', 'copying', 'done', 'none'])
   expect(startMigration().namespace.hasLegacyOwnerNamespaceClaim('anna')).toBe(true)
 })
 

@@ -1,12 +1,13 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
 import Sqlite, { type Database } from 'better-sqlite3'
 import { removeDatabaseFiles, timeStamp } from '../backups'
 import { flushDirectory, flushFile } from '../databaseFiles'
 import { closeQuietly, openWithPragmas } from '../dbConnection'
 import { ordinaryTables } from '../soundness'
 import { COPY_TMP_SUFFIX } from './legacyFiles'
-import { legacyDatabasePath } from './legacyPaths'
+import { legacyAnswerPath, legacyDatabasePath } from './legacyPaths'
 
 /** What is done with whole databases, away from the host's event loop. */
 export type LegacyDatabaseWork =
@@ -57,6 +58,8 @@ function joinLegacyDatabase(target: string): void {
     fs.copyFileSync(target, `${target}.bak.${timeStamp()}`, fs.constants.COPYFILE_FICLONE)
   }
   flushFile(legacy)
+  // The app may have died before it noted that. Asked once more, the user would get the earlier state of his sessions again.
+  atomicWriteFileSync(legacyAnswerPath(target), JSON.stringify({ version: 1, outcome: 'done' }))
   fs.renameSync(legacy, target)
   flushDirectory(path.dirname(target))
 }

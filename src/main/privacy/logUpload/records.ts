@@ -3,7 +3,7 @@ import path from 'node:path'
 import { errorCode } from '../../foundation/errorCode'
 import { dateKey } from '../../foundation/logFormat'
 import { AFTER_MS, MAX_RECORD_CHARS, MAX_RECORDS } from './limits'
-import { withoutPrivateWords } from './withoutPrivateWords'
+import { withoutPrivateScope, withoutPrivateWords } from './withoutPrivateWords'
 
 /** A line of the log as it may leave the computer. */
 export interface LogRecord {
@@ -41,7 +41,7 @@ export async function collectRecords(
     // Others get their turn in between.
     if (index % 200 === 199) await new Promise(setImmediate)
     const message = withoutPrivateWords(lines.join('\n').slice(0, MAX_RECORD_CHARS))
-    records.push({ time, level, scope: withoutPrivateWords(scope).slice(0, 100), message })
+    records.push({ time, level, scope: withoutPrivateScope(scope), message })
   }
   return records
 }

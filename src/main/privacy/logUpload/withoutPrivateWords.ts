@@ -42,6 +42,10 @@ const OWN_PLACE = [
 ].join('|')
 const FRAME = new RegExp(String.raw`^\s*at (?:([\w$.<>]{1,80}) )?[^\n]{0,300}?(?<![\w.-])(${OWN_PLACE}):(\d+)`)
 
+/** Who has logged something. A part of the app can carry the name of a tool server in its own. */
+export const withoutPrivateScope = (scope: string): string =>
+  /^(?:renderer\/)?[a-zA-Z-]{1,60}$/.test(scope) ? scope : withoutPrivateWords(scope).slice(0, 100)
+
 export function withoutPrivateWords(message: string): string {
   const [first = '', ...more] = redactSensitiveText(message).split(/\r?\n/)
   const frames = more.flatMap((line) => {
@@ -66,9 +70,34 @@ function withoutTexts(line: string): string {
       (text, name: string, code = '') =>
         `${/(?:Error|Exception)$/.test(name) ? name : 'Error'}${isKnownCode(code) ? ` [${code}]` : ''}${codesIn(text)}`,
     )
-  const fields = unquoted.search(/ [{[]/)
+  // Some parts of the app log nothing but fields.
+  const isJson = line.startsWith('{"') && line.endsWith('}')
+  const fields = isJson ? 0 : findFields(unquoted)
   const [said, rest] = fields < 0 ? [unquoted, ''] : [unquoted.slice(0, fields), unquoted.slice(fields)]
   return `${withoutTail(said)}${rest.replace(ABSOLUTE_PATH, '<path>')}`
+}
+
+/** Where our fields begin behind what was said; -1 without any. What somebody else has said can hold brackets, too. */
+function findFields(line: string): number {
+  const first = line.search(/ [{[]/)
+  const colon = line.indexOf(': ')
+  if (colon < 0 || colon + 1 >= first) return first
+  const last = line.lastIndexOf(' { ')
+  return last > colon &&
+    line.endsWith(' }') &&
+    line
+      .slice(last + 3, -2)
+      .split(', ')
+      .every(isOwnField)
+    ? last
+    : -1
+}
+
+function isOwnField(field: string): boolean {
+  const [, name = '', value = ''] = /^(\w{1,40}): (.*)$/.exec(field) ?? []
+  if (/^(?:<text[A-Z\d_ ]*>|\[REDACTED\]|-?[\d.]+|true|false|null|undefined)$/.test(value) || ID.test(value))
+    return true
+  return OWN_FIELD.test(name) && isOwnWord(value)
 }
 
 const isOwnWord = (text: string) => OWN_WORD.test(text) && (!/^[A-Z]/.test(text) || isKnownCode(text))
@@ -77,13 +106,21 @@ const isOwnWord = (text: string) => OWN_WORD.test(text) && (!/^[A-Z]/.test(text)
 function withoutTail(said: string): string {
   const plain = said.replace(ABSOLUTE_PATH, '<path>').replace(RELATIVE_PATH, '<path>')
   const colon = plain.indexOf(': ')
-  if (colon < 0) return plain
-  const tail = plain.slice(colon + 1)
-  const values = [...tail.matchAll(/(?<!\S)([a-zA-Z]{1,40})=(\S{1,60})/g)].flatMap(([pair, field = '', value = '']) =>
-    /^\d+(?:ms)?$/.test(value) || (OWN_FIELD.test(field) && isOwnWord(value)) ? [` ${pair}`] : [],
+  // It can be the id of another account.
+  const own = (colon < 0 ? plain : plain.slice(0, colon)).replace(VALUE, (pair, field: string, value: string) =>
+    isOwnValue(field, value) ? pair : `${field}=<text>`,
   )
-  return `${plain.slice(0, colon)}:${values.join('')}${codesIn(tail)}`
+  if (colon < 0) return own
+  const tail = plain.slice(colon + 1)
+  const values = [...tail.matchAll(VALUE)].flatMap(([pair, field = '', value = '']) =>
+    isOwnValue(field, value) ? [` ${pair}`] : [],
+  )
+  return `${own}:${values.join('')}${codesIn(tail)}`
 }
+
+const VALUE = /(?<![^\s(])([a-zA-Z]{1,40})=([^\s,)]{1,200})/g
+const isOwnValue = (field: string, value: string) =>
+  /^(?:\d+(?:ms)?|true|false)$/.test(value) || (OWN_FIELD.test(field) && isOwnWord(value))
 
 function codesIn(text: string): string {
   const codes = new Set((text.match(/\b[A-Z][A-Z0-9_]{2,60}\b/g) ?? []).filter(isKnownCode))

@@ -80,9 +80,12 @@ export function createAgentAppUpdateService<Owner extends { readonly ownerId: st
     let answer: Partial<Extract<ApplyAnswer, { status: 'failed' }>> = {}
     try {
       const { sessionId, targetVersion } = record
+      const mayGo = async () => (await deps.waitForCallerTurnToEnd(sessionId)) && deps.isOwnerCurrent(owner)
       const result = await deps.apply({
         ...(targetVersion !== undefined && { expectedVersion: targetVersion }),
-        beforeRelaunch: async () => (await deps.waitForCallerTurnToEnd(sessionId)) && deps.isOwnerCurrent(owner),
+        beforeRelaunch: mayGo,
+        // The user may have gone on in the session while the version was unpacked.
+        mayLeave: mayGo,
         beforeSpawn: async () => marker.add(owner, record),
       })
       // The next process tells the rest.

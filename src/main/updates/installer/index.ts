@@ -8,6 +8,7 @@ import { errorText } from '../../foundation/errorCode'
 import { withCrossProcessLock } from '../../foundation/locks'
 import { isPublishedPackage, type PackageDigest } from './packageDigest'
 import { addRelease, removeOldReleases, switchRelease } from './releaseFolders'
+import { notInstalled } from './report'
 import { prepareSystemPackage } from './systemPackage'
 
 /** What the updater is to do. It outlives the app that has started it. */
@@ -18,7 +19,6 @@ export interface InstallPlan extends PackageDigest {
   readonly file: string
   /** Of the app that makes way. */
   readonly hostPid: number
-  readonly startArgs: readonly string[]
   /** Tells later what has happened. */
   readonly reportFile: string
 }
@@ -61,7 +61,7 @@ async function installForUser(plan: InstallPlan, host: Host, note: Note): Promis
       switchRelease(prefix, version)
       note('installed')
     } catch (error) {
-      note(`not installed: ${errorText(error)}`)
+      note(notInstalled(errorText(error)))
     }
     // In the old version, if need be: the user had one open.
     startApp(plan)
@@ -72,7 +72,8 @@ async function installForUser(plan: InstallPlan, host: Host, note: Note): Promis
 async function installForSystem(plan: InstallPlan, host: Host, note: Note): Promise<void> {
   const installation = await prepareSystemPackage(plan.file, plan)
   if (!(await mayGoOn(plan, host, note))) return installation.abandon()
-  note((await installation.install()) ? 'installed' : 'not installed')
+  const fault = await installation.install()
+  note(fault === null ? 'installed' : notInstalled(fault))
   startApp(plan)
 }
 
@@ -84,15 +85,19 @@ async function mayGoOn({ hostPid }: InstallPlan, host: Host, note: Note): Promis
   }
   for (const deadline = Date.now() + HOST_END_MS; isProcessRunning(hostPid); await sleep(100)) {
     if (Date.now() < deadline) continue
-    note('given up: the app did not end')
+    note(notInstalled('the app did not end'))
     return false
   }
   return true
 }
 
-function startApp({ prefix, startArgs }: InstallPlan): void {
+/** Without what its last start was to open: the user has seen that long ago. */
+function startApp({ prefix }: InstallPlan): void {
   const release = fs.realpathSync(path.join(prefix, 'current'))
   const node = path.join(release, process.platform === 'win32' ? 'node.exe' : 'node')
-  const args = [path.join(release, 'dist/main/start.js'), ...startArgs]
-  spawn(node, args, { cwd: os.homedir(), detached: true, stdio: 'ignore' }).unref()
+  spawn(node, [path.join(release, 'dist/main/start.js')], {
+    cwd: os.homedir(),
+    detached: true,
+    stdio: 'ignore',
+  }).unref()
 }

@@ -7,8 +7,10 @@ import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { buildWorkers } from '../../localDb/testing/workers'
+import { silentLogger } from '../../sessions/records.testing'
 import { checkDebianManagedInstallation, findLinuxUserInstallation } from '../installation/linuxInstallation'
 import type { InstallPlan } from './index'
+import { takeInstallFault } from './report'
 
 const workers = await buildWorkers('src/workers/updater.ts')
 const FILES = 400
@@ -64,11 +66,11 @@ function makeInstallation(version: string): string {
 }
 
 /** The app that makes way is a process that only waits. */
-async function beginUpdate(plan: Omit<InstallPlan, 'hostPid' | 'startArgs' | 'reportFile'>) {
+async function beginUpdate(plan: Omit<InstallPlan, 'hostPid' | 'reportFile'>) {
   const host = fork('-e', ['setInterval(() => {}, 1e6)'], { execArgv: [], stdio: 'ignore' })
   const updater = fork(path.join(workers, 'updater.js'), { stdio: 'ignore' })
   const ended = once(updater, 'exit')
-  updater.send({ ...plan, hostPid: host.pid, startArgs: ['--again'], reportFile: path.join(folder, 'report') })
+  updater.send({ ...plan, hostPid: host.pid, reportFile: path.join(folder, 'report') })
   return { host, updater, ended }
 }
 
@@ -120,7 +122,7 @@ test('wherever an update is cut off, the next start finds one whole version', { 
   fs.rmSync(path.join(folder, 'started'), { force: true })
   expect(await finish(await beginUpdate(plan))).toEqual({ kind: 'ready' })
   expect(versionIn(prefix)).toBe('1.1.0')
-  await vi.waitFor(() => expect(started()).toMatch(/^1\.1\.0 .*releases\/1\.1\.0\/dist\/main\/start\.js --again\n$/))
+  await vi.waitFor(() => expect(started()).toMatch(/^1\.1\.0 .*releases\/1\.1\.0\/dist\/main\/start\.js\n$/))
   expect(findLinuxUserInstallation(path.join(prefix, 'current/Marnu'), folder, process.getuid?.() ?? 0)).toMatchObject({
     prefix,
     current: 'releases/1.1.0',
@@ -184,4 +186,12 @@ test("the system's own installation is replaced by its package manager, once an 
   expect(versionIn(prefix)).toBe('1.1.0')
   await vi.waitFor(() => expect(started()).toContain('1.1.0 '))
   expect(fs.readdirSync(path.join(prefix, 'releases'))).toEqual(['1.1.0'])
+
+  // Another program installs something at this moment: the next start tells why nothing is new.
+  program('dpkg', 'echo "dpkg: error: the lock is held by apt" >&2; exit 2')
+  expect(await finish(await beginUpdate({ ...plan, version: '1.2.0', ...makePackage('1.2.0') }))).toEqual({
+    kind: 'ready',
+  })
+  expect(versionIn(prefix)).toBe('1.1.0')
+  expect(takeInstallFault(path.join(folder, 'report'), silentLogger)).toBe('dpkg: error: the lock is held by apt')
 })

@@ -16,8 +16,8 @@ read -r answer
 dpkg --install "$folder/package.deb" >&2`
 
 export interface SystemInstallation {
-  /** Installs the package. False: it could not be, and the version before is still there. */
-  install(): Promise<boolean>
+  /** Installs the package. Answers why it could not be: the version before is still there then. */
+  install(): Promise<string | null>
   abandon(): void
 }
 
@@ -39,8 +39,12 @@ export async function prepareSystemPackage(file: string, { sha256 }: PackageDige
   if (!(await verified)) throw new Error(`nobody has agreed, or the package is another one: ${said.trim()}`)
   return {
     async install() {
+      said = ''
       root.stdin.end('install\n')
-      return (await ended) === 0
+      const code = await ended
+      if (code === 0) return null
+      const lines = said.trim().split('\n')
+      return lines.find((line) => line.includes('error')) || lines.at(-1) || `dpkg ended with ${code}`
     },
     abandon: () => void root.stdin.end(),
   }

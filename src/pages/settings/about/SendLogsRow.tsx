@@ -28,9 +28,14 @@ export function SendLogsRow({ agree }: { readonly agree: () => Promise<boolean> 
     <>
       <SettingRow label={t('privacy.logs.label')} hint={t('privacy.logs.hint')}>
         {() => (
-          <Button busy={isBusy} onClick={() => void send()}>
-            {t('privacy.logs.send')}
-          </Button>
+          <>
+            <Button busy={isBusy} onClick={() => void send()}>
+              {t('privacy.logs.send')}
+            </Button>
+            <span role="status" className={unseen.unseen}>
+              {code && `${t('privacy.logs.code')} ${code}`}
+            </span>
+          </>
         )}
       </SettingRow>
       {code && (
@@ -45,9 +50,6 @@ export function SendLogsRow({ agree }: { readonly agree: () => Promise<boolean> 
           )}
         </SettingRow>
       )}
-      <span role="status" className={unseen.unseen}>
-        {code && `${t('privacy.logs.code')} ${code}`}
-      </span>
     </>
   )
 }
