@@ -51,7 +51,8 @@ test('a page reads the keys of providers that it has stored, and no other secret
 
   for (const key of ['api_key', 'provider_key_mistral', 'custom_provider_key_mine_codex']) {
     expect(await ask.safeStorageStore(page, key, 'sk-1')).toBe(true)
-    expect(await ask.safeStorageRead(page, key)).toBe('sk-1')
+    // That of the gateway can have come with the account.
+    expect(await ask.safeStorageRead(page, key)).toBe(key === 'api_key' ? null : 'sk-1')
     expect(await ask.safeStorageRemove(page, key)).toEqual({ success: true })
     expect(await ask.safeStorageRemove(page, key)).toEqual({ success: true })
     expect(await ask.safeStorageRead(page, key)).toBeNull()

@@ -1,5 +1,6 @@
 import { providerKeyChannels, type RemovedKey } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { GATEWAY_PROVIDER_ID } from '@marnu/maker-shared/modelCatalog'
 import type { Secrets } from '../../accounts/types'
 import { errorCode, errorText } from '../errorCode'
 import { createLogger } from '../logger'
@@ -74,7 +75,8 @@ export function registerProviderKeyRequests(options: ProviderKeyRequestOptions):
     safeStorageRead(_caller, key) {
       const provider = secrets.findProviderOfKey(key)
       const fileKey = provider && fileKeyOf(provider.key)
-      if (!fileKey) return null
+      // The gateway's key can be one that came with the account, which no page needs to know.
+      if (!fileKey || provider.providerId === GATEWAY_PROVIDER_ID) return null
       const fail = (how: 'unavailable' | 'unreadable') =>
         provider.isCustom ? throwIpcError('INTERNAL', `custom provider credential is ${how}`) : null
       if (!secrets.isCredentialEncryptionAvailable()) return fail('unavailable')
