@@ -1,12 +1,16 @@
 import { createPageEngine } from '../main/browser/engine'
 import type { EngineReply, EngineRequest } from '../main/browser/engine/protocol'
+import { serveManagedBrowser } from '../main/browser/managed/serveBrowser'
 import { errorText } from '../main/foundation/errorCode'
 
 const [program = '', profileDir = '', texts = ''] = process.argv.slice(2)
 const tell = (message: unknown) => void process.send?.(message)
-const engine = createPageEngine({ program, profileDir, texts: JSON.parse(texts), tell })
+// Without a program the host orders the browser with its own window.
+const managed = !program && serveManagedBrowser(tell)
+const engine = createPageEngine({ program, profileDir, texts: JSON.parse(texts), tell, ...managed })
 
 process.on('message', async ({ id, call, input }: EngineRequest) => {
+  if (!call) return
   const reply: EngineReply = await Promise.resolve()
     .then(() => engine[call](input as never))
     .then(

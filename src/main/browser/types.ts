@@ -1,3 +1,5 @@
+import type { BrowserBackendKind } from '@marnu/maker-shared/channels'
+
 /** A wish of an agent or of the user: what is to happen, where, and whatever the action needs. */
 export interface BrowserRuntimeRequest {
   readonly action: string
@@ -27,7 +29,7 @@ export type BrowserRuntimeResult =
       readonly data?: unknown
     }
 
-export type BrowserBackendKind = 'external' | 'rsb-webview'
+export type { BrowserBackendKind }
 
 /** Who asks: the session whose tool call runs. Each has tabs of its own and reaches no others. */
 export interface BrowserCaller {

@@ -1,26 +1,43 @@
-import { browserChannels } from '@marnu/maker-shared/channels'
+import { isReachable } from '@marnu/host-files/isReachable'
+import { agentBrowserChannels, browserChannels } from '@marnu/maker-shared/channels'
 import { createLogger } from '../foundation/logger'
 import type { Core } from './core'
 import type { Data } from './data'
-import { createOnDemand, loadOnce } from './onDemand'
+import { createOnDemand, loadOnce, whenThere } from './onDemand'
 import type { Sessions } from './sessions'
 import type { serveSidebarTabs } from './sidebar'
 
-/** Pages of foreign sites beside the conversations, for the user and for agents. */
+/** Pages of foreign sites beside the conversations, for the user and for agents, and the browser that agents use. */
 export function connectBrowser(
   core: Core,
   { captureOwner }: Data,
   { tools, records, rightsOf }: Sessions,
   sidebarTabs: ReturnType<typeof serveSidebarTabs>,
 ): void {
-  const { shell, router, accounts, texts } = core
+  const { shell, router, accounts, texts, network, readySteps } = core
+  const log = createLogger('browser')
   const load = async () => {
     const { createWebBrowser } = await import('../browser')
     const { keeper: tabs } = await sidebarTabs()
     const profileDir = () => accounts.ownerScopedUserDataPath('web-browser')
-    return createWebBrowser({ shell, router, tabs, profileDir, t: texts.t, log: createLogger('browser') })
+    return createWebBrowser({ shell, router, tabs, profileDir, t: texts.t, log })
   }
-  const browser = createOnDemand(core)('browser', browserChannels, load, { ofOwner: true })
+  const embedded = createOnDemand(core)('browser', browserChannels, load, { ofOwner: true })
+  const agentBrowserDir = () => accounts.ownerScopedUserDataPath('agent-browser')
+  const loadController = async () => {
+    const [owner, dir] = [captureOwner(), agentBrowserDir()]
+    const { createBackendController } = await import('../browser/controller')
+    const { resolveProxy } = network
+    return createBackendController({
+      ...{ embedded, shell, router, owner, dir, resolveProxy, log },
+      env: process.env,
+      t: texts.t,
+    })
+  }
+  const browser = createOnDemand(core)('agent browser', agentBrowserChannels, loadController, { ofOwner: true })
+  // What an app that was killed has left there goes before anybody asks for it, and programs from outside are let in.
+  const hasWork = async () => Boolean(process.env.TOVRA_BROWSER_CONTROL_PORT) || isReachable(agentBrowserDir())
+  accounts.onOwnerOpened(() => readySteps.add('agent browser', () => whenThere(hasWork, browser, () => {})))
   const browserTools = loadOnce(async () => {
     const { createBrowserTools } = await import('../tools/browser')
     return createBrowserTools({ browser, consent: { captureOwner, questions: records.questions, rightsOf } })

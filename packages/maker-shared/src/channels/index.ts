@@ -2,6 +2,7 @@ import { accountChannels, appOwnerChannels } from './account'
 import { accountPictureChannels } from './accountPicture'
 import { accountUsageChannels } from './accountUsage'
 import { adoptionChannels } from './adoption'
+import { agentBrowserChannels } from './agentBrowser'
 import { agentLoginChannels } from './agentLogins'
 import { agentSwitchChannels } from './agentSwitch'
 import { androidChannels } from './android'
@@ -59,6 +60,7 @@ export * from './account'
 export * from './accountPicture'
 export * from './accountUsage'
 export * from './adoption'
+export * from './agentBrowser'
 export * from './agentLogins'
 export * from './agentSwitch'
 export * from './android'
@@ -145,6 +147,7 @@ const families = [
   androidChannels,
   browserChannels,
   computerChannels,
+  agentBrowserChannels,
   conversationSearchChannels,
   skillChannels,
   toolServerChannels,

@@ -1,5 +1,6 @@
 import accountSignIn from '../../../../resources/texts/en/accountSignIn.json'
 import accountUsage from '../../../../resources/texts/en/accountUsage.json'
+import agentBrowser from '../../../../resources/texts/en/agentBrowser.json'
 import arrangement from '../../../../resources/texts/en/arrangement.json'
 import billing from '../../../../resources/texts/en/billing.json'
 import chat from '../../../../resources/texts/en/chat.json'
@@ -61,6 +62,7 @@ export default mergeTexts(
   help,
   teams,
   updates,
+  agentBrowser,
   arrangement,
   billing,
   panels,

@@ -1,5 +1,6 @@
 import accountSignIn from '../../../../resources/texts/ja/accountSignIn.json'
 import accountUsage from '../../../../resources/texts/ja/accountUsage.json'
+import agentBrowser from '../../../../resources/texts/ja/agentBrowser.json'
 import arrangement from '../../../../resources/texts/ja/arrangement.json'
 import billing from '../../../../resources/texts/ja/billing.json'
 import chat from '../../../../resources/texts/ja/chat.json'
@@ -61,6 +62,7 @@ export default [
   help,
   teams,
   updates,
+  agentBrowser,
   arrangement,
   billing,
   panels,

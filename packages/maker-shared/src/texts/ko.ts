@@ -1,5 +1,6 @@
 import accountSignIn from '../../../../resources/texts/ko/accountSignIn.json'
 import accountUsage from '../../../../resources/texts/ko/accountUsage.json'
+import agentBrowser from '../../../../resources/texts/ko/agentBrowser.json'
 import arrangement from '../../../../resources/texts/ko/arrangement.json'
 import billing from '../../../../resources/texts/ko/billing.json'
 import chat from '../../../../resources/texts/ko/chat.json'
@@ -61,6 +62,7 @@ export default [
   help,
   teams,
   updates,
+  agentBrowser,
   arrangement,
   billing,
   panels,

@@ -1,5 +1,6 @@
 import accountSignIn from '../../../../resources/texts/zh-CN/accountSignIn.json'
 import accountUsage from '../../../../resources/texts/zh-CN/accountUsage.json'
+import agentBrowser from '../../../../resources/texts/zh-CN/agentBrowser.json'
 import arrangement from '../../../../resources/texts/zh-CN/arrangement.json'
 import billing from '../../../../resources/texts/zh-CN/billing.json'
 import chat from '../../../../resources/texts/zh-CN/chat.json'
@@ -61,6 +62,7 @@ export default [
   help,
   teams,
   updates,
+  agentBrowser,
   arrangement,
   billing,
   panels,

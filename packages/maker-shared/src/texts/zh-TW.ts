@@ -1,5 +1,6 @@
 import accountSignIn from '../../../../resources/texts/zh-TW/accountSignIn.json'
 import accountUsage from '../../../../resources/texts/zh-TW/accountUsage.json'
+import agentBrowser from '../../../../resources/texts/zh-TW/agentBrowser.json'
 import arrangement from '../../../../resources/texts/zh-TW/arrangement.json'
 import billing from '../../../../resources/texts/zh-TW/billing.json'
 import chat from '../../../../resources/texts/zh-TW/chat.json'
@@ -61,6 +62,7 @@ export default [
   help,
   teams,
   updates,
+  agentBrowser,
   arrangement,
   billing,
   panels,

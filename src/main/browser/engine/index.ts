@@ -20,13 +20,17 @@ export interface EngineOptions {
   readonly texts: HeldBackTexts
   /** Tells the addresses of names in place of the system. */
   readonly lookupFn?: LookupAll
+  /** Gives a browser that runs already, in place of a headless one of its own. */
+  readonly open?: () => Promise<BrowserContext>
+  readonly onPage?: (tabId: string, page: Page) => void
   readonly tell: (event: EngineEvent) => void
 }
 
 type Answers = { readonly [Call in keyof EngineCalls]: (input: never) => unknown }
 
 /** The browser for foreign pages. It runs in a process of its own, which ends with the app, and the browser with it. */
-export function createPageEngine({ program, profileDir, texts, lookupFn, tell }: EngineOptions): Answers {
+export function createPageEngine(options: EngineOptions): Answers {
+  const { program, profileDir, texts, lookupFn, open, onPage, tell } = options
   const pages = new Map<string, Page>()
   /** Several can want the same tab while its page opens. */
   const opening = new Map<string, Promise<PageFacts>>()
@@ -35,7 +39,8 @@ export function createPageEngine({ program, profileDir, texts, lookupFn, tell }:
 
   async function start(): Promise<BrowserContext> {
     mkdirSync(profileDir, { recursive: true, mode: 0o700 })
-    const context = await chromium.launchPersistentContext(profileDir, {
+    const launch = open ?? chromium.launchPersistentContext.bind(chromium, profileDir)
+    const context = await launch({
       executablePath: program,
       headless: true,
       chromiumSandbox: process.getuid?.() !== 0,
@@ -71,6 +76,7 @@ export function createPageEngine({ program, profileDir, texts, lookupFn, tell }:
 
   function keep(tabId: string, page: Page): void {
     pages.set(tabId, page)
+    onPage?.(tabId, page)
     const tellFacts = () => {
       factsOf(page).then(
         (facts) => tell({ event: 'page', tabId, ...facts }),
@@ -119,6 +125,7 @@ export function createPageEngine({ program, profileDir, texts, lookupFn, tell }:
       pages.delete(tabId)
       await page?.close()
     },
+    front: ({ tabId }) => pageOf(tabId).bringToFront(),
     navigate: ({ tabId, url, timeoutMs }) => navigate(pageOf(tabId), url, timeoutMs),
     async move({ tabId, step }) {
       const page = pageOf(tabId)

@@ -3,6 +3,8 @@ export interface EngineCalls {
   /** Opens the tab, or answers with the page that it has already. */
   open(tab: { readonly tabId: string; readonly url: string }): PageFacts
   close(tab: { readonly tabId: string }): void
+  /** Shows the tab in the browser's own window, where there is one. */
+  front(tab: { readonly tabId: string }): void
   navigate(to: { readonly tabId: string; readonly url: string; readonly timeoutMs?: number }): PageFacts
   move(where: { readonly tabId: string; readonly step: HistoryStep }): void
   snapshot(of: { readonly tabId: string }): PageFacts & { readonly snapshot: string }

@@ -16,6 +16,11 @@ export function isSafeExternalUrl(address: unknown): address is string {
   return protocol === 'https:' || protocol === 'http:'
 }
 
+/** Where macOS lets the user allow something to the app. */
+const isPrivacyPage = (address: unknown): address is string =>
+  typeof address === 'string' &&
+  /^x-apple\.systempreferences:com\.apple\.preference\.security\?Privacy_\w+$/.test(address)
+
 /** What a link may say to the mail program. Some take "attach" as a file of the user's to send along. */
 const MAIL_FIELDS = new Set(['to', 'cc', 'bcc', 'subject', 'body'])
 
@@ -90,7 +95,7 @@ export function createOpenerRequests(opener: ShellOpener, isAllowed: PathGuard, 
     },
 
     async openExternal(address: unknown): Promise<{ success: boolean }> {
-      const target = isSafeExternalUrl(address) ? address : mailAddressOf(address)
+      const target = isSafeExternalUrl(address) || isPrivacyPage(address) ? address : mailAddressOf(address)
       if (!target) return { success: false }
       try {
         await opener.openExternal(target)

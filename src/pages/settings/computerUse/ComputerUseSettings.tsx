@@ -1,6 +1,12 @@
+import { BrowserSection } from './BrowserSection'
 import { DesktopSection } from './DesktopSection'
 
 /** What agents reach beside files and commands. Each part says what it needs, and whether it is ready. */
 export function ComputerUseSettings() {
-  return <DesktopSection />
+  return (
+    <>
+      <BrowserSection />
+      <DesktopSection />
+    </>
+  )
 }

@@ -1,0 +1,76 @@
+import fs from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import type { HostBridge } from '@marnu/maker-shared/channels'
+import { chromium } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { browserProgram } from '../src/shell/findBrowser'
+import { freshHome, startApp, until } from './support/app'
+import { openSession, say } from './support/conversation'
+import { modelServer } from './support/modelServer'
+
+test('an agent browses in a window of its own with the logins of the user, of which a kill leaves no half', async () => {
+  const site = http.createServer(({ headers }, response) => {
+    response.setHeader('set-cookie', 'who=Ada; Max-Age=9999').setHeader('content-type', 'text/html')
+    response.end(`<h1>Hello ${headers.cookie?.replace('who=', '') ?? 'stranger'}</h1>`)
+  })
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+  const url = `http://localhost:${(site.address() as AddressInfo).port}/`
+  const home = freshHome()
+  const user = await chromium.launchPersistentContext(path.join(home, '.config/chromium'), {
+    executablePath: await browserProgram(process.env),
+    chromiumSandbox: process.getuid?.() !== 0,
+  })
+  await (await user.newPage()).goto(url)
+  await user.close()
+
+  const tool = (name: string, input: Readonly<Record<string, unknown>>) => ({
+    toolCalls: [{ name: `mcp__marnu_browser__${name}`, input }],
+  })
+  const model = await modelServer([
+    { toolResult: 'Hello Ada', answer: { text: 'You are signed in.' } },
+    { toolResult: 'targetId', answer: tool('browser_read', { tab: 't1' }) },
+    { user: 'my mail', times: 1, answer: tool('browser_open', { url }) },
+  ])
+  const app = await startApp({ home })
+  await openSession(app, model)
+  await app.page.evaluate(async () => {
+    const { agentBrowser } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    await agentBrowser.setKind({ kind: 'external' })
+    await agentBrowser.setUseRealProfile({ enabled: true })
+  })
+  await say(app.page, 'Read my mail')
+  await app.page.getByText('You are signed in.').waitFor({ timeout: 100_000 })
+
+  const copy = findFolder(app.dataDir, 'copied-logins')
+  expect(processesOf(copy)).not.toEqual([])
+  fs.mkdirSync(`${copy}.half`)
+  await app.kill()
+  const again = await startApp({ home })
+  await until('order', async () => !fs.existsSync(`${copy}.half`))
+  expect(processesOf(copy)).toEqual([])
+  await again.page.evaluate(() =>
+    (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.agentBrowser.setUseRealProfile({ enabled: false }),
+  )
+  expect(fs.existsSync(copy)).toBe(false)
+  await model.close()
+  site.close()
+}, 180_000)
+
+function findFolder(root: string, name: string): string {
+  const found = fs.readdirSync(root, { recursive: true, encoding: 'utf8' }).find((file) => path.basename(file) === name)
+  return path.join(root, found ?? `no ${name}`)
+}
+
+/** Browsers that run on this profile. */
+const processesOf = (profile: string): readonly string[] =>
+  fs.readdirSync('/proc').filter((pid) => {
+    try {
+      return (
+        /^\d+$/.test(pid) && fs.readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(`--user-data-dir=${profile}\0`)
+      )
+    } catch {
+      return false // it has ended meanwhile
+    }
+  })
