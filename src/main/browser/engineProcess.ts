@@ -3,6 +3,7 @@ import type { Helper, Shell } from '../../shell/types'
 import { helperEnvironment } from '../foundation/helperEnvironment'
 import type { HostText } from '../foundation/types'
 import type { EngineCalls, EngineEvent, EngineReply, EngineRequest } from './engine/protocol'
+import { PageRefusal } from './engine/refusal'
 import { heldBackTexts } from './guard'
 
 export interface EngineProcess {
@@ -19,13 +20,15 @@ interface EngineProcessOptions {
   readonly shell: Pick<Shell, 'startHelper' | 'browserProgram'>
   readonly profileDir: () => string
   readonly t: HostText
+  readonly downloadsDir: () => string
   readonly onEvent: (event: EngineEvent) => void
   /** All pages are gone with it. */
   readonly onEnded: () => void
 }
 
 /** The process that has the browser for foreign pages. One that hangs or dies takes nothing else with it. */
-export function createEngineProcess({ shell, profileDir, t, onEvent, onEnded }: EngineProcessOptions): EngineProcess {
+export function createEngineProcess(options: EngineProcessOptions): EngineProcess {
+  const { shell, profileDir, downloadsDir, t, onEvent, onEnded } = options
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   let running: Promise<Helper> | undefined
   let count = 0
@@ -36,7 +39,7 @@ export function createEngineProcess({ shell, profileDir, t, onEvent, onEnded }: 
       serviceName: 'marnu-browser',
       workingDir: os.tmpdir(),
       env: { ...helperEnvironment(), HOME: os.homedir() },
-      args: [program, profileDir(), JSON.stringify(heldBackTexts(t))],
+      args: [program, profileDir(), JSON.stringify(heldBackTexts(t)), downloadsDir()],
     })
     helper.on('message', (message) => {
       if (!('id' in (message as EngineReply | EngineEvent))) return onEvent(message as EngineEvent)
@@ -44,7 +47,7 @@ export function createEngineProcess({ shell, profileDir, t, onEvent, onEnded }: 
       const asked = waiting.get(reply.id)
       waiting.delete(reply.id)
       if (reply.ok) asked?.resolve(reply.value)
-      else asked?.reject(new Error(reply.message))
+      else asked?.reject(new PageRefusal(reply.message, reply.about))
     })
     helper.on('exit', () => {
       running = undefined

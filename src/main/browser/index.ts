@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import path from 'node:path'
 import { browserChannels } from '@marnu/maker-shared/channels'
 import { isRecord, textOf } from '@marnu/maker-shared/records'
 import type { SidebarTab } from '@marnu/maker-shared/sidebarTabs'
@@ -9,7 +10,8 @@ import type { Router } from '../foundation/router'
 import { createStops } from '../foundation/stops'
 import type { HostText, Logger } from '../foundation/types'
 import type { SidebarTabKeeper } from '../sidebarTabs'
-import { type ActRequest, type EngineEvent, HISTORY_STEPS } from './engine/protocol'
+import { createPageActions, failureOf, type Handler } from './actions'
+import { type EngineEvent, HISTORY_STEPS } from './engine/protocol'
 import { createEngineProcess } from './engineProcess'
 import type { BrowserBackend, BrowserCaller, BrowserRuntimeRequest, BrowserRuntimeResult } from './types'
 import { webAddressOf } from './webAddress'
@@ -30,14 +32,14 @@ export interface WebBrowserOptions {
   readonly log: Logger
 }
 
-type Handler = (request: BrowserRuntimeRequest, caller: BrowserCaller) => Promise<Readonly<Record<string, unknown>>>
-
 /** Pages of foreign sites in tabs beside the conversation, which the user and the session's agent share. */
 export function createWebBrowser({ shell, router, tabs, profileDir, t, log }: WebBrowserOptions): BrowserBackend {
   const stops = createStops(log)
   /** By tab: its session, of those whose page is open. */
   const sessions = new Map<string, string>()
-  const engine = createEngineProcess({ shell, profileDir, t, onEvent, onEnded: () => sessions.clear() })
+  const downloadsDir = () => downloadsDirOf(profileDir())
+  const onEnded = () => sessions.clear()
+  const engine = createEngineProcess({ shell, profileDir, downloadsDir, t, onEvent, onEnded })
   let stopViews = () => {}
 
   const tabsOf = async (sessionId: string) => (await tabs.list(sessionId)).tabs.filter(({ kind }) => kind === KIND)
@@ -51,7 +53,7 @@ export function createWebBrowser({ shell, router, tabs, profileDir, t, log }: We
   /** The page of a tab. After a restart of the app it loads with its first use. */
   async function openPage(sessionId: string, { id: tabId, state }: SidebarTab) {
     sessions.set(tabId, sessionId)
-    return engine.ask('open', { tabId, url: addressIn(state) })
+    return engine.ask('open', { tabId, url: addressIn(state), sessionId })
   }
 
   async function createTab(sessionId: string, url: string, isByAgent: boolean) {
@@ -92,7 +94,8 @@ export function createWebBrowser({ shell, router, tabs, profileDir, t, log }: We
         ...{ targetId: id, suggestedTargetId: id, tabId: id },
         ...{ url: addressIn(state), title: titleIn(state) },
       }))
-      return { tabs: all }
+      // A page can write into its address what was typed there.
+      return engine.isRunning() ? engine.ask('hide', { tabs: all }) : { tabs: all }
     },
     open: ({ url }, { sessionId }) => createTab(sessionId, webAddressOf(textOf(url) ?? ''), true),
     async focus(request, { sessionId }) {
@@ -105,29 +108,7 @@ export function createWebBrowser({ shell, router, tabs, profileDir, t, log }: We
       await tabs.close(sessionId, tabId)
       return { tabId }
     },
-    async navigate(request, caller) {
-      const url = textOf(request.url)
-      if (!url?.trim()) throw new Error('url required')
-      const tabId = await pageOf(request, caller)
-      return { tabId, ...(await engine.ask('navigate', { tabId, url: webAddressOf(url) })) }
-    },
-    async snapshot(request, caller) {
-      const tabId = await pageOf(request, caller)
-      return { targetId: tabId, format: 'ai', ...(await engine.ask('snapshot', { tabId })) }
-    },
-    async screenshot(request, caller) {
-      const tabId = await pageOf(request, caller)
-      const { mimeType, data } = await engine.ask('screenshot', {
-        tabId,
-        type: request.type === 'jpeg' ? 'jpeg' : 'png',
-      })
-      return { tabId, mimeType, data: Buffer.from(data).toString('base64'), bytes: data.length }
-    },
-    async act(request, caller) {
-      if (!isRecord(request.request) || typeof request.request.kind !== 'string') throw new Error('request required')
-      const tabId = await pageOf(request, caller)
-      return { ...(await engine.ask('act', { tabId, request: request.request as unknown as ActRequest })) }
-    },
+    ...createPageActions({ engine, pageOf, downloadsOf: (sessionId) => path.join(downloadsDir(), sessionId) }),
   }
 
   stops.add(
@@ -168,9 +149,9 @@ export function createWebBrowser({ shell, router, tabs, profileDir, t, log }: We
         return { ok: false, action, errorCode: 'BROWSER_RUNTIME_INVALID_REQUEST', message }
       }
       try {
-        return { ok: true, action, data: await handler(request, caller) }
+        return { ok: true, action, status: 200, data: await handler(request, caller) }
       } catch (error) {
-        return { ok: false, action, errorCode: 'BROWSER_RUNTIME_ACTION_FAILED', message: errorText(error) }
+        return failureOf(action, error)
       }
     },
     async dispose() {
@@ -180,6 +161,9 @@ export function createWebBrowser({ shell, router, tabs, profileDir, t, log }: We
     },
   }
 }
+
+/** What pages give lies beside what they keep, for as long as the app runs. */
+export const downloadsDirOf = (profileDir: string): string => path.join(`${profileDir}-files`, `process-${process.pid}`)
 
 const addressIn = (state: unknown): string => (isRecord(state) && textOf(state.url)) || 'about:blank'
 const titleIn = (state: unknown): string => (isRecord(state) && textOf(state.title)) || ''

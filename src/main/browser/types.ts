@@ -34,6 +34,8 @@ export type { BrowserBackendKind }
 /** Who asks: the session whose tool call runs. Each has tabs of its own and reaches no others. */
 export interface BrowserCaller {
   readonly sessionId: string
+  /** Its files may go to pages, and come from them. */
+  readonly workingDir?: string
 }
 
 /** A browser that agents use. A failure becomes a result. */

@@ -11,7 +11,7 @@ import type { serveSidebarTabs } from './sidebar'
 export function connectBrowser(
   core: Core,
   { captureOwner }: Data,
-  { tools, records, rightsOf }: Sessions,
+  { agents, tools, records, rightsOf }: Sessions,
   sidebarTabs: ReturnType<typeof serveSidebarTabs>,
 ): void {
   const { shell, router, accounts, texts, network, readySteps } = core
@@ -40,7 +40,8 @@ export function connectBrowser(
   accounts.onOwnerOpened(() => readySteps.add('agent browser', () => whenThere(hasWork, browser, () => {})))
   const browserTools = loadOnce(async () => {
     const { createBrowserTools } = await import('../tools/browser')
-    return createBrowserTools({ browser, consent: { captureOwner, questions: records.questions, rightsOf } })
+    const review = { review: agents.reviewPermission.call, note: agents.noteReviewed.call }
+    return createBrowserTools({ browser, consent: { captureOwner, questions: records.questions, rightsOf }, ...review })
   })
   tools.addSource(async () => [await browserTools()])
 }

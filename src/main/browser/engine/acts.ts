@@ -1,55 +1,204 @@
-import type { Locator, Page } from 'playwright-core'
+import { textOf } from '@marnu/maker-shared/records'
+import type { Locator } from 'playwright-core'
+import { errorText } from '../../foundation/errorCode'
+import { BlockedByDialog } from './dialogs'
+import { putFiles } from './files'
+import { bounded, isNumber, numberOf } from './numbers'
 import type { ActRequest } from './protocol'
+import { PageRefusal } from './refusal'
+import { runScript } from './scripts'
+import type { Tab } from './tab'
+import { findTarget, translateLocatorError, withoutLog } from './targets'
+import { waitForCondition } from './waits'
 
-const ACT_MS = 10_000
+const ACT_MS = 8000
+const MAX_ACT_MS = 60_000
+const SCROLL_MS = 20_000
+/** Between pressing and letting go. */
+const MAX_DELAY_MS = 5000
+/** As a person types. */
+const LETTER_MS = 75
+const MAX_BATCH_DEPTH = 5
+const MAX_BATCH_SIZE = 100
 
-type Act = (target: Target) => Promise<unknown>
-
-interface Target {
-  readonly page: Page
+interface Act {
+  readonly tab: Tab
   readonly request: ActRequest
-  /** The thing that the request names. */
-  element(): Locator
+  readonly signal: AbortSignal
+  /** Does something with the thing that the request names, or with another one that it names. */
+  on<T>(deed: (element: Locator, how: How) => Promise<T>, address?: Address): Promise<T>
+}
+type Address = Readonly<Record<'query' | 'selector' | 'ref' | 'frame', unknown>>
+interface How {
   readonly timeout: number
+  readonly signal: AbortSignal
 }
 
-const textOf = (value: unknown, missing: string): string => {
-  if (typeof value === 'string' && value.trim()) return value
-  throw new Error(missing)
-}
+const refuse = (message: string) => new PageRefusal(message, { status: 400 })
+const actTime = ({ timeoutMs }: ActRequest, otherwise = ACT_MS) => bounded(timeoutMs, 500, MAX_ACT_MS, otherwise)
 
 /** Each kind of deed. A new one stands here and in the text of the agents' tool. */
-const ACTS: Readonly<Record<string, Act>> = {
-  click: ({ element, timeout, request }) =>
-    request.doubleClick ? element().dblclick({ timeout }) : element().click({ timeout }),
-  hover: ({ element, timeout }) => element().hover({ timeout }),
-  async type({ element, timeout, request }) {
-    const text = typeof request.text === 'string' ? request.text : ''
-    if (request.slowly) {
-      await element().click({ timeout })
-      await element().pressSequentially(text, { delay: 75, timeout: timeout + text.length * 100 })
-    } else await element().fill(text, { timeout })
-    if (request.submit) await element().press('Enter', { timeout })
+const ACTS: Readonly<Record<string, (act: Act) => Promise<unknown>>> = {
+  async click({ on, request }) {
+    const press = pressOf(request)
+    await on((element, how) =>
+      (request.doubleClick === true ? element.dblclick : element.click).call(element, { ...press, ...how }),
+    )
   },
-  press: ({ page, request }) => page.keyboard.press(textOf(request.key, 'key is required')),
-  async select({ element, timeout, request }) {
+  async clickCoords({ tab, request }) {
+    const [x, y] = [numberOf(request.x, 'x'), numberOf(request.y, 'y')]
+    if (x === undefined || y === undefined) throw refuse('x and y are required')
+    const delay = Math.min(numberOf(request.delayMs, 'clickCoords delayMs', [0, Infinity]) ?? 0, MAX_DELAY_MS)
+    await tab.page.mouse.click(x, y, { ...pressOf(request), delay, clickCount: request.doubleClick === true ? 2 : 1 })
+  },
+  hover: ({ on }) => on((element, how) => element.hover(how)),
+  async drag({ on, tab, request }) {
+    const [startRef, startSelector] = [textOf(request.startRef), textOf(request.startSelector)]
+    const [endRef, endSelector] = [textOf(request.endRef), textOf(request.endSelector)]
+    const end = { ref: endRef, selector: endRef ? undefined : endSelector, query: undefined, frame: request.frame }
+    const { element: goal, label } = findTarget(tab, 'drag', end)
+    const start = {
+      ref: startRef,
+      selector: startRef ? undefined : startSelector,
+      query: undefined,
+      frame: request.frame,
+    }
+    const whole = `${startRef ?? startSelector} -> ${label}`
+    await on(
+      (element, how) =>
+        element.dragTo(goal, how).catch((error) => {
+          throw translateLocatorError(error, whole)
+        }),
+      start,
+    )
+  },
+  async select({ on, request }) {
     const values = Array.isArray(request.values) ? request.values.filter((one) => typeof one === 'string') : []
-    if (!values.length) throw new Error('values are required')
-    await element().selectOption(values, { timeout })
+    if (!values.length) throw refuse('values are required')
+    await on((element, how) => element.selectOption(values, how))
   },
+  async press({ tab, on, request }) {
+    const key = textOf(request.key)
+    if (!key) throw refuse('key is required')
+    const delay = bounded(request.delayMs, 0, MAX_DELAY_MS, 0)
+    if (request.ref || request.selector || request.query)
+      await on((element, how) => element.press(key, { delay, ...how }))
+    else await tab.page.keyboard.press(key, { delay })
+  },
+  async type({ tab, on, request }) {
+    const text = typeof request.text === 'string' ? request.text : ''
+    if (text) tab.secrets.noteOfAgent(text)
+    await on(async (element, how) => {
+      if (request.slowly === true) {
+        await element.click(how)
+        const timeout = how.timeout + text.length * LETTER_MS * 2
+        await element.pressSequentially(text, { delay: LETTER_MS, timeout, signal: how.signal })
+      } else await element.fill(text, how)
+      if (request.submit === true) await element.press('Enter', how)
+    })
+  },
+  scrollIntoView: ({ on, request }) =>
+    on((element, how) => element.scrollIntoViewIfNeeded({ ...how, timeout: actTime(request, SCROLL_MS) })),
+  upload: ({ tab, on, request }) =>
+    on((element, how) => putFiles(tab, element, textsIn(request.paths, 'paths are required'), how)),
+  async evaluate({ tab, request, on }) {
+    const fn = textOf(request.fn)
+    if (!fn) throw refuse('fn is required')
+    if (!request.ref && !request.selector && !request.query) return runScript(tab, fn, request.timeoutMs)
+    return on((element) => runScript(tab, fn, request.timeoutMs, element))
+  },
+  wait: ({ tab, request, signal }) => waitForCondition(tab, request, signal),
 }
 
-export const ACT_KINDS: readonly string[] = Object.keys(ACTS)
+export const ACT_KINDS: readonly string[] = [...Object.keys(ACTS), 'batch']
 
-export async function actOnPage(page: Page, request: ActRequest): Promise<{ readonly result?: unknown }> {
-  const { kind, ref, selector, timeoutMs = ACT_MS } = request
-  const act = Object.hasOwn(ACTS, kind) ? ACTS[kind] : undefined
-  if (!act) throw new Error(`unknown act kind: ${kind}; known are ${ACT_KINDS.join(', ')}`)
-  const element = () => {
-    if (selector) return page.locator(selector).first()
-    if (ref) return page.getByRef(ref)
-    throw new Error(`${kind} requires ref or selector`)
+export type ActAnswer = Readonly<Record<string, unknown>>
+
+/** One deed, or several one after the other. A dialog of the page ends them. */
+export async function runAct(tab: Tab, request: ActRequest): Promise<ActAnswer> {
+  try {
+    return await tab.dialogs.guard(async (signal) => {
+      if (request.kind === 'batch') return { results: await runBatch(tab, request, signal, 0) }
+      const result = await runOne(tab, request, signal)
+      return request.kind === 'evaluate' ? { result: result ?? null } : {}
+    })
+  } catch (error) {
+    if (error instanceof BlockedByDialog) return { blockedByDialog: true, browserState: error.browserState }
+    throw error
   }
-  const result = await act({ page, request, element, timeout: timeoutMs })
-  return result === undefined ? {} : { result }
+}
+
+type BatchResult = { readonly ok: true; readonly result?: unknown } | { readonly ok: false; readonly error: string }
+
+async function runBatch(tab: Tab, request: ActRequest, signal: AbortSignal, depth: number): Promise<BatchResult[]> {
+  const actions = Array.isArray(request.actions) ? (request.actions as readonly ActRequest[]) : []
+  if (depth > MAX_BATCH_DEPTH) throw refuse(`Batch nesting depth exceeds maximum of ${MAX_BATCH_DEPTH}`)
+  if (actions.length > MAX_BATCH_SIZE) throw refuse(`Batch exceeds maximum of ${MAX_BATCH_SIZE} actions`)
+  const results: BatchResult[] = []
+  for (const action of actions) {
+    signal.throwIfAborted()
+    try {
+      const isBatch = action.kind === 'batch'
+      const result = await (isBatch ? runBatch(tab, action, signal, depth + 1) : runOne(tab, action, signal))
+      results.push({ ok: true, ...(result !== undefined && { result }) })
+    } catch (error) {
+      if (signal.aborted) throw signal.reason
+      results.push({ ok: false, error: errorText(error) })
+      if (request.stopOnError !== false) break
+    }
+  }
+  return results
+}
+
+async function runOne(tab: Tab, request: ActRequest, signal: AbortSignal): Promise<unknown> {
+  const { kind } = request
+  const act = Object.hasOwn(ACTS, kind) ? ACTS[kind] : undefined
+  if (!act) throw refuse(`unknown act kind: ${kind}; known are ${ACT_KINDS.join(', ')}`)
+  const on: Act['on'] = async (deed, address = request as unknown as Address) => {
+    const { element, label } = findTarget(tab, kind, address)
+    return deed(element, { timeout: actTime(request), signal }).catch((error) => {
+      throw error instanceof PageRefusal ? error : translateLocatorError(error, label)
+    })
+  }
+  const run = () => act({ tab, request, signal, on }).catch((error) => Promise.reject(withoutLog(error)))
+  const leadsNowhere = STAYING.has(kind) || (kind === 'type' && request.submit !== true)
+  return leadsNowhere ? run() : tab.navigations.follow(run)
+}
+
+/** Nobody waits after them for another page. */
+const STAYING = new Set(['hover', 'scrollIntoView', 'wait'])
+
+const BUTTONS = ['left', 'right', 'middle'] as const
+
+function pressOf({ button, modifiers, delayMs }: ActRequest) {
+  const known = BUTTONS.find((one) => one === button)
+  const delay = isNumber(delayMs) && delayMs > 0 ? Math.min(delayMs, MAX_DELAY_MS) : 0
+  return { ...(known && { button: known }), modifiers: modifiersOf(modifiers), delay }
+}
+
+const MODIFIERS = {
+  alt: 'Alt',
+  control: 'Control',
+  ctrl: 'Control',
+  meta: 'Meta',
+  command: 'Meta',
+  cmd: 'Meta',
+  controlormeta: 'ControlOrMeta',
+  shift: 'Shift',
+} as const
+
+/** Unknown ones add nothing. */
+export function modifiersOf(list: unknown): (typeof MODIFIERS)[keyof typeof MODIFIERS][] {
+  if (!Array.isArray(list)) return []
+  const found = list.flatMap((one) => {
+    const name = String(one).toLowerCase()
+    return Object.hasOwn(MODIFIERS, name) ? [MODIFIERS[name as keyof typeof MODIFIERS]] : []
+  })
+  return [...new Set(found)]
+}
+
+export function textsIn(value: unknown, missing: string): string[] {
+  const texts = Array.isArray(value) ? value.filter((one) => typeof one === 'string') : []
+  if (!texts.length) throw refuse(missing)
+  return texts
 }

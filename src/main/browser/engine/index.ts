@@ -4,9 +4,15 @@ import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import type { LookupAll } from '../../foundation/addresses'
 import { errorText } from '../../foundation/errorCode'
 import { guardPages, type HeldBackTexts, type PageGuard } from '../guard'
-import { actOnPage } from './acts'
-import type { EngineCalls, EngineEvent, PageFacts } from './protocol'
-import { readPage } from './snapshot'
+import { type CheckAddress, checkAddress } from './addressCheck'
+import { Artifacts } from './artifacts'
+import { runPageAction } from './pageActions'
+import type { EngineCalls, EngineEvent, PageFacts, PageFields } from './protocol'
+import { PageRefusal } from './refusal'
+import { isAnswering, terminateExecution } from './scripts'
+import { factsOf } from './snapshot'
+import { Tab } from './tab'
+import { withoutLog } from './targets'
 import { createViewServer } from './view'
 
 const NAVIGATION_MS = 30_000
@@ -23,15 +29,19 @@ export interface EngineOptions {
   /** Gives a browser that runs already, in place of a headless one of its own. */
   readonly open?: () => Promise<BrowserContext>
   readonly onPage?: (tabId: string, page: Page) => void
+  /** Keeps the files that pages give, while it runs. */
+  readonly artifactsDir: string
   readonly tell: (event: EngineEvent) => void
+  readonly checkAddress?: CheckAddress
 }
 
 type Answers = { readonly [Call in keyof EngineCalls]: (input: never) => unknown }
 
 /** The browser for foreign pages. It runs in a process of its own, which ends with the app, and the browser with it. */
-export function createPageEngine(options: EngineOptions): Answers {
-  const { program, profileDir, texts, lookupFn, open, onPage, tell } = options
-  const pages = new Map<string, Page>()
+export function createPageEngine(options: EngineOptions): Answers & { dispose(): void } {
+  const { program, profileDir, texts, lookupFn, open, onPage, tell, checkAddress: check = checkAddress } = options
+  const tabs = new Map<string, Tab>()
+  const artifacts = new Artifacts(options.artifactsDir)
   /** Several can want the same tab while its page opens. */
   const opening = new Map<string, Promise<PageFacts>>()
   let starting: Promise<BrowserContext> | undefined
@@ -50,8 +60,8 @@ export function createPageEngine(options: EngineOptions): Answers {
     guard = await guardPages(context, { texts, ...(lookupFn && { lookupFn }) })
     context.on('close', () => {
       starting = undefined
-      for (const tabId of pages.keys()) tell({ event: 'closed', tabId })
-      pages.clear()
+      for (const tabId of tabs.keys()) tell({ event: 'closed', tabId })
+      tabs.clear()
     })
     context.on('page', (page) => void adopt(page))
     return context
@@ -67,15 +77,19 @@ export function createPageEngine(options: EngineOptions): Answers {
   /** A page that another one has opened gets a tab as well. */
   async function adopt(page: Page): Promise<void> {
     const opener = await page.opener().catch(() => null) // it is gone
-    const openerId = [...pages].find(([, known]) => known === opener)?.[0]
+    const [openerId, { sessionId = '' } = {}] = [...tabs].find(([, tab]) => tab.page === opener) ?? []
     if (openerId === undefined) return
     const tabId = randomUUID()
-    keep(tabId, page)
+    keep(tabId, page, sessionId)
     tell({ event: 'opened', tabId, openerId, url: page.url() })
+    // It was on its way before anybody could hold it.
+    if (await check({ url: page.url(), isMainFrame: true })) await page.close()
   }
 
-  function keep(tabId: string, page: Page): void {
-    pages.set(tabId, page)
+  function keep(tabId: string, page: Page, sessionId: string): Tab {
+    const tab = new Tab(page, { sessionId, checkAddress: check })
+    tabs.set(tabId, tab)
+    artifacts.watch(page, sessionId)
     onPage?.(tabId, page)
     const tellFacts = () => {
       factsOf(page).then(
@@ -86,67 +100,71 @@ export function createPageEngine(options: EngineOptions): Answers {
     page.on('framenavigated', (frame) => frame === page.mainFrame() && tellFacts())
     page.on('load', tellFacts)
     page.on('close', () => {
-      if (pages.delete(tabId)) tell({ event: 'closed', tabId })
+      if (tabs.delete(tabId)) tell({ event: 'closed', tabId })
     })
+    return tab
   }
 
-  const pageOf = (tabId: string): Page => {
-    const page = pages.get(tabId)
-    if (!page) throw new Error(`tab ${tabId} not found or destroyed`)
-    return page
+  const tabOf = (tabId: string): Tab => {
+    const tab = tabs.get(tabId)
+    if (!tab) throw new PageRefusal(`tab ${tabId} not found or destroyed`, { status: 404 })
+    return tab
   }
-  const views = createViewServer(pageOf)
+  const views = createViewServer(tabOf)
+  const hide = (answer: PageFields) => [...tabs.values()].reduce((shown, { secrets }) => secrets.hideIn(shown), answer)
 
-  async function navigate(page: Page, url: string, timeoutMs = NAVIGATION_MS): Promise<PageFacts> {
-    const go = () => page.goto(url, { timeout: timeoutMs, waitUntil: 'domcontentloaded' })
-    await (guard?.named(url, go) ?? go()).catch((error) => {
-      throw new Error(/Timeout/.test(errorText(error)) ? `navigation timed out after ${timeoutMs}ms` : errorText(error))
-    })
+  async function navigate(tab: Tab, url: string, timeoutMs = NAVIGATION_MS): Promise<PageFacts> {
+    const { page, dialogs, navigations } = tab
+    await tab.devtools
+    const go = async () => {
+      // A page that hangs doesn't even leave.
+      if (!(await isAnswering(tab))) await terminateExecution(tab)
+      const load = () => page.goto(url, { timeout: timeoutMs, waitUntil: 'domcontentloaded' })
+      await (guard?.named(url, load) ?? load())
+    }
+    await navigations
+      .hold(() => dialogs.guard(go))
+      .catch((error) => {
+        if (!/Timeout/.test(errorText(error))) throw withoutLog(error)
+        throw new Error(`navigation timed out after ${timeoutMs}ms`)
+      })
     return factsOf(page)
   }
 
-  async function openPage(tabId: string, url: string): Promise<PageFacts> {
+  async function openPage(tabId: string, url: string, sessionId: string): Promise<PageFacts> {
     const page = await (await browser()).newPage()
-    keep(tabId, page)
-    return url && url !== 'about:blank' ? navigate(page, url) : factsOf(page)
+    const tab = keep(tabId, page, sessionId)
+    return url && url !== 'about:blank' ? navigate(tab, url) : factsOf(page)
   }
 
   const answers: { readonly [Call in keyof EngineCalls]: (input: InputOf<Call>) => unknown } = {
-    open({ tabId, url }) {
-      const known = pages.get(tabId)
-      if (known) return factsOf(known)
-      const opened = opening.get(tabId) ?? openPage(tabId, url).finally(() => opening.delete(tabId))
+    open({ tabId, url, sessionId }) {
+      const known = tabs.get(tabId)
+      if (known) return factsOf(known.page)
+      const opened = opening.get(tabId) ?? openPage(tabId, url, sessionId).finally(() => opening.delete(tabId))
       opening.set(tabId, opened)
       return opened
     },
     async close({ tabId }) {
-      const page = pages.get(tabId)
+      const tab = tabs.get(tabId)
       // Whoever closes a tab needs not hear of it.
-      pages.delete(tabId)
-      await page?.close()
+      tabs.delete(tabId)
+      await tab?.page.close()
     },
-    front: ({ tabId }) => pageOf(tabId).bringToFront(),
-    navigate: ({ tabId, url, timeoutMs }) => navigate(pageOf(tabId), url, timeoutMs),
+    front: ({ tabId }) => tabOf(tabId).page.bringToFront(),
+    navigate: ({ tabId, url, timeoutMs }) => navigate(tabOf(tabId), url, timeoutMs),
     async move({ tabId, step }) {
-      const page = pageOf(tabId)
+      const { page } = tabOf(tabId)
       if (step === 'back') await page.goBack({ waitUntil: 'commit' })
       else if (step === 'forward') await page.goForward({ waitUntil: 'commit' })
       else if (step === 'reload') await page.reload({ waitUntil: 'commit' })
       else await page.evaluate('window.stop()')
     },
-    snapshot: ({ tabId }) => readPage(pageOf(tabId)),
-    async screenshot({ tabId, type = 'png' }) {
-      const data = await pageOf(tabId).screenshot({ type, ...(type === 'jpeg' && { quality: 85 }) })
-      return { mimeType: `image/${type}`, data }
-    },
-    act: ({ tabId, request }) => actOnPage(pageOf(tabId), request),
+    run: ({ tabId, action, fields }) => runPageAction(action, { tab: tabOf(tabId), fields, artifacts }),
+    hide,
     viewPort: () => views.address(),
   }
-  return answers
+  return { ...answers, dispose: () => artifacts.dispose() }
 }
 
 type InputOf<Call extends keyof EngineCalls> = Parameters<EngineCalls[Call]> extends [infer Input] ? Input : undefined
-
-async function factsOf(page: Page): Promise<PageFacts> {
-  return { url: page.url(), title: await page.title() }
-}

@@ -1,24 +1,28 @@
+import type { PageActionName } from './pageActions'
+import type { RefusalAbout } from './refusal'
+
 /** What the host asks of the process that has the browser. */
 export interface EngineCalls {
   /** Opens the tab, or answers with the page that it has already. */
-  open(tab: { readonly tabId: string; readonly url: string }): PageFacts
+  open(tab: { readonly tabId: string; readonly url: string; readonly sessionId: string }): PageFacts
   close(tab: { readonly tabId: string }): void
   /** Shows the tab in the browser's own window, where there is one. */
   front(tab: { readonly tabId: string }): void
   navigate(to: { readonly tabId: string; readonly url: string; readonly timeoutMs?: number }): PageFacts
   move(where: { readonly tabId: string; readonly step: HistoryStep }): void
-  snapshot(of: { readonly tabId: string }): PageFacts & { readonly snapshot: string }
-  screenshot(of: { readonly tabId: string; readonly type?: 'png' | 'jpeg' }): {
-    readonly mimeType: string
-    readonly data: Uint8Array
-  }
-  act(what: { readonly tabId: string; readonly request: ActRequest }): { readonly result?: unknown }
+  /** Looks at a page or does something on it. */
+  run(what: { readonly tabId: string; readonly action: PageActionName; readonly fields: PageFields }): PageFields
+  /** The answer without what people typed in secret on the open pages. */
+  hide(answer: PageFields): PageFields
   /** Where pages of the app see tabs and type in them. */
   viewPort(): { readonly port: number; readonly path: string }
 }
 
 export const HISTORY_STEPS = ['back', 'forward', 'reload', 'stop'] as const
 export type HistoryStep = (typeof HISTORY_STEPS)[number]
+
+/** What an action needs or answers. */
+export type PageFields = Readonly<Record<string, unknown>>
 
 /** One deed on a page, and the fields that its kind needs. */
 export interface ActRequest {
@@ -49,4 +53,4 @@ export interface EngineRequest {
 
 export type EngineReply =
   | { readonly id: number; readonly ok: true; readonly value: unknown }
-  | { readonly id: number; readonly ok: false; readonly message: string }
+  | { readonly id: number; readonly ok: false; readonly message: string; readonly about?: RefusalAbout }

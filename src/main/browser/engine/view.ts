@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { CDPSession, Page } from 'playwright-core'
 import { type WebSocket, WebSocketServer } from 'ws'
+import type { Tab } from './tab'
 
 const QUALITY = 80
 /** A page that shows more than this many pictures behind doesn't get further ones until it has caught up. */
@@ -13,7 +14,7 @@ const MAX_BEHIND_BYTES = 4 * 1024 * 1024
  * Shows tabs to the app's own pages, picture by picture, and hands on what the user does there. The socket is reached
  * through the app's page server alone, which knows the path.
  */
-export function createViewServer(pageOf: (tabId: string) => Page) {
+export function createViewServer(tabOf: (tabId: string) => Tab) {
   const path = `/${randomBytes(24).toString('base64url')}`
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 1024 * 1024 })
   let listening: Promise<number> | undefined
@@ -34,7 +35,8 @@ export function createViewServer(pageOf: (tabId: string) => Page) {
   }
 
   async function show(socket: WebSocket, tabId: string): Promise<void> {
-    const page = pageOf(tabId)
+    const tab = tabOf(tabId)
+    const { page, secrets, dialogs } = tab
     const devtools = await page.context().newCDPSession(page)
     devtools.on('Page.screencastFrame', ({ data, sessionId }) => {
       if (socket.bufferedAmount < MAX_BEHIND_BYTES) socket.send(Buffer.from(data, 'base64'))
@@ -42,13 +44,29 @@ export function createViewServer(pageOf: (tabId: string) => Page) {
     })
     const leave = () => socket.close()
     page.once('close', leave)
+    // Nothing else of the page moves until somebody has answered.
+    const tellDialogs = () => socket.send(JSON.stringify({ dialogs: dialogs.open() }))
+    const stopTelling = dialogs.onChange(tellDialogs)
+    tellDialogs()
     socket.on('close', () => {
+      stopTelling()
       page.off('close', leave)
       devtools.detach().catch(() => {}) // as above
     })
+    /** In this order, though before a key the page is looked at. */
+    let last = Promise.resolve()
     socket.on('message', (data, isBinary) => {
       const event = isBinary ? undefined : parseJsonRecord(String(data))
-      if (event) take(page, devtools, event).catch(() => {}) // the page has moved on meanwhile
+      if (!event) return
+      if (event.type === 'dialog') return void answer(tab, event).then(tellDialogs, () => {}) // somebody was quicker
+      const isKey = isTyping(event)
+      last = last
+        .then(() => !isKey || secrets.beforeTyping())
+        .then((mayPass) => {
+          if (!mayPass) return socket.send(JSON.stringify({ dialogs: [SCRIPTED] }))
+          const taken = take(page, devtools, event)
+          taken.then(() => (isKey ? secrets.afterTyping() : undefined)).catch(() => {}) // the page has moved on meanwhile
+        })
     })
     await devtools.send('Page.startScreencast', { format: 'jpeg', quality: QUALITY })
   }
@@ -60,6 +78,24 @@ export function createViewServer(pageOf: (tabId: string) => Page) {
     },
   }
 }
+
+/** Asked before a password is typed on a page on which a script of an agent has run. */
+const SCRIPTED = { id: 'scripted', type: 'scripted', message: '' }
+
+async function answer({ page, secrets, dialogs }: Tab, event: Readonly<Record<string, unknown>>): Promise<void> {
+  const { dialogId, accept, promptText } = event
+  if (typeof dialogId !== 'string') return
+  if (dialogId === SCRIPTED.id) {
+    if (accept === true) await page.reload({ waitUntil: 'commit' })
+    else secrets.trustScripts()
+    return
+  }
+  const said = { accept: accept === true, ...(typeof promptText === 'string' && { promptText }) }
+  await dialogs.answer(said, { dialogId, by: 'user' })
+}
+
+const isTyping = ({ type, event }: Readonly<Record<string, unknown>>): boolean =>
+  type === 'text' || (type === 'key' && isRecord(event) && event.type !== 'keyUp')
 
 /** People's input, as the browser's own events: nobody else hears it. */
 async function take(page: Page, devtools: CDPSession, event: Readonly<Record<string, unknown>>): Promise<void> {

@@ -33,6 +33,8 @@ export interface BrowserHelper {
 interface BrowserHelperOptions {
   readonly shell: Pick<Shell, 'startHelper'>
   readonly order: LaunchOrder
+  /** Keeps the files that pages give. */
+  readonly downloadsDir: string
   readonly t: HostText
   readonly onProxyRefused: () => void
   readonly onTouched: (tabId: string) => void
@@ -41,12 +43,12 @@ interface BrowserHelperOptions {
 
 /** Starts the process that has the browser, and waits until that can be used. */
 export async function startBrowserHelper(options: BrowserHelperOptions): Promise<BrowserHelper> {
-  const { shell, order, t, onProxyRefused, onTouched, onEnded } = options
+  const { shell, order, downloadsDir, t, onProxyRefused, onTouched, onEnded } = options
   const helper = shell.startHelper('webBrowser', {
     serviceName: 'marnu-agent-browser',
     workingDir: os.tmpdir(),
     env: { ...helperEnvironment(), HOME: os.homedir() },
-    args: ['', order.userDataDir, JSON.stringify(heldBackTexts(t))],
+    args: ['', order.userDataDir, JSON.stringify(heldBackTexts(t)), downloadsDir],
   })
   const ended = new Promise<void>((resolve) => helper.on('exit', () => resolve()))
   const send = (message: ManagedOrder) => helper.send(message)

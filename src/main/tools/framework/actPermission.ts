@@ -47,7 +47,8 @@ export function createActPermission<Deed extends string>(deps: ActPermissionDeps
     // One question for all of it, named after what goes furthest.
     const toolName = known.findLast((deed) => deeds.includes(deed)) ?? known[0]
     const request = { requestId: randomUUID(), toolName, input }
-    const rule = { type: 'addRules' as const, behavior: 'allow' as const, rules: [{ toolName }] }
+    const rules = deeds.map((deed) => ({ toolName: deed }))
+    const rule = { type: 'addRules' as const, behavior: 'allow' as const, rules }
     const suggestions = [{ ...rule, destination: 'session' as const }]
     if (decides === 'user') {
       const answer = await consent.ask(caller, { toolName, input, suggestions }, signal)

@@ -4,7 +4,8 @@ import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
 import styles from './Browser.module.css'
-import { PageConnection } from './pageConnection'
+import { PageQuestionBox } from './PageQuestionBox'
+import { PageConnection, type PageQuestion } from './pageConnection'
 
 interface PageViewProps {
   readonly sessionId: string
@@ -18,15 +19,15 @@ export function PageView({ sessionId, tabId, name }: PageViewProps) {
   const canvas = useRef<HTMLCanvasElement>(null)
   const [failure, setFailure] = useState<unknown>()
   const [attempt, setAttempt] = useState(0)
+  const connected = useRef<PageConnection>(null)
+  const [[question], setQuestions] = useState<readonly PageQuestion[]>([])
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt connects anew
   useEffect(() => {
     const element = canvas.current
     if (!element) return
-    const connection = new PageConnection(
-      element,
-      () => bridgeOf(sessionId).webBrowser.view(sessionId, tabId),
-      setFailure,
-    )
+    const address = () => bridgeOf(sessionId).webBrowser.view(sessionId, tabId)
+    const connection = new PageConnection(element, { address, onFailure: setFailure, onQuestions: setQuestions })
+    connected.current = connection
     return () => connection.close()
   }, [sessionId, tabId, attempt])
   return (
@@ -39,6 +40,16 @@ export function PageView({ sessionId, tabId, name }: PageViewProps) {
         aria-label={name || t('rightSidebar.browser.page')}
         tabIndex={0}
       />
+      {question && (
+        <PageQuestionBox
+          key={question.id}
+          question={question}
+          onAnswer={(accept, text) => {
+            connected.current?.answer(question.id, accept, text)
+            canvas.current?.focus()
+          }}
+        />
+      )}
       {failure !== undefined && (
         <div className={styles.failure}>
           <EmptyState

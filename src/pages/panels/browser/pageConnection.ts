@@ -2,6 +2,20 @@ const MODIFIERS = { altKey: 1, ctrlKey: 2, metaKey: 4, shiftKey: 8 } as const
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const
 const RETRY_MS = 1000
 
+/** What a page asks in a box of its own. */
+export interface PageQuestion {
+  readonly id: string
+  readonly type: string
+  readonly message: string
+  readonly defaultValue?: string
+}
+
+interface PageConnectionOptions {
+  readonly address: () => Promise<string>
+  readonly onFailure: (failure: unknown) => void
+  readonly onQuestions: (open: readonly PageQuestion[]) => void
+}
+
 /** A page that lives elsewhere: its pictures come to a canvas, and what the user does there goes to the page. */
 export class PageConnection {
   readonly #canvas: HTMLCanvasElement
@@ -10,12 +24,12 @@ export class PageConnection {
   #socket: WebSocket | undefined
   #isClosed = false
 
-  constructor(canvas: HTMLCanvasElement, address: () => Promise<string>, onFailure: (failure: unknown) => void) {
+  constructor(canvas: HTMLCanvasElement, options: PageConnectionOptions) {
     this.#canvas = canvas
     this.#observer = new ResizeObserver(this.#tellSize)
     this.#observer.observe(canvas)
     this.#listen()
-    this.#connect(address, onFailure).catch(onFailure)
+    this.#connect(options).catch(options.onFailure)
   }
 
   close(): void {
@@ -25,18 +39,25 @@ export class PageConnection {
     this.#socket?.close()
   }
 
-  async #connect(address: () => Promise<string>, onFailure: (failure: unknown) => void): Promise<void> {
-    const path = await address()
+  async #connect(options: PageConnectionOptions): Promise<void> {
+    const path = await options.address()
     if (this.#isClosed) return
     const socket = new WebSocket(`ws://${location.host}${path}`)
     socket.binaryType = 'arraybuffer'
     this.#socket = socket
     socket.onopen = this.#tellSize
-    socket.onmessage = ({ data }) => void this.#show(data as ArrayBuffer)
+    socket.onmessage = ({ data }: MessageEvent<ArrayBuffer | string>) => {
+      if (typeof data !== 'string') void this.#show(data)
+      else options.onQuestions((JSON.parse(data) as { readonly dialogs: readonly PageQuestion[] }).dialogs)
+    }
     socket.onclose = () => {
       if (this.#isClosed) return
-      setTimeout(() => !this.#isClosed && this.#connect(address, onFailure).catch(onFailure), RETRY_MS)
+      setTimeout(() => !this.#isClosed && this.#connect(options).catch(options.onFailure), RETRY_MS)
     }
+  }
+
+  answer(dialogId: string, accept: boolean, promptText?: string): void {
+    this.#send({ type: 'dialog', dialogId, accept, promptText })
   }
 
   async #show(data: ArrayBuffer): Promise<void> {

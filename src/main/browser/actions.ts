@@ -1,0 +1,111 @@
+import { isRecord, textOf } from '@marnu/maker-shared/records'
+import { errorText } from '../foundation/errorCode'
+import type { PageActionName } from './engine/pageActions'
+import type { PageFields } from './engine/protocol'
+import { PageRefusal } from './engine/refusal'
+import type { EngineProcess } from './engineProcess'
+import { saveDownload, uploadPathOf } from './sessionFiles'
+import type { BrowserCaller, BrowserRuntimeRequest, BrowserRuntimeResult } from './types'
+import { webAddressOf } from './webAddress'
+
+export type Handler = (
+  request: BrowserRuntimeRequest,
+  caller: BrowserCaller,
+) => Promise<Readonly<Record<string, unknown>>>
+
+export interface ActionsOptions {
+  readonly engine: Pick<EngineProcess, 'ask'>
+  /** The tab that a request names, with its page open. */
+  readonly pageOf: (request: BrowserRuntimeRequest, caller: BrowserCaller) => Promise<string>
+  /** Where the files lie that pages gave to this session. */
+  readonly downloadsOf: (sessionId: string) => string
+}
+
+/** They need nothing but the page. */
+const PLAIN: readonly PageActionName[] = [
+  ...(['describe', 'snapshot', 'console', 'requests', 'responseBody', 'wait', 'dialog', 'downloads'] as const),
+  ...(['geolocation', 'locale', 'timezone', 'device', 'cookie', 'storage'] as const),
+]
+
+/** What is done on the page of a tab. */
+export function createPageActions({ engine, pageOf, downloadsOf }: ActionsOptions): Readonly<Record<string, Handler>> {
+  async function run(
+    action: PageActionName,
+    request: BrowserRuntimeRequest,
+    caller: BrowserCaller,
+  ): Promise<PageFields> {
+    const tabId = await pageOf(request, caller)
+    const { action: _, targetId: __, profile: ___, ...fields } = request
+    return { targetId: tabId, tabId, ...(await engine.ask('run', { tabId, action, fields })) }
+  }
+
+  const placesOf = ({ sessionId, workingDir }: BrowserCaller) => ({
+    folders: [...(workingDir ? [workingDir] : []), downloadsOf(sessionId)],
+  })
+
+  /** With the paths of files as the page may have them, also in the deeds of a batch. */
+  async function withFiles(fields: PageFields, caller: BrowserCaller): Promise<PageFields> {
+    const { paths, actions } = fields
+    const files = Array.isArray(paths) ? paths.filter((one) => typeof one === 'string') : undefined
+    const inner = Array.isArray(actions) ? actions.filter(isRecord) : undefined
+    return {
+      ...fields,
+      ...(files && { paths: await Promise.all(files.map((file) => uploadPathOf(file, placesOf(caller)))) }),
+      ...(inner && { actions: await Promise.all(inner.map((action) => withFiles(action, caller))) }),
+    }
+  }
+
+  async function picture(action: 'screenshot' | 'pdf', request: BrowserRuntimeRequest, caller: BrowserCaller) {
+    const { data, ...about } = await run(action, request, caller)
+    const bytes = data as Uint8Array
+    return { ...about, data: Buffer.from(bytes).toString('base64'), bytes: bytes.length }
+  }
+
+  return {
+    ...Object.fromEntries(
+      PLAIN.map((action): [string, Handler] => [action, (request, caller) => run(action, request, caller)]),
+    ),
+    async navigate(request, caller) {
+      const url = textOf(request.url)
+      if (!url?.trim()) throw new Error('url required')
+      const tabId = await pageOf(request, caller)
+      const timeoutMs = typeof request.timeoutMs === 'number' ? { timeoutMs: request.timeoutMs } : {}
+      const facts = await engine.ask('navigate', { tabId, url: webAddressOf(url), ...timeoutMs })
+      return engine.ask('hide', { tabId, ...facts })
+    },
+    screenshot: (request, caller) => picture('screenshot', request, caller),
+    pdf: (request, caller) => picture('pdf', request, caller),
+    async act(request, caller) {
+      const act = isRecord(request.request) ? request.request : undefined
+      if (!act) throw new Error('request required')
+      const targetId = request.targetId ?? textOf(act.targetId)
+      const wanted = { ...request, ...(targetId && { targetId }), request: await withFiles(act, caller) }
+      const { targetId: _, tabId: __, ...answer } = await run('act', wanted, caller)
+      return answer
+    },
+    upload: async (request, caller) => run('upload', { ...request, ...(await withFiles(request, caller)) }, caller),
+    fileChooser: async (request, caller) =>
+      run('fileChooser', { ...request, ...(await withFiles(request, caller)) }, caller),
+    async download(request, caller) {
+      const { path: wanted, ...click } = request
+      const file = (await run('download', click, caller)) as unknown as {
+        readonly url: string
+        readonly suggestedFilename: string
+        readonly path: string
+        readonly bytes: number
+      }
+      const { url, suggestedFilename, bytes } = file
+      const path = typeof wanted === 'string' ? await saveDownload(file, wanted, placesOf(caller)) : file.path
+      return { url, suggestedFilename, path, bytes }
+    },
+  }
+}
+
+/** How a failure is told to whoever asked. */
+export function failureOf(action: string, error: unknown): BrowserRuntimeResult {
+  const message = errorText(error)
+  const isOff = /browser control disabled/i.test(message)
+  const errorCode = isOff ? 'BROWSER_RUNTIME_UNAVAILABLE' : 'BROWSER_RUNTIME_ACTION_FAILED'
+  const about = error instanceof PageRefusal ? error.about : {}
+  return { ok: false, action, errorCode, message, status: 500, ...about }
+}

@@ -1,0 +1,323 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import WebSocket from 'ws'
+import { browserProgram } from '../../../shell/findBrowser'
+import { heldBackTexts } from '../guard'
+import { createPageEngine } from '.'
+import { checkAddress } from './addressCheck'
+import type { PageActionName } from './pageActions'
+import type { EngineEvent, PageFields } from './protocol'
+
+const FORM = `<!doctype html><title>Sign up</title>
+<form action="/sent" method="post" enctype="multipart/form-data">
+  <label>Name <input name="name"></label>
+  <label>Born <input type="date" name="born"></label>
+  <label>About <textarea name="about"></textarea></label>
+  <label>Country <select name="country"><option value="">-<option value="at">Austria<option value="jp">Japan</select></label>
+  <label>News <input type="checkbox" name="news"></label>
+  <label>Red <input type="radio" name="colour" value="red"></label>
+  <label>Blue <input type="radio" name="colour" value="blue"></label>
+  <label>Photo <input type="file" name="photo" onchange="window.changes = (window.changes ?? 0) + 1"></label>
+  <button>Send</button>
+</form>`
+
+const PAGES: Readonly<Record<string, string>> = {
+  '/form': FORM,
+  '/login': `<title>Login</title><form action="/sent" method="post"><label>User <input name="user"></label>
+    <label>Password <input type="password" name="pw" oninput="console.log('typed ' + this.value)"></label>
+    <label>Code <input autocomplete="one-time-code" name="code"></label><button>Go</button></form>`,
+  '/talk': `<title>Talk</title><button onclick="document.title = confirm('Sure?') ? 'yes' : 'no'">Ask</button>
+    <button onclick="document.title = prompt('Who?', 'you')">Name</button>`,
+  '/hang': '<title>Hang</title><button onclick="while (true) {}">Hang</button>',
+  '/links': `<title>Links</title><a href="/form">To the form</a> <a href="/forbidden">Away</a> <a href="/hop">Hop</a>
+    <a href="/file" download="report.txt">Report</a><a href="/form" target="_blank">New</a>
+    <iframe src="/talk" title="Inner"></iframe>`,
+}
+
+let url = ''
+let sent = ''
+const events: EngineEvent[] = []
+const folder = mkdtempSync(path.join(os.tmpdir(), 'engine-'))
+const server = http.createServer(async (request, response) => {
+  const { pathname } = new URL(request.url ?? '/', 'http://site')
+  if (pathname === '/hop') return void response.writeHead(302, { location: '/forbidden' }).end()
+  if (pathname === '/file') {
+    response.writeHead(200, { 'content-disposition': 'attachment; filename="report.txt"' })
+    return void response.end('the report')
+  }
+  if (pathname === '/data') return void response.end(JSON.stringify({ answer: 42 }))
+  if (pathname === '/sent') {
+    const parts: Buffer[] = []
+    for await (const part of request) parts.push(part as Buffer)
+    sent = Buffer.concat(parts).toString()
+  }
+  response.writeHead(200, { 'content-type': 'text/html' })
+  response.end(PAGES[pathname] ?? `<title>Thanks</title><h1>Thanks for ${pathname}</h1>`)
+})
+let engine: ReturnType<typeof createPageEngine>
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  engine = createPageEngine({
+    program: await browserProgram(process.env),
+    profileDir: path.join(folder, 'profile'),
+    texts: heldBackTexts((key) => key),
+    artifactsDir: path.join(folder, `process-${process.pid}`),
+    tell: (event) => void events.push(event),
+    checkAddress: async (to) => (to.url.includes('/forbidden') ? 'Not there.' : checkAddress(to)),
+  })
+})
+afterAll(async () => {
+  for (const tabId of opened) await engine.close({ tabId } as never)
+  engine.dispose()
+  server.close()
+  server.closeAllConnections()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
+})
+
+/** On a loaded machine it takes a while. */
+const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 15_000, interval: 100 })
+
+const opened: string[] = []
+let tabId = ''
+beforeEach(() => {
+  tabId = `tab-${opened.length}`
+  opened.push(tabId)
+})
+const open = (page: string) => engine.open({ tabId, url: `${url}${page}`, sessionId: 'session' } as never)
+const run = (action: PageActionName, fields: PageFields = {}) =>
+  engine.run({ tabId, action, fields } as never) as Promise<Record<string, unknown>>
+const act = (request: PageFields) => run('act', { request })
+const evaluate = async (fn: string) => (await act({ kind: 'evaluate', fn })).result
+const read = async (fields: PageFields = {}) => String((await run('snapshot', fields)).snapshot)
+async function refOf(what: string) {
+  const ref = new RegExp(`${what}.*?\\[ref=(\\w+)\\]`).exec(await read())?.[1]
+  if (!ref) throw new Error(`no ${what}: ${await read()}`)
+  return ref
+}
+
+test('a form with all kinds of fields is filled in and sent', async () => {
+  await open('/form')
+  const photo = path.join(folder, 'photo.txt')
+  writeFileSync(photo, 'a photo')
+  const text = await read()
+  const ref = (what: string) => new RegExp(`${what}.*?\\[ref=(\\w+)\\]`).exec(text)?.[1]
+  const actions = [
+    { kind: 'type', ref: ref('textbox "Name"'), text: 'Ada' },
+    { kind: 'type', ref: ref('textbox "Born"'), text: '1815-12-10' },
+    { kind: 'type', query: { label: 'About' }, text: 'Two\nlines', slowly: true },
+    { kind: 'select', ref: ref('combobox "Country"'), values: ['Japan'] },
+    { kind: 'click', ref: ref('checkbox "News"') },
+    { kind: 'click', query: { role: 'radio', name: 'Blue' } },
+    { kind: 'upload', ref: ref('button "Photo"'), paths: [photo] },
+    { kind: 'evaluate', fn: 'window.changes' },
+    { kind: 'click', ref: ref('button "Send"') },
+  ]
+  const { results } = await act({ kind: 'batch', actions })
+  expect(results).toEqual(actions.map(({ kind }) => ({ ok: true, ...(kind === 'evaluate' && { result: 1 }) })))
+  for (const value of ['Ada', '1815-12-10', 'Two\r\nlines', 'jp', 'blue', 'a photo']) expect(sent).toContain(value)
+  // The next look sees where the last click has led.
+  expect(await read()).toContain('Thanks for /sent')
+})
+
+test('a failed deed ends a batch unless it is told to go on, and says what to do', async () => {
+  await open('/links')
+  const actions = [
+    { kind: 'click', selector: 'a' },
+    { kind: 'hover', selector: '#nothing', timeoutMs: 500 },
+    { kind: 'click', ref: 'e999' },
+    { kind: 'fly' },
+    { kind: 'hover', selector: 'a[href="/form"] >> nth=0' },
+  ]
+  const { results } = (await act({ kind: 'batch', actions, stopOnError: false })) as { results: { error?: string }[] }
+  expect(results.map(({ error }) => error?.slice(0, 50))).toEqual(
+    [
+      'Selector "a" matched 5 elements. Run a new snapshot',
+      'Element "#nothing" not found or not visible. Run a',
+      'unknown or stale snapshot ref: e999; take a new sn',
+      expect.stringContaining('unknown act kind: fly'),
+      undefined,
+    ].map((text) => (typeof text === 'string' ? text.slice(0, 50) : text)),
+  )
+  expect(((await act({ kind: 'batch', actions })) as { results: unknown[] }).results).toHaveLength(1)
+  const deep = (levels: number): PageFields => ({ kind: 'batch', actions: levels ? [deep(levels - 1)] : actions })
+  await expect(act({ ...deep(0), actions: Array(101).fill(actions[4]) })).rejects.toThrow(
+    'Batch exceeds maximum of 100',
+  )
+})
+
+test('names lead nowhere once the page has changed', async () => {
+  await open('/links')
+  const ref = await refOf('link "To the form"')
+  await act({ kind: 'click', ref })
+  await expect(act({ kind: 'click', ref })).rejects.toThrow(`unknown or stale snapshot ref: ${ref}`)
+})
+
+test.each([['link "Away"'], ['link "Hop"']])('no click leads where pages may not go: %s', async (link) => {
+  await open('/links')
+  await expect(act({ kind: 'click', ref: await refOf(link) })).rejects.toThrow('Not there.')
+  expect(await read()).toContain('To the form')
+  await expect(engine.navigate({ tabId, url: `${url}/hop` } as never)).rejects.toThrow('Not there.')
+})
+
+test('a dialog stops the deed and waits for its answer, or finds it ready', async () => {
+  await open('/talk')
+  const ask = await refOf('button "Ask"')
+  const blocked = await act({ kind: 'click', ref: ask })
+  expect(blocked).toMatchObject({ blockedByDialog: true, browserState: { pending: [{ id: 'd1', message: 'Sure?' }] } })
+  expect(await run('snapshot')).toMatchObject({ barrier: { kind: 'page-dialog' }, stats: { lines: 0 } })
+  await expect(run('dialog', { accept: true, dialogId: 'd7' })).rejects.toThrow('Dialog "d7" is not pending.')
+  expect(await run('dialog', { accept: true })).toMatchObject({ dialog: { closedBy: 'agent' } })
+  await act({ kind: 'wait', fn: '() => document.title === "yes"' })
+  expect(await run('dialog', { accept: true, promptText: 'Ada' })).toEqual({ armed: true })
+  await act({ kind: 'click', ref: await refOf('button "Name"') })
+  await act({ kind: 'wait', fn: '() => document.title === "Ada"' })
+})
+
+test('a page that hangs costs only the call that it keeps waiting', async () => {
+  await open('/hang')
+  await expect(act({ kind: 'evaluate', fn: '() => { while (true) {} }', timeoutMs: 300 })).rejects.toThrow('300ms')
+  expect(await evaluate('1 + 1')).toBe(2)
+  const hanging = expect(
+    act({ kind: 'click', ref: await refOf('button "Hang"'), timeoutMs: 1000 }).then(() =>
+      run('snapshot', { timeoutMs: 1000 }),
+    ),
+  ).rejects.toThrow('does not answer')
+  const [first, second] = [tabId, `${tabId}-other`]
+  opened.push(second)
+  tabId = second
+  await open('/form')
+  expect(await read()).toContain('Country')
+  await hanging
+  tabId = first
+  expect(await engine.navigate({ tabId, url: `${url}/form` } as never)).toMatchObject({ title: 'Sign up' })
+})
+
+test('what a person types in secret reaches no agent', async () => {
+  await open('/login')
+  const { port, path: place } = (await engine.viewPort(undefined as never)) as { port: number; path: string }
+  const person = new WebSocket(`ws://127.0.0.1:${port}${place}?tab=${tabId}`)
+  await new Promise((resolve) => person.once('message', resolve))
+  const type = (text: string) => person.send(JSON.stringify({ type: 'text', text }))
+  await act({ kind: 'type', query: { label: 'User' }, text: 'ada' })
+  await act({ kind: 'click', query: { label: 'Code' } })
+  type('1')
+  const hidden = async () => (await read()).match(/\[hidden\]/g)?.length
+  await soon(async () => expect(await hidden()).toBe(2))
+  await act({ kind: 'click', query: { label: 'Password' } })
+  type('hunter2secret')
+  await soon(async () => expect(await hidden()).toBe(3))
+  expect(await read()).not.toContain('hunter2')
+  expect(JSON.stringify(await run('snapshot', { snapshotFormat: 'aria' }))).not.toMatch(/hunter2|"1"/)
+  const script = { kind: 'evaluate', fn: 'document.forms[0].pw.value' }
+  for (const [action, fields] of [
+    ['act', { request: script }],
+    ['act', { request: { kind: 'wait', fn: '() => document.forms[0].pw.value > "h"' } }],
+    ['act', { request: { kind: 'hover', selector: 'input[value^="h"]' } }],
+    ['console', {}],
+    ['requests', {}],
+    ['storage', {}],
+    ['pdf', {}],
+  ] as const) {
+    await expect(run(action, fields), action).rejects.toThrow('The owner just entered a password')
+  }
+  expect(JSON.stringify(await act({ kind: 'batch', actions: [script] }))).toContain('The owner just entered')
+  await act({ kind: 'click', query: { role: 'button', name: 'Go' } })
+  expect(sent).toContain('hunter2secret')
+  expect(await evaluate('document.title')).toBe('Thanks')
+  expect(await evaluate('"your hunter2secret"')).toBe('your [hidden]')
+  expect(await engine.hide({ url: '/?pw=hunter2secret' } as never)).toEqual({ url: '/?pw=[hidden]' })
+  expect(JSON.stringify(await run('console'))).not.toContain('hunter2')
+  person.close()
+})
+
+test('no script of an agent listens while a person types a password', async () => {
+  await open('/login')
+  await evaluate('document.addEventListener("keydown", ({ key }) => { localStorage.keys += key })')
+  const { port, path: place } = (await engine.viewPort(undefined as never)) as { port: number; path: string }
+  const person = new WebSocket(`ws://127.0.0.1:${port}${place}?tab=${tabId}`)
+  const told: string[] = []
+  person.on('message', (data, isBinary) => void (isBinary || told.push(String(data))))
+  await new Promise((resolve) => person.once('message', resolve))
+  const key = () => person.send(JSON.stringify({ type: 'key', event: { type: 'keyDown', key: 'x', text: 'x' } }))
+  await act({ kind: 'click', query: { label: 'Password' } })
+  key()
+  await soon(() => expect(told.at(-1)).toContain('scripted'))
+  expect(await evaluate('[document.forms[0].pw.value, localStorage.keys]')).toEqual(['', undefined])
+  person.send(JSON.stringify({ type: 'dialog', dialogId: 'scripted', accept: true }))
+  await soon(() => expect(told.at(-1)).toBe('{"dialogs":[]}'))
+  await act({ kind: 'click', query: { label: 'Password' } })
+  key()
+  await soon(async () => expect(await read()).toContain('[hidden]'))
+  await engine.navigate({ tabId, url: `${url}/form` } as never)
+  expect(await run('storage', { key: 'keys' })).toEqual({ values: {} })
+  person.close()
+})
+
+test('an agent may read what it typed into a password field itself', async () => {
+  await open('/login')
+  await act({ kind: 'type', query: { label: 'Password' }, text: 'given by the user' })
+  expect(await evaluate('document.forms[0].pw.value')).toBe('given by the user')
+})
+
+test('files, frames, links, logs and pictures', async () => {
+  await open('/links')
+  const file = await run('download', { ref: await refOf('link "Report"') })
+  expect(file).toMatchObject({ suggestedFilename: 'report.txt', bytes: 10 })
+  expect(readFileSync(String(file.path), 'utf8')).toBe('the report')
+  const whole = await read({ urls: true })
+  expect(whole).toContain(`1. To the form -> ${url}/form`)
+  await act({ kind: 'click', ref: /button "Ask" \[ref=(\w+)\]/.exec(whole)?.[1] })
+  await run('dialog', { accept: false })
+  const inner = /button "Ask".*? \[ref=(\w+)\]/.exec(await read({ frame: 'iframe' }))?.[1]
+  expect(await act({ kind: 'click', ref: inner })).toMatchObject({ blockedByDialog: true })
+  await run('dialog', { accept: false })
+  await expect(read({ frame: 'iframe', selector: '#none', timeoutMs: 500 })).rejects.toThrow(
+    'selector not found in frame',
+  )
+  expect(await read({ snapshotFormat: 'role', frame: 'iframe', interactive: true })).toBe(
+    '- button "Ask" [ref=e1]\n- button "Name" [ref=e2]',
+  )
+  expect(await act({ kind: 'click', ref: 'e1' })).toMatchObject({ blockedByDialog: true })
+  await run('dialog', { accept: false })
+  await evaluate(`fetch('/data').then(() => console.warn('done'))`)
+  expect(await run('responseBody', { url: '/data' })).toMatchObject({
+    response: { body: '{"answer":42}', status: 200 },
+  })
+  expect(await run('requests', { filter: '/data' })).toMatchObject({ requests: [{ method: 'GET', status: 200 }] })
+  expect(await run('console')).toMatchObject({ messages: [{ message: 'done', level: 2 }] })
+  expect(await run('console')).toEqual({ messages: [] })
+  await read()
+  const picture = await run('screenshot', { labels: true })
+  expect(picture).toMatchObject({ mimeType: 'image/png', labels: true, labelsCount: 7 })
+  if (process.env.KEEP_PICTURE) writeFileSync(process.env.KEEP_PICTURE, picture.data as Uint8Array)
+  await expect(run('screenshot', { ref: 'e1', fullPage: true })).rejects.toThrow('fullPage is not supported')
+  await act({ kind: 'click', query: { role: 'link', name: 'New' } })
+  await soon(() => expect(events.find(({ event }) => event === 'opened')).toMatchObject({ openerId: tabId }))
+})
+
+test('a page believes that it is elsewhere', async () => {
+  await open('/form')
+  await run('timezone', { timezoneId: 'Asia/Tokyo' })
+  await run('timezone', { timezoneId: 'Asia/Tokyo' })
+  await run('locale', { locale: 'de-AT' })
+  await run('geolocation', { latitude: 48.2, longitude: 16.4 })
+  await run('device', { name: 'iPhone 13' })
+  await run('cookie', { name: 'seen', value: 'yes', url })
+  const place =
+    'new Promise((resolve, reject) => navigator.geolocation.getCurrentPosition(({ coords }) => resolve(coords.latitude), reject))'
+  expect(
+    await evaluate(`async () => [
+      Intl.DateTimeFormat().resolvedOptions().timeZone, (1.5).toLocaleString(), await ${place},
+      screen.width, /iPhone/.test(navigator.userAgent), document.cookie, localStorage.setItem('a', '1')]`),
+  ).toEqual(['Asia/Tokyo', '1,5', 48.2, 390, true, 'seen=yes', undefined])
+  expect(await run('storage')).toEqual({ values: { a: '1' } })
+  expect(await run('storage', { key: 'none' })).toEqual({ values: {} })
+  await expect(run('timezone', { timezoneId: 'Mars/Sea' })).rejects.toThrow('Invalid timezone ID: Mars/Sea')
+  await expect(run('device', { name: 'Abacus' })).rejects.toThrow('Unknown device "Abacus".')
+})

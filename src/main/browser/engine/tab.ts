@@ -1,0 +1,66 @@
+import type { CDPSession, Page } from 'playwright-core'
+import type { CheckAddress } from './addressCheck'
+import { ConsoleLog } from './consoleLog'
+import { PageDialogs } from './dialogs'
+import { Navigations } from './navigations'
+import { NetworkLog } from './networkLog'
+import { PageSecrets } from './secrets'
+import type { SnapshotRefs } from './snapshotText'
+
+/** The names that the last look at a page gave to its things. */
+export interface KnownRefs {
+  /** "aria": the browser's library knows them itself; "role": they are found by role and name. */
+  readonly mode: 'aria' | 'role'
+  readonly refs: SnapshotRefs
+  /** The frame that they lie in, as a selector. */
+  readonly frame?: string
+}
+
+export interface TabOptions {
+  /** Whose page it is. */
+  readonly sessionId: string
+  readonly checkAddress: CheckAddress
+}
+
+/** A page, and what is remembered of it while it is open. */
+export class Tab {
+  readonly sessionId: string
+  readonly dialogs = new PageDialogs()
+  readonly secrets: PageSecrets
+  readonly console: ConsoleLog
+  readonly network: NetworkLog
+  readonly navigations: Navigations
+  /** Open once every address is checked. */
+  readonly devtools: Promise<CDPSession>
+  known: KnownRefs | undefined
+  /** The latest orders: an earlier one gives way to them. */
+  armedFiles = 0
+
+  constructor(
+    readonly page: Page,
+    { sessionId, checkAddress }: TabOptions,
+  ) {
+    this.sessionId = sessionId
+    this.secrets = new PageSecrets(page)
+    this.navigations = new Navigations(page, checkAddress)
+    const isSecret = () => this.secrets.isEntered()
+    this.console = new ConsoleLog(page, isSecret)
+    this.network = new NetworkLog(page, isSecret)
+    page.on('dialog', (dialog) => this.dialogs.observe(dialog))
+    this.devtools = this.#connect()
+    this.devtools.catch(() => {}) // whoever needs it hears of it
+  }
+
+  async #connect(): Promise<CDPSession> {
+    const devtools = await this.page.context().newCDPSession(this.page)
+    devtools.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId) return
+      this.known = undefined
+      this.secrets.noteLeft()
+    })
+    devtools.on('Page.javascriptDialogClosed', () => this.dialogs.noteGone())
+    await devtools.send('Page.enable')
+    await this.navigations.watch(devtools)
+    return devtools
+  }
+}
