@@ -1,8 +1,10 @@
+import fs from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
+import path from 'node:path'
 import { expect, test } from 'vitest'
-import { until } from './support/app'
-import { openSession } from './support/conversation'
+import { freshHome, startApp, until } from './support/app'
+import { openConversation, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 import { ownFolder, sharedApp } from './support/sharedApp'
 
@@ -23,7 +25,8 @@ test('a page beside the conversation is opened, written in and gone through', as
   const address = `127.0.0.1:${(site.address() as AddressInfo).port}`
   const app = await openApp()
   const { page } = app
-  const model = await modelServer([])
+  const link = `http://${address}/?name=Eva`
+  const model = await modelServer([{ user: 'where', answer: { text: `See [her page](${link}).` } }])
   await openSession(app, model, ownFolder(app))
   await page.getByRole('button', { name: 'Show right sidebar' }).click()
   await page.getByRole('button', { name: 'New tab' }).click()
@@ -36,13 +39,64 @@ test('a page beside the conversation is opened, written in and gone through', as
   await page.keyboard.type('Ada')
   await page.keyboard.press('Enter')
   await page.getByRole('tab', { name: 'Hello Ada' }).waitFor()
-  await page.screenshot({ path: '/tmp/browser.png' })
   await page.getByRole('button', { name: 'Back' }).last().click()
   await page.getByRole('tab', { name: 'Who are you?' }).waitFor()
   await until('the address', async () =>
     (await page.getByRole('textbox', { name: 'Address' }).inputValue()).startsWith(`http://${address}/`),
   )
   expect(await page.getByRole('tab', { name: 'Hello Ada' }).count()).toBe(0)
+
+  await say(page, 'where')
+  await page.getByRole('log').getByRole('link', { name: 'her page' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open beside the conversation' }).click()
+  await page.getByRole('tab', { name: 'Hello Eva', selected: true }).waitFor()
   await model.close()
   site.close()
+})
+
+test('a page that an agent opens waits behind, follows its changes and outlives the app', {
+  timeout: 240_000,
+}, async () => {
+  const home = freshHome()
+  const folder = path.join(home, 'project')
+  const file = path.join(folder, 'index.html')
+  fs.mkdirSync(folder)
+  fs.writeFileSync(file, '<title>First try</title>')
+  const model = await modelServer([
+    { toolResult: /First try/, answer: { text: `It stands at [the page](file://${file}).` } },
+    { toolResult: /updated|has been/, answer: { text: 'It is better now.' } },
+    { user: 'show it', answer: { toolCalls: [{ name: 'mcp__marnu_browser__browser_open', input: { url: file } }] } },
+    {
+      user: 'mend it',
+      answer: { toolCalls: [{ name: 'Bash', input: { command: `echo '<title>Second try</title>' > index.html` } }] },
+    },
+  ])
+  let app = await startApp({ home })
+  await openSession(app, model, folder)
+  await app.page.getByRole('button', { name: 'Show right sidebar' }).click()
+  await say(app.page, 'show it')
+  const tab = (name: string) => app.page.getByRole('tab', { name: new RegExp(`^${name}`) })
+  // It comes behind the one being read, and says that it is new.
+  await app.page
+    .getByRole('tab', { name: /First try.*opened by an agent/, selected: false })
+    .waitFor({ timeout: 60_000 })
+  await tab('First try').click()
+  await until('the address', async () =>
+    (await app.page.getByRole('textbox', { name: 'Address' }).inputValue()).endsWith('/project/index.html'),
+  )
+  await app.page.getByRole('tab', { name: /opened by an agent/ }).waitFor({ state: 'detached' })
+
+  await say(app.page, 'mend it')
+  await app.page.getByRole('button', { name: 'Allow', exact: true }).click({ timeout: 60_000 })
+  await tab('Second try').waitFor({ timeout: 60_000 })
+
+  const session = String(await app.page.evaluate('location.hash'))
+  await app.quit()
+  fs.writeFileSync(file, '<title>After the restart</title>')
+  app = await startApp({ home })
+  await openConversation(app.page, session)
+  const closed = app.page.getByRole('button', { name: 'Show right sidebar' })
+  if (await closed.isVisible()) await closed.click()
+  await tab('After the restart').waitFor({ timeout: 60_000 })
+  await model.close()
 })

@@ -55,7 +55,11 @@ await Promise.all([
     minify: true,
     target: 'chrome120',
     logLevel: 'warning',
-    entryPoints: { bridge: 'src/bridge/main.ts' },
+    entryPoints: {
+      bridge: 'src/bridge/main.ts',
+      webPage: 'src/bridge/webPage/main.ts',
+      webPageApis: 'src/bridge/webPage/apis.ts',
+    },
     outdir: 'dist/bridge',
   }),
   buildPagesInto('dist/pages'),

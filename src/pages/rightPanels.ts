@@ -28,7 +28,14 @@ export interface RightPanel {
   /** Loads the panel when its tab is first opened. */
   readonly load: () => Promise<{ readonly default: ComponentType<RightPanelProps> }>
   /** A session can have several of these tabs; each is called like what it shows. */
-  readonly several?: { readonly titleIn: (state: unknown) => string | null }
+  readonly several?: {
+    readonly titleIn: (state: unknown) => string | null
+    /** The address of its own sign. */
+    readonly iconIn: (state: unknown) => string | null
+    readonly isAudibleIn: (state: unknown) => boolean
+    /** An agent has opened it, and nobody has looked at it yet. */
+    readonly isNewIn: (state: unknown) => boolean
+  }
   /** The same for files. */
   readonly files?: {
     /** The file that the tab shows now. */
@@ -36,6 +43,9 @@ export interface RightPanel {
     readonly unsavedIn: (sessionId: string, state: unknown) => Promise<UnsavedWork | null>
   }
 }
+
+/** An empty page is called like its panel. */
+const nameOf = (url: string | undefined) => (url === 'about:blank' ? undefined : url)
 
 /** What the tabs of the right sidebar can show. */
 const PANELS: Readonly<Record<SidebarTabKind, Omit<RightPanel, 'id'>>> = {
@@ -53,7 +63,12 @@ const PANELS: Readonly<Record<SidebarTabKind, Omit<RightPanel, 'id'>>> = {
     title: 'rightSidebar.browser.title',
     icon: Globe,
     load: () => import('./panels/browser'),
-    several: { titleIn: (state) => (isRecord(state) && (textOf(state.title) || textOf(state.url))) || null },
+    several: {
+      titleIn: (state) => (isRecord(state) && (textOf(state.title) || nameOf(textOf(state.url)))) || null,
+      iconIn: (state) => (isRecord(state) && textOf(state.favicon)) || null,
+      isAudibleIn: (state) => isRecord(state) && state.isAudible === true,
+      isNewIn: (state) => isRecord(state) && state.isUnseen === true,
+    },
   },
   'resource-usage': {
     title: 'rightSidebar.resourceUsage.title',

@@ -1,22 +1,17 @@
 import { isRecord, textOf } from '@marnu/maker-shared/records'
-import { errorText } from '../foundation/errorCode'
+import type { ActionHandler } from './calls'
 import type { PageActionName } from './engine/pageActions'
 import type { PageFields } from './engine/protocol'
-import { PageRefusal } from './engine/refusal'
 import type { EngineProcess } from './engineProcess'
 import { saveDownload, uploadPathOf } from './sessionFiles'
-import type { BrowserCaller, BrowserRuntimeRequest, BrowserRuntimeResult } from './types'
-import { webAddressOf } from './webAddress'
-
-export type Handler = (
-  request: BrowserRuntimeRequest,
-  caller: BrowserCaller,
-) => Promise<Readonly<Record<string, unknown>>>
+import type { BrowserCaller, BrowserRuntimeRequest } from './types'
 
 export interface ActionsOptions {
   readonly engine: Pick<EngineProcess, 'ask'>
   /** The tab that a request names, with its page open. */
   readonly pageOf: (request: BrowserRuntimeRequest, caller: BrowserCaller) => Promise<string>
+  /** What the browser is to load for what was typed. */
+  readonly servedAddress: (sessionId: string, typed: string) => Promise<string>
   /** Where the files lie that pages gave to this session. */
   readonly downloadsOf: (sessionId: string) => string
 }
@@ -28,7 +23,8 @@ const PLAIN: readonly PageActionName[] = [
 ]
 
 /** What is done on the page of a tab. */
-export function createPageActions({ engine, pageOf, downloadsOf }: ActionsOptions): Readonly<Record<string, Handler>> {
+export function createPageActions(options: ActionsOptions): Readonly<Record<string, ActionHandler>> {
+  const { engine, pageOf, servedAddress, downloadsOf } = options
   async function run(
     action: PageActionName,
     request: BrowserRuntimeRequest,
@@ -63,14 +59,18 @@ export function createPageActions({ engine, pageOf, downloadsOf }: ActionsOption
 
   return {
     ...Object.fromEntries(
-      PLAIN.map((action): [string, Handler] => [action, (request, caller) => run(action, request, caller)]),
+      PLAIN.map((action): [string, ActionHandler] => [action, (request, caller) => run(action, request, caller)]),
     ),
     async navigate(request, caller) {
       const url = textOf(request.url)
       if (!url?.trim()) throw new Error('url required')
       const tabId = await pageOf(request, caller)
       const timeoutMs = typeof request.timeoutMs === 'number' ? { timeoutMs: request.timeoutMs } : {}
-      const facts = await engine.ask('navigate', { tabId, url: webAddressOf(url), ...timeoutMs })
+      const facts = await engine.ask('navigate', {
+        tabId,
+        url: await servedAddress(caller.sessionId, url),
+        ...timeoutMs,
+      })
       return engine.ask('hide', { tabId, ...facts })
     },
     screenshot: (request, caller) => picture('screenshot', request, caller),
@@ -99,13 +99,4 @@ export function createPageActions({ engine, pageOf, downloadsOf }: ActionsOption
       return { url, suggestedFilename, path, bytes }
     },
   }
-}
-
-/** How a failure is told to whoever asked. */
-export function failureOf(action: string, error: unknown): BrowserRuntimeResult {
-  const message = errorText(error)
-  const isOff = /browser control disabled/i.test(message)
-  const errorCode = isOff ? 'BROWSER_RUNTIME_UNAVAILABLE' : 'BROWSER_RUNTIME_ACTION_FAILED'
-  const about = error instanceof PageRefusal ? error.about : {}
-  return { ok: false, action, errorCode, message, status: 500, ...about }
 }

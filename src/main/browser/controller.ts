@@ -17,7 +17,7 @@ import type { OwnerWork } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import { askProgram } from '../foundation/shortPrograms'
 import type { HostText, Logger } from '../foundation/types'
-import { createManagedBrowser } from './managed'
+import { createManagedBrowser, type ManagedBrowserOptions } from './managed'
 import { startBrowserControlService } from './managed/controlService'
 import { createCopiedLogins, removeUnfinishedCopies } from './managed/logins'
 import type { BrowserBackend } from './types'
@@ -33,7 +33,11 @@ export interface BackendControllerOptions {
   /** The tabs beside the conversations. */
   readonly embedded: () => Promise<Pick<BrowserBackend, 'call'>>
   readonly t: HostText
-  readonly shell: Pick<Shell, 'startHelper' | 'browserProgram' | 'bridge' | 'opener' | 'paths' | 'facts'>
+  readonly projects: ManagedBrowserOptions['projects']
+  readonly shell: Pick<
+    Shell,
+    'startHelper' | 'browserProgram' | 'bridge' | 'opener' | 'paths' | 'facts' | 'dialogs' | 'windows'
+  >
   readonly router: Pick<Router, 'serve'>
   /** Whose browser it is. */
   readonly owner: Pick<OwnerWork, 'push'>
@@ -46,7 +50,7 @@ export interface BackendControllerOptions {
 
 /** The one way to the browser that agents use, whichever that is. The user chooses it in the settings. */
 export function createBackendController(options: BackendControllerOptions): BackendController {
-  const { embedded, shell, router, owner, dir, resolveProxy, env, t, log } = options
+  const { embedded, shell, router, owner, dir, resolveProxy, env, t, projects, log } = options
   const { platform } = shell.facts
   const settings = createBrowserSettings(dir, log)
   const tellChange = () => owner.push(agentBrowserChannels.agentBrowser.onChanged, undefined)
@@ -56,7 +60,7 @@ export function createBackendController(options: BackendControllerOptions): Back
     ask: async (file, args) => (await askProgram.call({ file, args, env, timeoutMs: SYSTEM_ANSWER_MS })).stdout,
   })
   const managed = createManagedBrowser({
-    ...{ shell, dir, logins, resolveProxy, env, platform, t, log, onChange: tellChange },
+    ...{ shell, dir, logins, resolveProxy, env, platform, t, projects, log, onChange: tellChange },
     usesCopiedLogins: () => settings.read().useRealProfile,
   })
   const kind = () => settings.read().kind

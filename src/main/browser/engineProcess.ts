@@ -1,10 +1,11 @@
 import os from 'node:os'
+import path from 'node:path'
 import type { Helper, Shell } from '../../shell/types'
 import { helperEnvironment } from '../foundation/helperEnvironment'
 import type { HostText } from '../foundation/types'
 import type { EngineCalls, EngineEvent, EngineReply, EngineRequest } from './engine/protocol'
 import { PageRefusal } from './engine/refusal'
-import { heldBackTexts } from './guard'
+import { type HeldBackTexts, heldBackTexts } from './guard'
 
 export interface EngineProcess {
   /** Starts the process where none runs. */
@@ -16,11 +17,38 @@ export interface EngineProcess {
   dispose(): void
 }
 
+/** What the process is told at its start. */
+export interface EngineStart {
+  /** Empty for a browser with a window of its own, which the host orders apart. */
+  readonly program: string
+  readonly profileDir: string
+  readonly texts: HeldBackTexts
+  readonly artifactsDir: string
+  readonly downloadsDir: string
+  readonly scriptsDir: string
+}
+
+type StartDeps = { readonly shell: Pick<Shell, 'paths'>; readonly t: HostText }
+
+/** The arguments of its script. */
+export const engineArguments = (
+  { shell, t }: StartDeps,
+  of: Pick<EngineStart, 'program' | 'profileDir' | 'artifactsDir'>,
+): readonly string[] => {
+  const { downloads, app } = shell.paths
+  const start: EngineStart = {
+    ...{ ...of, texts: heldBackTexts(t), downloadsDir: downloads },
+    scriptsDir: path.join(app, 'dist/bridge'),
+  }
+  return [JSON.stringify(start)]
+}
+
 interface EngineProcessOptions {
-  readonly shell: Pick<Shell, 'startHelper' | 'browserProgram'>
+  readonly shell: Pick<Shell, 'startHelper' | 'browserProgram' | 'paths'>
   readonly profileDir: () => string
   readonly t: HostText
-  readonly downloadsDir: () => string
+  /** Keeps the files that pages give, while it runs. */
+  readonly artifactsDir: () => string
   readonly onEvent: (event: EngineEvent) => void
   /** All pages are gone with it. */
   readonly onEnded: () => void
@@ -28,10 +56,11 @@ interface EngineProcessOptions {
 
 /** The process that has the browser for foreign pages. One that hangs or dies takes nothing else with it. */
 export function createEngineProcess(options: EngineProcessOptions): EngineProcess {
-  const { shell, profileDir, downloadsDir, t, onEvent, onEnded } = options
+  const { shell, profileDir, artifactsDir, onEvent, onEnded } = options
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   let running: Promise<Helper> | undefined
   let count = 0
+  let isOver = false
 
   async function start(): Promise<Helper> {
     const program = await shell.browserProgram()
@@ -39,10 +68,10 @@ export function createEngineProcess(options: EngineProcessOptions): EngineProces
       serviceName: 'marnu-browser',
       workingDir: os.tmpdir(),
       env: { ...helperEnvironment(), HOME: os.homedir() },
-      args: [program, profileDir(), JSON.stringify(heldBackTexts(t)), downloadsDir()],
+      args: engineArguments(options, { program, profileDir: profileDir(), artifactsDir: artifactsDir() }),
     })
     helper.on('message', (message) => {
-      if (!('id' in (message as EngineReply | EngineEvent))) return onEvent(message as EngineEvent)
+      if (!('id' in (message as EngineReply | EngineEvent))) return void (isOver || onEvent(message as EngineEvent))
       const reply = message as EngineReply
       const asked = waiting.get(reply.id)
       waiting.delete(reply.id)
@@ -74,6 +103,7 @@ export function createEngineProcess(options: EngineProcessOptions): EngineProces
     },
     isRunning: () => running !== undefined,
     dispose() {
+      isOver = true
       void running?.then((helper) => helper.kill())
     },
   }

@@ -1,45 +1,57 @@
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
+import { isCaptchaAddress } from '@marnu/maker-shared/captcha'
 import { browserChannels } from '@marnu/maker-shared/channels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { isRecord, textOf } from '@marnu/maker-shared/records'
 import type { SidebarTab } from '@marnu/maker-shared/sidebarTabs'
-import type { Shell } from '../../shell/types'
+import type { FileDialog, Shell } from '../../shell/types'
 import { requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
 import type { Router } from '../foundation/router'
 import { createStops } from '../foundation/stops'
 import type { HostText, Logger } from '../foundation/types'
 import type { SidebarTabKeeper } from '../sidebarTabs'
-import { createPageActions, failureOf, type Handler } from './actions'
+import { createPageActions } from './actions'
+import { type ActionHandler, createCalls } from './calls'
 import { type EngineEvent, HISTORY_STEPS } from './engine/protocol'
 import { createEngineProcess } from './engineProcess'
-import type { BrowserBackend, BrowserCaller, BrowserRuntimeRequest, BrowserRuntimeResult } from './types'
+import { createProjectPages, type ProjectPagesOptions } from './projectPages'
+import type { BrowserBackend, BrowserCaller, BrowserRuntimeRequest } from './types'
 import { webAddressOf } from './webAddress'
 
 export type * from './types'
 
 const VIEW_PATH = '/browser-view'
 const KIND = 'web-browser'
+const CAPTCHA = 'captcha'
 
 export interface WebBrowserOptions {
-  readonly shell: Pick<Shell, 'startHelper' | 'browserProgram' | 'bridge'>
+  readonly shell: Pick<Shell, 'startHelper' | 'browserProgram' | 'bridge' | 'paths' | 'dialogs' | 'windows'>
   readonly router: Pick<Router, 'serve'>
   /** The tabs of the right sidebar, in which each page has its place, also while no window shows it. */
   readonly tabs: SidebarTabKeeper
   /** Where the logins of the pages lie. */
   readonly profileDir: () => string
+  /** Undefined where nobody can sign in. */
+  readonly captchaAddress: () => Promise<string | undefined>
+  /** The folder of a session, whose files are pages, too. */
+  readonly workingDirOf: ProjectPagesOptions['workingDirOf']
+  readonly isPathAllowed: ProjectPagesOptions['isPathAllowed']
   readonly t: HostText
   readonly log: Logger
 }
 
 /** Pages of foreign sites in tabs beside the conversation, which the user and the session's agent share. */
-export function createWebBrowser({ shell, router, tabs, profileDir, t, log }: WebBrowserOptions): BrowserBackend {
+export function createWebBrowser(options: WebBrowserOptions): BrowserBackend {
+  const { shell, router, tabs, profileDir, captchaAddress, t, log } = options
   const stops = createStops(log)
+  const projectPages = createProjectPages(options)
   /** By tab: its session, of those whose page is open. */
   const sessions = new Map<string, string>()
-  const downloadsDir = () => downloadsDirOf(profileDir())
+  const artifactsDir = () => artifactsDirOf(profileDir())
   const onEnded = () => sessions.clear()
-  const engine = createEngineProcess({ shell, profileDir, downloadsDir, t, onEvent, onEnded })
+  const engine = createEngineProcess({ shell, profileDir, artifactsDir, t, onEvent, onEnded })
   let stopViews = () => {}
 
   const tabsOf = async (sessionId: string) => (await tabs.list(sessionId)).tabs.filter(({ kind }) => kind === KIND)
@@ -50,14 +62,21 @@ export function createWebBrowser({ shell, router, tabs, profileDir, t, log }: We
     return tab
   }
 
+  /** What the browser is to load: a site, or a file of the session's project. */
+  const servedAddress = async (sessionId: string, typed: string) =>
+    (await projectPages.servedAddress(sessionId, typed.trim())) ?? webAddressOf(typed)
+  /** The same as users know it, and as it still holds after a restart. */
+  const knownAddress = async (sessionId: string, typed: string) =>
+    projectPages.shownAddress(await servedAddress(sessionId, typed))
+
   /** The page of a tab. After a restart of the app it loads with its first use. */
   async function openPage(sessionId: string, { id: tabId, state }: SidebarTab) {
     sessions.set(tabId, sessionId)
-    return engine.ask('open', { tabId, url: addressIn(state), sessionId })
+    return engine.ask('open', { tabId, url: await servedAddress(sessionId, addressIn(state)), sessionId })
   }
 
   async function createTab(sessionId: string, url: string, isByAgent: boolean) {
-    const tab: SidebarTab = { id: randomUUID(), kind: KIND, state: { url, isByAgent } }
+    const tab: SidebarTab = { id: randomUUID(), kind: KIND, state: { url, isByAgent, isUnseen: isByAgent } }
     await tabs.open(sessionId, tab, { isInFront: !isByAgent })
     const { title } = await openPage(sessionId, tab)
     return { targetId: tab.id, tabId: tab.id, url, title }
@@ -66,19 +85,48 @@ export function createWebBrowser({ shell, router, tabs, profileDir, t, log }: We
   function onEvent(event: EngineEvent): void {
     const sessionId = sessions.get(event.event === 'opened' ? event.openerId : event.tabId)
     if (sessionId === undefined) return
-    const work = async () => {
-      if (event.event === 'page') {
-        const { url, title } = event
-        await tabs.change(sessionId, event.tabId, (state) => ({ ...(isRecord(state) && state), url, title }))
-      } else if (event.event === 'opened') {
-        sessions.set(event.tabId, sessionId)
-        await tabs.open(sessionId, { id: event.tabId, kind: KIND, state: { url: event.url } }, { isInFront: true })
-      } else {
-        sessions.delete(event.tabId)
-        await tabs.close(sessionId, event.tabId)
+    follow(event, sessionId).catch((error) => {
+      log.warn('a tab does not say what its page shows', { error: errorText(error) })
+    })
+  }
+
+  async function follow(event: EngineEvent, sessionId: string): Promise<void> {
+    const { tabId } = event
+    if (event.event === 'page') {
+      const { title, favicon = '', isAudible = false } = event
+      const facts = {
+        url: projectPages.shownAddress(event.url),
+        title: title.slice(0, 300),
+        favicon: favicon.length < 2000 ? favicon : '',
+        isAudible,
       }
+      await tabs.change(sessionId, tabId, (state) => ({ ...(isRecord(state) && state), ...facts }))
+    } else if (event.event === 'opened') {
+      const { url, openerId, isByPeople } = event
+      sessions.set(tabId, sessionId)
+      const state = { url: projectPages.shownAddress(url), openerId, isByAgent: !isByPeople, isUnseen: !isByPeople }
+      try {
+        await tabs.open(sessionId, { id: tabId, kind: KIND, state }, { isInFront: false, after: openerId })
+      } catch (error) {
+        // There are too many tabs: nobody would see the page.
+        sessions.delete(tabId)
+        await engine.ask('close', { tabId })
+        throw error
+      }
+    } else if (event.event === 'files-wanted') {
+      const parent = shell.windows.focused()
+      const file = await shell.dialogs.openFile({ ...filtersOf(event.accept), ...(parent && { parent }) })
+      await engine.ask('giveFiles', { tabId, paths: file === null ? [] : [file] })
+    } else {
+      sessions.delete(tabId)
+      await tabs.close(sessionId, tabId)
     }
-    work().catch((error) => log.warn('a tab does not say what its page shows', { error: errorText(error) }))
+  }
+
+  /** Where the app's own pages see a tab. */
+  async function viewOf(tabId: string): Promise<string> {
+    stopViews = shell.bridge.relaySockets(VIEW_PATH, await engine.ask('viewPort'))
+    return `${VIEW_PATH}?tab=${encodeURIComponent(tabId)}`
   }
 
   /** The tab that a request names, with its page open. */
@@ -88,7 +136,7 @@ export function createWebBrowser({ shell, router, tabs, profileDir, t, log }: We
     return targetId
   }
 
-  const handlers: Readonly<Record<string, Handler>> = {
+  const handlers: Readonly<Record<string, ActionHandler>> = {
     async tabs(_, { sessionId }) {
       const all = (await tabsOf(sessionId)).map(({ id, state }) => ({
         ...{ targetId: id, suggestedTargetId: id, tabId: id },
@@ -97,7 +145,8 @@ export function createWebBrowser({ shell, router, tabs, profileDir, t, log }: We
       // A page can write into its address what was typed there.
       return engine.isRunning() ? engine.ask('hide', { tabs: all }) : { tabs: all }
     },
-    open: ({ url }, { sessionId }) => createTab(sessionId, webAddressOf(textOf(url) ?? ''), true),
+    open: async ({ url }, { sessionId }) =>
+      createTab(sessionId, await knownAddress(sessionId, textOf(url) ?? ''), true),
     async focus(request, { sessionId }) {
       const tabId = await pageOf(request, { sessionId })
       await tabs.setActive(sessionId, tabId)
@@ -108,7 +157,10 @@ export function createWebBrowser({ shell, router, tabs, profileDir, t, log }: We
       await tabs.close(sessionId, tabId)
       return { tabId }
     },
-    ...createPageActions({ engine, pageOf, downloadsOf: (sessionId) => path.join(downloadsDir(), sessionId) }),
+    ...createPageActions({
+      ...{ engine, pageOf, servedAddress },
+      downloadsOf: (sessionId) => path.join(artifactsDir(), sessionId),
+    }),
   }
 
   stops.add(
@@ -117,17 +169,39 @@ export function createWebBrowser({ shell, router, tabs, profileDir, t, log }: We
       engine.ask('close', { tabId: tab.id }).catch(() => {}) // it is gone already
     }),
     router.serve(browserChannels, {
+      captcha: {
+        async open(_, kind) {
+          const page = URL.parse((await captchaAddress()) ?? '')
+          if (!page || !isCaptchaAddress(page.href)) throwIpcError('PRECONDITION_FAILED', 'there is no captcha page')
+          page.searchParams.set('action', requireString(kind, 'kind', { maxLength: 20 }))
+          await engine.ask('renew', { tabId: CAPTCHA, url: page.href, sessionId: '', isBound: true })
+          return { view: await viewOf(CAPTCHA), address: page.href }
+        },
+        close: () => engine.ask('close', { tabId: CAPTCHA }),
+      },
       webBrowser: {
         async view(_, sessionOf, tab) {
           const [sessionId, tabId] = [requireString(sessionOf, 'sessionId'), requireString(tab, 'tabId')]
-          await openPage(sessionId, await tabOf(sessionId, tabId))
-          stopViews = shell.bridge.relaySockets(VIEW_PATH, await engine.ask('viewPort'))
-          return `${VIEW_PATH}?tab=${encodeURIComponent(tabId)}`
+          const { state } = await tabOf(sessionId, tabId)
+          sessions.set(tabId, sessionId)
+          if (isRecord(state) && state.isUnseen) {
+            await tabs.change(sessionId, tabId, (now) => ({ ...(isRecord(now) && now), isUnseen: false }))
+          }
+          await engine.ask('show', { tabId, url: await servedAddress(sessionId, addressIn(state)), sessionId })
+          return viewOf(tabId)
         },
-        async navigate(_, sessionId, targetId, address) {
-          const caller = { sessionId: requireString(sessionId, 'sessionId') }
-          const tabId = await pageOf({ action: 'navigate', targetId: requireString(targetId, 'tabId') }, caller)
-          await engine.ask('navigate', { tabId, url: webAddressOf(requireString(address, 'address')) })
+        async renew(_, sessionOf, tab) {
+          const [sessionId, tabId] = [requireString(sessionOf, 'sessionId'), requireString(tab, 'tabId')]
+          const { state } = await tabOf(sessionId, tabId)
+          await engine.ask('renew', { tabId, url: await servedAddress(sessionId, addressIn(state)), sessionId })
+        },
+        async navigate(_, sessionOf, tab, address) {
+          const [sessionId, tabId] = [requireString(sessionOf, 'sessionId'), requireString(tab, 'tabId')]
+          const url = await servedAddress(sessionId, requireString(address, 'address'))
+          const { state } = await tabOf(sessionId, tabId)
+          sessions.set(tabId, sessionId)
+          await engine.ask('show', { tabId, url: await servedAddress(sessionId, addressIn(state)), sessionId })
+          await engine.ask('go', { tabId, url })
         },
         async move(_, sessionId, targetId, wanted) {
           const caller = { sessionId: requireString(sessionId, 'sessionId') }
@@ -139,23 +213,14 @@ export function createWebBrowser({ shell, router, tabs, profileDir, t, log }: We
     }),
   )
 
+  const calls = createCalls(handlers, log)
   return {
     kind: 'rsb-webview',
-    async call(request, caller): Promise<BrowserRuntimeResult> {
-      const { action } = request
-      const handler = Object.hasOwn(handlers, action) ? handlers[action] : undefined
-      if (!handler) {
-        const message = `unknown action: ${action}`
-        return { ok: false, action, errorCode: 'BROWSER_RUNTIME_INVALID_REQUEST', message }
-      }
-      try {
-        return { ok: true, action, status: 200, data: await handler(request, caller) }
-      } catch (error) {
-        return failureOf(action, error)
-      }
-    },
+    call: calls.call,
     async dispose() {
+      calls.end()
       stops.dispose()
+      projectPages.dispose()
       stopViews()
       engine.dispose()
     },
@@ -163,7 +228,13 @@ export function createWebBrowser({ shell, router, tabs, profileDir, t, log }: We
 }
 
 /** What pages give lies beside what they keep, for as long as the app runs. */
-export const downloadsDirOf = (profileDir: string): string => path.join(`${profileDir}-files`, `process-${process.pid}`)
+export const artifactsDirOf = (profileDir: string): string => path.join(`${profileDir}-files`, `process-${process.pid}`)
+
+/** A field says which files it takes as ".png, image/*". */
+function filtersOf(accept: string): Pick<FileDialog, 'filters'> {
+  const extensions = accept.split(',').flatMap((one) => /^\s*\.([\w-]{1,20})\s*$/.exec(one)?.[1] ?? [])
+  return extensions.length ? { filters: [{ name: extensions.join(', '), extensions }] } : {}
+}
 
 const addressIn = (state: unknown): string => (isRecord(state) && textOf(state.url)) || 'about:blank'
 const titleIn = (state: unknown): string => (isRecord(state) && textOf(state.title)) || ''

@@ -61,6 +61,8 @@ export interface Cloud {
   getAuthState(): AuthState
   onAuthStateChange(listener: (state: AuthState) => void): Unsubscribe
   getAccessToken(): string | undefined
+  /** The page on which whoever signs in shows to be human. */
+  captchaAddress(): Promise<string>
   getActiveAuthRealm(): AccountRealm | undefined
   /** Ends the sign-in because the service has said that it is over. */
   invalidateSession(reason: string): void
@@ -226,6 +228,10 @@ export function createCloud(options: CloudOptions): Cloud {
     initialize,
     getAuthState,
     onAuthStateChange: (listener) => listeners.add(listener),
+    async captchaAddress() {
+      const { authApiBaseUrl } = await network.loadClientEndpointsForRealm(login.realm())
+      return new URL('/captcha', authApiBaseUrl).href
+    },
     getAccessToken: () => session.tokens.current()?.value,
     getActiveAuthRealm: () => session.current()?.realm,
     invalidateSession: (reason) => session.tokens.invalidate(reason),

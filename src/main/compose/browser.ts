@@ -1,9 +1,11 @@
 import { isReachable } from '@marnu/host-files/isReachable'
 import { agentBrowserChannels, browserChannels } from '@marnu/maker-shared/channels'
 import { createLogger } from '../foundation/logger'
+import type { connectCloud } from './cloud'
 import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand, loadOnce, whenThere } from './onDemand'
+import { findWorkingDir } from './savepoints'
 import type { Sessions } from './sessions'
 import type { serveSidebarTabs } from './sidebar'
 
@@ -13,14 +15,17 @@ export function connectBrowser(
   { captureOwner }: Data,
   { agents, tools, records, rightsOf }: Sessions,
   sidebarTabs: ReturnType<typeof serveSidebarTabs>,
+  cloud: ReturnType<typeof connectCloud>,
 ): void {
-  const { shell, router, accounts, texts, network, readySteps } = core
+  const { shell, router, accounts, texts, network, readySteps, isPathAllowed } = core
   const log = createLogger('browser')
+  const projects = { isPathAllowed, workingDirOf: findWorkingDir(records) }
   const load = async () => {
     const { createWebBrowser } = await import('../browser')
     const { keeper: tabs } = await sidebarTabs()
     const profileDir = () => accounts.ownerScopedUserDataPath('web-browser')
-    return createWebBrowser({ shell, router, tabs, profileDir, t: texts.t, log })
+    const captchaAddress = async () => (await cloud?.())?.captchaAddress()
+    return createWebBrowser({ shell, router, tabs, profileDir, captchaAddress, ...projects, t: texts.t, log })
   }
   const embedded = createOnDemand(core)('browser', browserChannels, load, { ofOwner: true })
   const agentBrowserDir = () => accounts.ownerScopedUserDataPath('agent-browser')
@@ -29,7 +34,7 @@ export function connectBrowser(
     const { createBackendController } = await import('../browser/controller')
     const { resolveProxy } = network
     return createBackendController({
-      ...{ embedded, shell, router, owner, dir, resolveProxy, log },
+      ...{ embedded, shell, router, owner, dir, resolveProxy, projects, log },
       env: process.env,
       t: texts.t,
     })

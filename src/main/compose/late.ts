@@ -105,7 +105,7 @@ export function serveOnDemand(
   serveLocalThemes(core, data)
   connectStorage(core, data, sessions)
   const sidebarTabs = serveSidebarTabs(core, data)
-  connectBrowser(core, data, sessions, sidebarTabs)
+  connectBrowser(core, data, sessions, sidebarTabs, cloud)
   connectComputer(core, data, sessions, sidebarTabs, lookWhatIsInUse)
   connectAndroid(core, data, sessions)
   serveMedia(core, data, sessions)

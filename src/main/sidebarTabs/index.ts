@@ -25,10 +25,16 @@ export interface SidebarTabsOptions {
   readonly captureOwner: CaptureOwner
 }
 
+interface TabPlace {
+  readonly isInFront: boolean
+  /** The tab beside which it belongs. Without one it comes last. */
+  readonly after?: string
+}
+
 /** The tabs of sessions, for whatever lives in them without a window. */
 export interface SidebarTabKeeper {
   list(sessionId: string): Promise<SidebarTabs>
-  open(sessionId: string, tab: SidebarTab, place: { readonly isInFront: boolean }): Promise<void>
+  open(sessionId: string, tab: SidebarTab, place: TabPlace): Promise<void>
   setActive(sessionId: string, tabId: string): Promise<void>
   change(sessionId: string, tabId: string, update: (state: unknown) => unknown): Promise<void>
   close(sessionId: string, tabId: string): Promise<void>
@@ -61,11 +67,12 @@ export function createSidebarTabs({ accounts, router, captureOwner }: SidebarTab
     for (const tab of before.tabs) if (!tabs.tabs.some(({ id }) => id === tab.id)) closed.call(tab, sessionId)
   }
 
-  const add = (sessionId: string, created: SidebarTab, isInFront = false) =>
+  const add = (sessionId: string, created: SidebarTab, { isInFront, after }: TabPlace = { isInFront: false }) =>
     change(sessionId, ({ tabs, activeTabId }) => {
       if (tabs.length >= MAX_SIDEBAR_TABS) throwIpcError('RIGHT_SIDEBAR_TOO_MANY_TABS', 'too many tabs are open')
       if (tabs.some(({ id }) => id === created.id)) throwIpcError('ALREADY_EXISTS', 'there is such a tab')
-      return { tabs: [...tabs, created], activeTabId: isInFront ? created.id : activeTabId }
+      const place = tabs.findIndex(({ id }) => id === after) + 1 || tabs.length
+      return { tabs: tabs.toSpliced(place, 0, created), activeTabId: isInFront ? created.id : activeTabId }
     })
   const write = (sessionId: string, id: string, update: (state: unknown) => unknown) =>
     change(sessionId, ({ tabs, activeTabId }) => ({
@@ -120,7 +127,7 @@ export function createSidebarTabs({ accounts, router, captureOwner }: SidebarTab
 
   const keeper: SidebarTabKeeper = {
     list: async (sessionId) => read(sessionId),
-    open: async (sessionId, tab, { isInFront }) => add(sessionId, tab, isInFront),
+    open: async (sessionId, tab, place) => add(sessionId, tab, place),
     setActive: async (sessionId, tabId) => setActive(sessionId, tabId),
     change: async (sessionId, tabId, update) => write(sessionId, tabId, update),
     close: async (sessionId, tabId) => close(sessionId, tabId),

@@ -9,6 +9,7 @@ import { useStore } from '../ui/useStore'
 import { isMainWindow } from './boot/isMainWindow'
 import { frameState } from './frameState'
 import { useNewFilePanel } from './useNewFilePanel'
+import { useWebPanel } from './useWebPanel'
 
 /** The right sidebar of the open session: in this window, or in a window of its own that belongs to the main one. */
 export function useRightSidebar(sessionId: string | null) {
@@ -18,6 +19,7 @@ export function useRightSidebar(sessionId: string | null) {
   const isOpen = isDetached ? open : isOpenHere
   const exists = sessionId !== null && RIGHT_PANELS.length > 0
   useNewFilePanel(sessionId, exists && !isDetached)
+  useWebPanel(sessionId, exists)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever goes to another session wants to see it.
   useEffect(() => frameState.widenRightSidebar(false), [sessionId])

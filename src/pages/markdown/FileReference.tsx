@@ -15,7 +15,7 @@ import { useMarkdownPlace } from './MarkdownContext'
 import styles from './markdown.module.css'
 import { classifyInlineCodeReference, type PathLocation, resolveLocalPath } from './markdownLinks'
 import { resolveLinkPath } from './resolveLinkPath'
-import { isPage, openAsText, openFile, openInBrowser, showFile } from './shownFile'
+import { isPage, openAsText, openFile, openInBrowser, openPageBeside, showFile } from './shownFile'
 
 /** Inline code; a link when it names a file or folder that is there. */
 export function InlineCode({ text, isGrowing }: { readonly text: string; readonly isGrowing: boolean }) {
@@ -137,6 +137,15 @@ function fileActions(
     ...(/\.pdf$/i.test(path) ? [] : [{ label: t('chat.file.open'), icon: <FileText size={14} />, onSelect: openHere }]),
     ...(canBrowserShow(path)
       ? [
+          ...(isPage(path) && sessionId
+            ? [
+                {
+                  label: t('rightSidebar.browser.menu.openBeside'),
+                  icon: <Globe size={14} />,
+                  onSelect: () => void openPageBeside(path),
+                },
+              ]
+            : []),
           {
             label: t('chat.file.openInBrowser'),
             icon: <Globe size={14} />,

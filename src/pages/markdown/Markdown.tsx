@@ -14,12 +14,13 @@ import { InlineCode, LocalLink } from './FileReference'
 import { Formula } from './Formula'
 import { useMarkdownPlace } from './MarkdownContext'
 import styles from './markdown.module.css'
-import { classifyLinkTarget, openLink, parseLinkLocation } from './markdownLinks'
+import { classifyLinkTarget, parseLinkLocation } from './markdownLinks'
 import { leadsInside, pictureAt, resolveMarkdownImageSrc } from './markdownPictures'
 import { InsideLink, Picture } from './Picture'
 import { parseGrowingMarkdown, parseMarkdown, partsToReadAhead, readAhead } from './parseMarkdown'
 import { SessionLink } from './SessionLink'
 import { linkDefinitions, type MarkdownBlock, splitBlocks, withDefinitions } from './splitBlocks'
+import { WebLink } from './WebLink'
 
 interface MarkdownProps {
   readonly text: string
@@ -167,23 +168,9 @@ function Link({
   }
   if (/^(https?:\/\/|mailto:)/i.test(href)) {
     return (
-      <a
-        href={href}
-        title={href}
-        rel="noreferrer"
-        onClick={(event) => {
-          event.preventDefault()
-          // Somebody may have added to it with this click.
-          void openLink(event.currentTarget.getAttribute('href') ?? href)
-        }}
-        onAuxClick={(event) => {
-          if (event.button !== 1) return
-          event.preventDefault()
-          void openLink(href)
-        }}
-      >
+      <WebLink address={href} title={href}>
         <InsideLink value={true}>{children}</InsideLink>
-      </a>
+      </WebLink>
     )
   }
   const location = parseLinkLocation(href)

@@ -4,9 +4,9 @@ import { useSessionName } from '../common/nameSession'
 import { withoutPiles } from '../common/visibleText'
 import { autolinkText } from './autolink'
 import { NamedFile } from './FileReference'
-import { openLink } from './markdownLinks'
 import { SessionLink } from './SessionLink'
 import { splitFileNames } from './splitFileNames'
+import { WebLink } from './WebLink'
 
 /** Text as it was typed, with the addresses, sessions and files that it names as links. */
 export function PlainText({ text }: { readonly text: string }): ReactNode {
@@ -36,18 +36,10 @@ function TextWithAddresses({ text }: { readonly text: string }) {
         )}
       </Fragment>
     ) : (
-      <a
-        // biome-ignore lint/suspicious/noArrayIndexKey: see above
-        key={index}
-        href={part}
-        rel="noreferrer"
-        onClick={(event) => {
-          event.preventDefault()
-          void openLink(part)
-        }}
-      >
+      // biome-ignore lint/suspicious/noArrayIndexKey: see above
+      <WebLink key={index} address={part}>
         {part}
-      </a>
+      </WebLink>
     ),
   )
 }

@@ -1,7 +1,4 @@
 import { baseName } from '@marnu/maker-shared/paths'
-import { hostBridge } from '../host'
-import { translate } from '../texts'
-import { notices } from '../ui/notices'
 
 export type LinkTargetClass = 'external' | 'directory' | 'image-local' | 'model-local' | 'text-local'
 
@@ -81,12 +78,6 @@ export function absolutePath(path: string, workingDir: string): string {
     else if (part && part !== '.') parts.push(part)
   }
   return (DRIVE.test(full) ? '' : '/') + parts.join('/')
-}
-
-/** Opens a web address in the system's browser. The host refuses every other kind. */
-export async function openLink(address: string): Promise<void> {
-  const { success } = await hostBridge.openExternal(address).catch(() => ({ success: false }))
-  if (!success) notices.error(translate('chat.markdownRenderer.openLinkFailed'))
 }
 
 function isFileName(name: string): boolean {

@@ -1,4 +1,5 @@
 import { fileOpening, filePanel, isOnlyShown, newFilePanel } from '../common/fileOpening'
+import { linkOpening, webPanel } from '../common/linkOpening'
 import { showInFolder } from '../common/showInFolder'
 import { bridgeOf, hostBridge } from '../host'
 import { translate } from '../texts'
@@ -42,8 +43,9 @@ export async function showFile(
   if (!heading && (await filePanel.call(path, line))) return
   const picture = pictureFile(path)
   if (!line && !heading && picture) openPicture(picture)
-  else if (!line && !heading && isPage(path)) await openInBrowser(path)
-  else if (heading || !(await isShownBeside(path, line))) await openAsText(path, sessionId, line, heading)
+  else if (!line && !heading && isPage(path)) {
+    await (linkOpening.getSnapshot() === 'beside' ? openPageBeside(path) : openInBrowser(path))
+  } else if (heading || !(await isShownBeside(path, line))) await openAsText(path, sessionId, line, heading)
 }
 
 /** What may be a folder opens no panel. */
@@ -89,6 +91,11 @@ function lineOfHeading(text: string, heading: string): number {
       .replace(/\s/g, '-')
   const wanted = slug(heading)
   return text.split('\n').findIndex((line) => /^#{1,6}\s/.test(line) && slug(line.replace(/^#+/, '')) === wanted) + 1
+}
+
+/** Shows a page of the project beside its conversation, and in the system's browser where that has no place. */
+export async function openPageBeside(path: string): Promise<void> {
+  if (!(await webPanel.call(path))) await openInBrowser(path)
 }
 
 export async function openInBrowser(path: string): Promise<void> {

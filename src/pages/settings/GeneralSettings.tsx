@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { swallowsActivationClick } from '../common/activationClick'
 import { type CloseBehavior, closeBehaviorControl } from '../common/closeBehavior'
 import { FILE_OPENINGS, fileOpening } from '../common/fileOpening'
+import { LINK_OPENINGS, linkOpening } from '../common/linkOpening'
 import { LanguageSelect, ThemeControl } from '../common/preferenceControls'
 import { showFailure } from '../common/tellFailure'
 import { appearancePreference, BASE_UI_SIZE } from '../common/theme/appearance'
@@ -32,6 +33,9 @@ export function GeneralSettings() {
         </SettingRow>
         <SettingRow label={t('settings.general.files')} hint={t('settings.general.filesHint')}>
           {(label) => <FileOpeningSelect labelledBy={label} />}
+        </SettingRow>
+        <SettingRow label={t('settings.general.links')}>
+          {(label) => <LinkOpeningSelect labelledBy={label} />}
         </SettingRow>
       </SettingGroup>
       <SmallModelSettings />
@@ -72,6 +76,18 @@ function FileOpeningSelect({ labelledBy }: { readonly labelledBy: string }) {
       value={useStore(fileOpening)}
       onValueChange={fileOpening.set}
       options={FILE_OPENINGS.map((value) => ({ value, label: t(`settings.general.filesOpenIn.${value}`) }))}
+    />
+  )
+}
+
+function LinkOpeningSelect({ labelledBy }: { readonly labelledBy: string }) {
+  const t = useText()
+  return (
+    <Select
+      aria-labelledby={labelledBy}
+      value={useStore(linkOpening)}
+      onValueChange={linkOpening.set}
+      options={LINK_OPENINGS.map((value) => ({ value, label: t(`settings.general.linksOpenIn.${value}`) }))}
     />
   )
 }

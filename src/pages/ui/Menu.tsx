@@ -97,6 +97,45 @@ export function ContextMenu({ entries, children }: MenuProps) {
   )
 }
 
+/** A menu that is open as long as it is there, at a place of the box around it. */
+export function PlacedMenu({
+  entries,
+  place,
+  onClose,
+}: Pick<MenuProps, 'entries'> & {
+  readonly place: { readonly x: number; readonly y: number; readonly width?: number; readonly height?: number }
+  readonly onClose: () => void
+}) {
+  const { choose, onCloseAutoFocus } = useChoice()
+  const { x, y, width = 0, height = 0 } = place
+  return (
+    <RadixDropdown.Root defaultOpen onOpenChange={(isOpen) => !isOpen && onClose()}>
+      <RadixDropdown.Trigger asChild>
+        <span aria-hidden style={{ position: 'absolute', left: x, top: y, width, height, pointerEvents: 'none' }} />
+      </RadixDropdown.Trigger>
+      <RadixDropdown.Portal>
+        <RadixDropdown.Content
+          // What is chosen already is where the user begins.
+          ref={(content) => {
+            requestAnimationFrame(() => content?.querySelector<HTMLElement>('[aria-checked="true"]')?.focus())
+          }}
+          align="start"
+          collisionPadding={8}
+          loop
+          className={styles.popup}
+          style={{ minWidth: width }}
+          onCloseAutoFocus={(event) => {
+            event.preventDefault()
+            onCloseAutoFocus()
+          }}
+        >
+          <Entries parts={RadixDropdown} entries={entries} choose={choose} />
+        </RadixDropdown.Content>
+      </RadixDropdown.Portal>
+    </RadixDropdown.Root>
+  )
+}
+
 /** What was chosen happens once the menu has given the focus back, so that a dialog can return it to the same place. */
 function useChoice() {
   const chosen = useRef<() => void>(undefined)

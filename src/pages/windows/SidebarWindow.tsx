@@ -5,7 +5,7 @@ import { openReview } from '../common/openReview'
 import { hostBridge } from '../host'
 import { createPageLogger } from '../log'
 import { requestFile } from '../panels/files/requestedFile'
-import { RightSidebar, sidebarTabs, sidebarWindow } from '../panels/sidebar'
+import { openWebPage, RightSidebar, sidebarTabs, sidebarWindow } from '../panels/sidebar'
 import { sessionStore, useSession } from '../stores/sessions'
 import { useText } from '../texts'
 import { EmptyState } from '../ui/EmptyState'
@@ -54,6 +54,8 @@ async function follow(command: SidebarCommand): Promise<void> {
   if (command.type === 'open-turn-review') {
     sidebarTabs.openSessionTab(sessionId, 'review')
     openReview(sessionId, { kind: 'turns', changeSetIds: command.changeSetIds }, command.selectedPath)
+  } else if (command.type === 'open-web-browser') {
+    await openWebPage(sessionId, command.url)
   } else {
     sidebarTabs.openSessionTab(sessionId, 'file-browser')
     requestFile(command.absPath, command.line ?? undefined)

@@ -24,6 +24,7 @@ export type SidebarCommand =
       readonly absPath: string
       readonly line: number | null
     }
+  | { readonly type: 'open-web-browser'; readonly sessionId: string; readonly url: string }
 
 const parseState: Parse<SidebarWindowState> = (value) =>
   isRecord(value)

@@ -7,6 +7,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import WebSocket from 'ws'
 import { browserProgram } from '../../../shell/findBrowser'
 import { heldBackTexts } from '../guard'
+import { buildPageScripts } from '../view/pageScripts.testing'
 import { createPageEngine } from '.'
 import { checkAddress } from './addressCheck'
 import type { PageActionName } from './pageActions'
@@ -67,6 +68,8 @@ beforeAll(async () => {
     program: await browserProgram(process.env),
     profileDir: path.join(folder, 'profile'),
     texts: heldBackTexts((key) => key),
+    scripts: await buildPageScripts(),
+    downloadsDir: path.join(folder, 'Downloads'),
     artifactsDir: path.join(folder, `process-${process.pid}`),
     tell: (event) => void events.push(event),
     checkAddress: async (to) => (to.url.includes('/forbidden') ? 'Not there.' : checkAddress(to)),
@@ -249,8 +252,10 @@ test('no script of an agent listens while a person types a password', async () =
   key()
   await soon(() => expect(told.at(-1)).toContain('scripted'))
   expect(await evaluate('[document.forms[0].pw.value, localStorage.keys]')).toEqual(['', undefined])
-  person.send(JSON.stringify({ type: 'dialog', dialogId: 'scripted', accept: true }))
-  await soon(() => expect(told.at(-1)).toBe('{"dialogs":[]}'))
+  told.length = 0
+  person.send(JSON.stringify({ type: 'dialog', isAccepted: true }))
+  // The page has loaded anew.
+  await soon(() => expect(told.join()).toContain('"isLoading":false'))
   await act({ kind: 'click', query: { label: 'Password' } })
   key()
   await soon(async () => expect(await read()).toContain('[hidden]'))

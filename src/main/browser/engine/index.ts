@@ -1,21 +1,25 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
+import { setTimeout as pause } from 'node:timers/promises'
 import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import type { LookupAll } from '../../foundation/addresses'
 import { errorText } from '../../foundation/errorCode'
 import { guardPages, type HeldBackTexts, type PageGuard } from '../guard'
+import { createViews, type PageRoom, type PageScriptSources } from '../view'
 import { type CheckAddress, checkAddress } from './addressCheck'
 import { Artifacts } from './artifacts'
 import { runPageAction } from './pageActions'
-import type { EngineCalls, EngineEvent, PageFacts, PageFields } from './protocol'
+import type { EngineCalls, EngineEvent, PageFacts, PageFields, ShownTab } from './protocol'
 import { PageRefusal } from './refusal'
 import { isAnswering, terminateExecution } from './scripts'
 import { factsOf } from './snapshot'
 import { Tab } from './tab'
 import { withoutLog } from './targets'
-import { createViewServer } from './view'
 
 const NAVIGATION_MS = 30_000
+const MOST_TRIES = 3
+/** Further ones make room: they load anew for whoever uses their tabs next. */
+const MOST_PAGES = 40
 
 export interface EngineOptions {
   /** The browser's program. */
@@ -26,41 +30,69 @@ export interface EngineOptions {
   readonly texts: HeldBackTexts
   /** Tells the addresses of names in place of the system. */
   readonly lookupFn?: LookupAll
-  /** Gives a browser that runs already, in place of a headless one of its own. */
+  /** Gives a browser that runs already and has windows of its own, in place of one that only the app shows. */
   readonly open?: () => Promise<BrowserContext>
   readonly onPage?: (tabId: string, page: Page) => void
   /** Keeps the files that pages give, while it runs. */
   readonly artifactsDir: string
+  /** Where people look for what they have downloaded. */
+  readonly downloadsDir: string
+  readonly scripts: PageScriptSources
   readonly tell: (event: EngineEvent) => void
   readonly checkAddress?: CheckAddress
+}
+
+/** Whose page it is, and how people see it. */
+interface KeptPage {
+  readonly sessionId: string
+  readonly isBound?: boolean | undefined
+  readonly room?: PageRoom | undefined
 }
 
 type Answers = { readonly [Call in keyof EngineCalls]: (input: never) => unknown }
 
 /** The browser for foreign pages. It runs in a process of its own, which ends with the app, and the browser with it. */
-export function createPageEngine(options: EngineOptions): Answers & { dispose(): void } {
-  const { program, profileDir, texts, lookupFn, open, onPage, tell, checkAddress: check = checkAddress } = options
+export function createPageEngine(options: EngineOptions): Answers & { end(): Promise<void>; dispose(): void } {
+  const { program, profileDir, downloadsDir, scripts, tell, checkAddress: check = checkAddress } = options
   const tabs = new Map<string, Tab>()
   const artifacts = new Artifacts(options.artifactsDir)
   /** Several can want the same tab while its page opens. */
-  const opening = new Map<string, Promise<PageFacts>>()
+  const opening = new Map<string, Promise<Tab>>()
+  const loading = new Map<string, Promise<PageFacts>>()
+  const views = createViews()
   let starting: Promise<BrowserContext> | undefined
   let guard: PageGuard | undefined
+  const uses = new Set<string>()
+  let isOver = false
 
-  async function start(): Promise<BrowserContext> {
-    mkdirSync(profileDir, { recursive: true, mode: 0o700 })
-    const launch = open ?? chromium.launchPersistentContext.bind(chromium, profileDir)
-    const context = await launch({
+  async function launch(tries = 1): Promise<BrowserContext> {
+    const launched = chromium.launchPersistentContext(profileDir, {
       executablePath: program,
       headless: true,
       chromiumSandbox: process.getuid?.() !== 0,
-      viewport: { width: 1280, height: 800 },
+      // Each page has the room that people give it.
+      viewport: null,
+      ignoreDefaultArgs: ['--hide-scrollbars', '--mute-audio'],
       args: ['--disable-background-networking', '--disable-component-update'],
+      // Who ends this process ends it by `end`.
+      ...{ handleSIGTERM: false, handleSIGINT: false, handleSIGHUP: false },
     })
+    return launched.catch(async (error) => {
+      // That of the app's last run may still be writing what it keeps.
+      if (tries >= MOST_TRIES || isOver) throw error
+      await pause(1000)
+      return launch(tries + 1)
+    })
+  }
+
+  async function start(): Promise<BrowserContext> {
+    mkdirSync(profileDir, { recursive: true, mode: 0o700 })
+    const context = await (options.open ?? launch)()
+    const { texts, lookupFn } = options
     guard = await guardPages(context, { texts, ...(lookupFn && { lookupFn }) })
     context.on('close', () => {
+      // The tabs stay, and load anew for whoever looks at them next.
       starting = undefined
-      for (const tabId of tabs.keys()) tell({ event: 'closed', tabId })
       tabs.clear()
     })
     context.on('page', (page) => void adopt(page))
@@ -76,31 +108,54 @@ export function createPageEngine(options: EngineOptions): Answers & { dispose():
 
   /** A page that another one has opened gets a tab as well. */
   async function adopt(page: Page): Promise<void> {
+    if (views.isOwn(page)) return
     const opener = await page.opener().catch(() => null) // it is gone
-    const [openerId, { sessionId = '' } = {}] = [...tabs].find(([, tab]) => tab.page === opener) ?? []
-    if (openerId === undefined) return
+    const openerId = [...tabs].find(([, tab]) => tab.page === opener)?.[0] ?? views.openerOfHidden()
+    const from = openerId === undefined ? undefined : views.pageOf(openerId)
+    // The tabs of a browser with windows are opened without an opener, by `open`.
+    if (openerId === undefined && options.open) return
+    // What belongs to no tab belongs to no session, either.
+    if (openerId === undefined || from?.isBound) return void page.close()
+    page.on('download', (download) => from?.isWanted && from.keepDownload(download))
+    // Many open a page only to begin a download, and it closes at once.
+    if (page.url() === 'about:blank' || !page.url())
+      await Promise.race([page.waitForEvent('close').catch(() => {}), pause(300)])
+    if (page.isClosed()) return
     const tabId = randomUUID()
-    keep(tabId, page, sessionId)
-    tell({ event: 'opened', tabId, openerId, url: page.url() })
+    tell({ event: 'opened', tabId, openerId, url: page.url(), isByPeople: Boolean(from?.isWanted) })
+    if (from?.isWanted && !from.opensBehind) from.lead(tabId)
+    await keep(tabId, page, { sessionId: tabs.get(openerId)?.sessionId ?? '', room: from?.room })
     // It was on its way before anybody could hold it.
     if (await check({ url: page.url(), isMainFrame: true })) await page.close()
   }
 
-  function keep(tabId: string, page: Page, sessionId: string): Tab {
+  async function keep(tabId: string, page: Page, { sessionId, isBound = false, room }: KeptPage): Promise<Tab> {
     const tab = new Tab(page, { sessionId, checkAddress: check })
     tabs.set(tabId, tab)
-    artifacts.watch(page, sessionId)
-    onPage?.(tabId, page)
-    const tellFacts = () => {
-      factsOf(page).then(
-        (facts) => tell({ event: 'page', tabId, ...facts }),
-        () => {}, // it is closing
-      )
+    options.onPage?.(tabId, page)
+    if (!isBound) artifacts.watch(page, sessionId)
+    page.on('close', async () => {
+      if (tabs.get(tabId) !== tab || !tabs.delete(tabId)) return
+      // All of them close when the browser ends, and then their tabs stay.
+      await pause(200)
+      if (!isOver && page.context().browser()?.isConnected()) tell({ event: 'closed', tabId })
+    })
+    if (options.open) {
+      // People see it in its own window.
+      const tellFacts = () => {
+        factsOf(page).then(
+          (facts) => tell({ event: 'page', tabId, ...facts }),
+          () => {}, // it is closing
+        )
+      }
+      page.on('framenavigated', (frame) => frame === page.mainFrame() && tellFacts())
+      page.on('load', tellFacts)
+      return tab
     }
-    page.on('framenavigated', (frame) => frame === page.mainFrame() && tellFacts())
-    page.on('load', tellFacts)
-    page.on('close', () => {
-      if (tabs.delete(tabId)) tell({ event: 'closed', tabId })
+    await views.watch(tabId, page, {
+      ...{ scripts, downloadsDir, isBound, secrets: tab.secrets, ...(room && { room }) },
+      onFacts: (facts) => tell({ event: 'page', tabId, ...facts }),
+      onFilesWanted: ({ accept }) => tell({ event: 'files-wanted', tabId, accept }),
     })
     return tab
   }
@@ -110,7 +165,6 @@ export function createPageEngine(options: EngineOptions): Answers & { dispose():
     if (!tab) throw new PageRefusal(`tab ${tabId} not found or destroyed`, { status: 404 })
     return tab
   }
-  const views = createViewServer(tabOf)
   const hide = (answer: PageFields) => [...tabs.values()].reduce((shown, { secrets }) => secrets.hideIn(shown), answer)
 
   async function navigate(tab: Tab, url: string, timeoutMs = NAVIGATION_MS): Promise<PageFacts> {
@@ -131,20 +185,64 @@ export function createPageEngine(options: EngineOptions): Answers & { dispose():
     return factsOf(page)
   }
 
-  async function openPage(tabId: string, url: string, sessionId: string): Promise<PageFacts> {
-    const page = await (await browser()).newPage()
-    const tab = keep(tabId, page, sessionId)
-    return url && url !== 'about:blank' ? navigate(tab, url) : factsOf(page)
+  async function create({ tabId, url, sessionId, isBound }: ShownTab): Promise<Tab> {
+    const context = await browser()
+    const page = await (options.open ? context.newPage() : views.newPage(context))
+    const tab = await keep(tabId, page, { sessionId, isBound })
+    if (isBound) await views.pageOf(tabId)?.bind(url)
+    if (url && url !== 'about:blank') {
+      const load = navigate(tab, url).finally(() => loading.delete(tabId))
+      load.catch(() => {}) // whoever waits for it hears of it; all others see it
+      loading.set(tabId, load)
+    }
+    return tab
+  }
+
+  /** That which nobody has used for the longest time, unless somebody looks at it or hears it. */
+  function makeRoom(): void {
+    if (tabs.size < MOST_PAGES || options.open) return
+    const idle = [...uses.keys()].find((tabId) => {
+      const page = views.pageOf(tabId)
+      return page && !page.isSeen && !page.facts.isAudible
+    })
+    if (idle === undefined) return
+    const tab = tabs.get(idle)
+    tabs.delete(idle)
+    uses.delete(idle)
+    void tab?.page.close().catch(() => {}) // it has closed already
+  }
+
+  /** The page of a tab, which may still load. */
+  async function open(tab: ShownTab): Promise<Tab> {
+    // The latest use stands last.
+    uses.delete(tab.tabId)
+    uses.add(tab.tabId)
+    const present = opening.get(tab.tabId) ?? tabs.get(tab.tabId)
+    if (present) return present
+    makeRoom()
+    const created = create(tab).finally(() => opening.delete(tab.tabId))
+    opening.set(tab.tabId, created)
+    return created
   }
 
   const answers: { readonly [Call in keyof EngineCalls]: (input: InputOf<Call>) => unknown } = {
-    open({ tabId, url, sessionId }) {
-      const known = tabs.get(tabId)
-      if (known) return factsOf(known.page)
-      const opened = opening.get(tabId) ?? openPage(tabId, url, sessionId).finally(() => opening.delete(tabId))
-      opening.set(tabId, opened)
-      return opened
+    async open(tab) {
+      const { page } = await open(tab)
+      return (await loading.get(tab.tabId)) ?? factsOf(page)
     },
+    show: async (tab) => void (await open(tab)),
+    go({ tabId, url }) {
+      // What is wrong with it stands in the page.
+      void navigate(tabOf(tabId), url).catch(() => {})
+    },
+    async renew(tab) {
+      const old = tabs.get(tab.tabId)
+      tabs.delete(tab.tabId)
+      // One that hangs takes its time.
+      void old?.page.close().catch(() => {})
+      await open(tab)
+    },
+    giveFiles: ({ tabId, paths }) => views.pageOf(tabId)?.giveFiles(paths),
     async close({ tabId }) {
       const tab = tabs.get(tabId)
       // Whoever closes a tab needs not hear of it.
@@ -160,11 +258,22 @@ export function createPageEngine(options: EngineOptions): Answers & { dispose():
       else if (step === 'reload') await page.reload({ waitUntil: 'commit' })
       else await page.evaluate('window.stop()')
     },
-    run: ({ tabId, action, fields }) => runPageAction(action, { tab: tabOf(tabId), fields, artifacts }),
+    async run({ tabId, action, fields }) {
+      if (action === 'act') await views.pageOf(tabId)?.untilPeopleRest()
+      return runPageAction(action, { tab: tabOf(tabId), fields, artifacts })
+    },
     hide,
     viewPort: () => views.address(),
   }
-  return { ...answers, dispose: () => artifacts.dispose() }
+  return {
+    ...answers,
+    /** The browser writes down what it keeps. */
+    async end(): Promise<void> {
+      isOver = true
+      await (await starting?.catch(() => undefined))?.close()
+    },
+    dispose: () => artifacts.dispose(),
+  }
 }
 
 type InputOf<Call extends keyof EngineCalls> = Parameters<EngineCalls[Call]> extends [infer Input] ? Input : undefined

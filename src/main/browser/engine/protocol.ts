@@ -1,10 +1,19 @@
+import type { ShownFacts } from '../view'
 import type { PageActionName } from './pageActions'
 import type { RefusalAbout } from './refusal'
 
 /** What the host asks of the process that has the browser. */
 export interface EngineCalls {
   /** Opens the tab, or answers with the page that it has already. */
-  open(tab: { readonly tabId: string; readonly url: string; readonly sessionId: string }): PageFacts
+  open(tab: ShownTab): PageFacts
+  /** The same for people, who see by themselves how far the page has come. */
+  show(tab: ShownTab): void
+  /** Leads people to an address. What becomes of it, the page tells. */
+  go(to: { readonly tabId: string; readonly url: string }): void
+  /** In place of a page that hangs or has died. */
+  renew(tab: ShownTab): void
+  /** The files that the user has chosen for the field they had clicked on. */
+  giveFiles(to: { readonly tabId: string; readonly paths: readonly string[] }): void
   close(tab: { readonly tabId: string }): void
   /** Shows the tab in the browser's own window, where there is one. */
   front(tab: { readonly tabId: string }): void
@@ -16,6 +25,15 @@ export interface EngineCalls {
   hide(answer: PageFields): PageFields
   /** Where pages of the app see tabs and type in them. */
   viewPort(): { readonly port: number; readonly path: string }
+}
+
+export interface ShownTab {
+  readonly tabId: string
+  readonly url: string
+  /** Whose page it is. */
+  readonly sessionId: string
+  /** It leads to no other page, and opens none. */
+  readonly isBound?: boolean
 }
 
 export const HISTORY_STEPS = ['back', 'forward', 'reload', 'stop'] as const
@@ -40,9 +58,17 @@ export interface PageFacts {
 
 /** What it tells by itself. */
 export type EngineEvent =
-  | ({ readonly event: 'page'; readonly tabId: string } & PageFacts)
+  | ({ readonly event: 'page'; readonly tabId: string } & ShownFacts)
   /** A page has opened another one. */
-  | { readonly event: 'opened'; readonly tabId: string; readonly openerId: string; readonly url: string }
+  | {
+      readonly event: 'opened'
+      readonly tabId: string
+      readonly openerId: string
+      readonly url: string
+      /** The user has clicked for it. */
+      readonly isByPeople: boolean
+    }
+  | { readonly event: 'files-wanted'; readonly tabId: string; readonly accept: string }
   | { readonly event: 'closed'; readonly tabId: string }
 
 export interface EngineRequest {

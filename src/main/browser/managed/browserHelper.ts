@@ -4,7 +4,7 @@ import type { Helper, Shell } from '../../../shell/types'
 import { helperEnvironment } from '../../foundation/helperEnvironment'
 import { isCertainlyProcess, readProcessStartIdentity } from '../../foundation/processIdentity'
 import type { HostText } from '../../foundation/types'
-import { heldBackTexts } from '../guard'
+import { engineArguments } from '../engineProcess'
 import type { LaunchOrder, ManagedEvent, ManagedOrder } from './protocol'
 
 const START_MS = 90_000
@@ -31,10 +31,10 @@ export interface BrowserHelper {
 }
 
 interface BrowserHelperOptions {
-  readonly shell: Pick<Shell, 'startHelper'>
+  readonly shell: Pick<Shell, 'startHelper' | 'paths'>
   readonly order: LaunchOrder
   /** Keeps the files that pages give. */
-  readonly downloadsDir: string
+  readonly artifactsDir: string
   readonly t: HostText
   readonly onProxyRefused: () => void
   readonly onTouched: (tabId: string) => void
@@ -43,12 +43,12 @@ interface BrowserHelperOptions {
 
 /** Starts the process that has the browser, and waits until that can be used. */
 export async function startBrowserHelper(options: BrowserHelperOptions): Promise<BrowserHelper> {
-  const { shell, order, downloadsDir, t, onProxyRefused, onTouched, onEnded } = options
+  const { shell, order, artifactsDir, onProxyRefused, onTouched, onEnded } = options
   const helper = shell.startHelper('webBrowser', {
     serviceName: 'marnu-agent-browser',
     workingDir: os.tmpdir(),
     env: { ...helperEnvironment(), HOME: os.homedir() },
-    args: ['', order.userDataDir, JSON.stringify(heldBackTexts(t)), downloadsDir],
+    args: engineArguments(options, { program: '', profileDir: order.userDataDir, artifactsDir }),
   })
   const ended = new Promise<void>((resolve) => helper.on('exit', () => resolve()))
   const send = (message: ManagedOrder) => helper.send(message)

@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { browserProgram } from '../../../shell/findBrowser'
 import { startHelper } from '../../../shell/helpers'
-import type { ShellBridge, ShellOpener } from '../../../shell/types'
+import type { ShellBridge, ShellDialogs, ShellOpener, ShellPaths, ShellWindows } from '../../../shell/types'
 import { buildTestWorkers, makeTestDir } from '../../foundation/testProcesses'
 import { silentLogger } from '../../sessions/records.testing'
 import { createManagedBrowser } from '.'
@@ -38,7 +38,13 @@ function startManaged(env: Readonly<Record<string, string>> = {}) {
       browserProgram: () => browserProgram(process.env),
       bridge: {} as ShellBridge,
       opener: { trashItem: (file) => fs.promises.rename(file, `${dir}/trash`) } as ShellOpener,
+      ...{
+        paths: { app: dir, downloads: dir } as ShellPaths,
+        dialogs: {} as ShellDialogs,
+        windows: {} as ShellWindows,
+      },
     },
+    projects: { workingDirOf: async () => null, isPathAllowed: () => true },
     dir,
     logins: { launch: () => Promise.reject(new Error('not here')) },
     usesCopiedLogins: () => false,

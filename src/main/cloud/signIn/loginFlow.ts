@@ -45,6 +45,8 @@ export interface LoginFlow {
   getLoginState(): Promise<LoginAnswer>
   act(action: LoginAction): Promise<LoginAnswer>
   resetLoginFlowState(): void
+  /** Where the user is, as far as the sign-in knows. */
+  realm(): AccountRealm
 }
 
 /** What the steps of one sign-in have found out. */
@@ -308,7 +310,7 @@ export function createLoginFlow(options: LoginFlowOptions): LoginFlow {
     return { state: { step: 'done' } }
   }
 
-  return { getLoginState, act, resetLoginFlowState }
+  return { getLoginState, act, resetLoginFlowState, realm: () => realmOf(findings) }
 }
 
 const codeOf = (error: unknown): string => (error instanceof AuthApiError ? error.code : 'INTERNAL')

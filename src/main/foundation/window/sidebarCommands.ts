@@ -3,6 +3,7 @@ import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { requireInteger, requireObject, requireString } from '../arguments'
 
 const MAX_PATH = 4096
+const MAX_ADDRESS = 32_768
 const MAX_CHANGE_SETS = 500
 
 export function parseSidebarCommand(value: unknown): SidebarCommand {
@@ -30,6 +31,10 @@ export function parseSidebarCommand(value: unknown): SidebarCommand {
         absPath: requireString(absPath, 'absPath', { maxLength: MAX_PATH }),
         line: line === null ? null : requireInteger(line, 'line', { min: 1 }),
       }
+    }
+    case 'open-web-browser': {
+      const { type, url } = command
+      return { type, sessionId, url: requireString(url, 'url', { maxLength: MAX_ADDRESS }) }
     }
     default:
       return throwIpcError('INVALID_PARAMS', 'the right sidebar knows no such command')

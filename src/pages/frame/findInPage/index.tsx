@@ -19,8 +19,8 @@ export function FindInConversation({ recordId }: { readonly recordId: string }) 
   const isPaneInUse = usePaneInUse()
   const field = useRef<HTMLInputElement>(null)
   useAppShortcut('find-in-page', ({ target }) => {
-    // The editor of files has a search of its own.
-    if (!isPaneInUse() || (target instanceof Element && target.closest('.cm-editor'))) return false
+    // The editor of files and web pages have a search of their own.
+    if (!isPaneInUse() || (target instanceof Element && target.closest('.cm-editor, [data-has-find]'))) return false
     flushSync(() => finding.open(recordId))
     field.current?.focus()
     field.current?.select()

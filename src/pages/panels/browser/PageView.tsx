@@ -1,68 +1,113 @@
-import { useEffect, useRef, useState } from 'react'
-import { bridgeOf } from '../../host'
+import { useEffect, useRef } from 'react'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
+import { useStore } from '../../ui/useStore'
 import styles from './Browser.module.css'
-import { PageQuestionBox } from './PageQuestionBox'
-import { PageConnection, type PageQuestion } from './pageConnection'
+import type { PageLink } from './PageLink'
+import { PageQuestions } from './PageQuestions'
+import { watchInput } from './pageInput'
 
 interface PageViewProps {
-  readonly sessionId: string
-  readonly tabId: string
+  readonly link: PageLink
   readonly name: string
+  readonly zoom: number
+  readonly onZoom?: (step: 1 | -1) => void
+  /** Loads a page anew that hangs or has died. */
+  readonly onRenew?: () => void
+  readonly onOpenTab?: (address: string) => void
+  /** This key belongs to what is around the page. */
+  readonly leavesWithEscape?: boolean
 }
 
 /** Shows the page picture by picture, and takes keys and mouse for it. */
-export function PageView({ sessionId, tabId, name }: PageViewProps) {
+export function PageView({ link, name, zoom, onZoom, onRenew, onOpenTab, leavesWithEscape = false }: PageViewProps) {
   const t = useText()
   const canvas = useRef<HTMLCanvasElement>(null)
-  const [failure, setFailure] = useState<unknown>()
-  const [attempt, setAttempt] = useState(0)
-  const connected = useRef<PageConnection>(null)
-  const [[question], setQuestions] = useState<readonly PageQuestion[]>([])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt connects anew
+  const field = useRef<HTMLTextAreaElement>(null)
+  const room = useRef<HTMLDivElement>(null)
+  const latest = useRef({ zoom, onZoom })
+  latest.current = { zoom, onZoom }
+  const state = useStore(link)
   useEffect(() => {
-    const element = canvas.current
-    if (!element) return
-    const address = () => bridgeOf(sessionId).webBrowser.view(sessionId, tabId)
-    const connection = new PageConnection(element, { address, onFailure: setFailure, onQuestions: setQuestions })
-    connected.current = connection
-    return () => connection.close()
-  }, [sessionId, tabId, attempt])
+    if (!canvas.current || !field.current) return
+    const stops = [
+      link.show(canvas.current),
+      watchInput(link, {
+        canvas: canvas.current,
+        field: field.current,
+        zoom: () => latest.current.zoom,
+        onZoom: (step) => latest.current.onZoom?.(step),
+        leavesWithEscape,
+      }),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [link, leavesWithEscape])
+  useEffect(() => {
+    const place = room.current
+    if (!place) return
+    const tellSize = () => {
+      const { width, height } = place.getBoundingClientRect()
+      if (width < 1 || height < 1) return
+      link.send({
+        type: 'size',
+        width: Math.floor(width),
+        height: Math.floor(height),
+        density: devicePixelRatio,
+        zoom,
+      })
+    }
+    const observer = new ResizeObserver(tellSize)
+    observer.observe(place)
+    // The window can move to another screen.
+    const density = matchMedia(`(resolution: ${devicePixelRatio}dppx)`)
+    density.addEventListener('change', tellSize)
+    return () => {
+      observer.disconnect()
+      density.removeEventListener('change', tellSize)
+    }
+  }, [link, zoom])
+
+  const focus = () => field.current?.focus({ preventScroll: true })
   return (
-    <div className={styles.view}>
-      {/* Its text is an empty picture to assistive technology: the role says that keys go to the page. */}
-      <canvas
-        ref={canvas}
-        className={styles.page}
-        role="application"
-        aria-label={name || t('rightSidebar.browser.page')}
-        tabIndex={0}
-      />
-      {question && (
-        <PageQuestionBox
-          key={question.id}
-          question={question}
-          onAnswer={(accept, text) => {
-            connected.current?.answer(question.id, accept, text)
-            canvas.current?.focus()
-          }}
+    <div ref={room} className={styles.view}>
+      <div className={styles.page} role="application" aria-label={name || t('rightSidebar.browser.page')}>
+        <canvas ref={canvas} style={{ cursor: state.cursor }} title={state.title || undefined} />
+        <textarea
+          ref={field}
+          className={styles.keys}
+          style={
+            state.caret
+              ? { left: state.caret.x * zoom, top: state.caret.y * zoom, height: state.caret.height * zoom }
+              : undefined
+          }
+          aria-label={name || t('rightSidebar.browser.page')}
+          aria-description={t('rightSidebar.browser.leave')}
+          autoComplete="off"
+          autoCapitalize="off"
+          spellCheck={false}
+          data-page-keys
         />
+      </div>
+      <PageQuestions link={link} zoom={zoom} onDone={focus} onOpenTab={onOpenTab} />
+      {state.health === 'hanging' && (
+        <div role="alert" className={styles.strip}>
+          {t('rightSidebar.browser.hangs')}
+          <Button size="small" onClick={onRenew}>
+            {t('rightSidebar.browser.reload')}
+          </Button>
+        </div>
       )}
-      {failure !== undefined && (
+      {(state.failure !== undefined || state.health === 'gone') && (
         <div className={styles.failure}>
           <EmptyState
             compact
-            title={t('rightSidebar.browser.lost')}
-            text={describeFailure(failure)}
+            title={t(`rightSidebar.browser.${state.health === 'gone' ? 'gone' : 'lost'}`)}
+            text={state.health === 'gone' ? undefined : describeFailure(state.failure)}
             actions={
-              <Button
-                onClick={() => {
-                  setFailure(undefined)
-                  setAttempt((count) => count + 1)
-                }}
-              >
+              <Button onClick={state.health === 'gone' && onRenew ? onRenew : link.retry}>
                 {t('rightSidebar.browser.again')}
               </Button>
             }

@@ -1,62 +1,182 @@
 import { isRecord, textOf } from '@marnu/maker-shared/records'
-import { ArrowLeft, ArrowRight, RotateCw } from 'lucide-react'
-import { type FormEvent, useState } from 'react'
+import { ArrowLeft, ArrowRight, Ellipsis, RotateCw, X } from 'lucide-react'
+import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { openOutside } from '../../common/linkOpening'
 import { tellFailure } from '../../common/tellFailure'
-import { bridgeOf } from '../../host'
+import { bridgeOf, hostBridge } from '../../host'
 import type { RightPanelProps } from '../../rightPanels'
 import { useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { copyText } from '../../ui/copyText'
 import { IconButton } from '../../ui/IconButton'
+import { Menu, type MenuEntry } from '../../ui/Menu'
+import { notices } from '../../ui/notices'
+import { useStore } from '../../ui/useStore'
+import { sidebarTabs } from '../sidebar'
 import styles from './Browser.module.css'
+import { FindBar } from './FindBar'
+import { commandOf, type PanelCommand } from './keys'
+import { PageLink } from './PageLink'
 import { PageView } from './PageView'
+import { followNews, leaveDownloads } from './pageNews'
+import { useReloadAfterTurn } from './useReloadAfterTurn'
+import { changeZoom, siteOf, siteZoom } from './zoom'
+
+const COMMAND = hostBridge.platform === 'darwin' ? '⌘' : 'Ctrl+'
 
 /** A page of a foreign site beside the conversation. The session's agent sees it, too. */
 export default function BrowserBody({ sessionId, tab }: RightPanelProps) {
+  return <TabBody key={`${sessionId} ${tab.id}`} sessionId={sessionId} tab={tab} />
+}
+
+function TabBody({ sessionId, tab }: RightPanelProps) {
   const t = useText()
-  const { webBrowser } = bridgeOf(sessionId)
   const state = isRecord(tab.state) ? tab.state : {}
   const url = textOf(state.url) ?? ''
   const shown = url === 'about:blank' ? '' : url
+  const [link] = useState(
+    () =>
+      new PageLink({
+        address: () => bridgeOf(sessionId).webBrowser.view(sessionId, tab.id),
+        onNews: followNews(sessionId),
+      }),
+  )
+  const { isLoading, canGoBack, canGoForward, wantsPasskey } = useStore(link)
+  const site = siteOf(url)
+  const zoom = useStore(siteZoom)[site] ?? 1
   const [typed, setTyped] = useState<string | null>(null)
-  const move = (step: 'back' | 'forward' | 'reload') => void tellFailure(() => webBrowser.move(sessionId, tab.id, step))
+  const [isFinding, setIsFinding] = useState(false)
+  const panel = useRef<HTMLDivElement>(null)
+  const address = useRef<HTMLInputElement>(null)
+
+  const focusPage = () => panel.current?.querySelector<HTMLElement>('[data-page-keys]')?.focus({ preventScroll: true })
+  const move = (step: 'back' | 'forward' | 'reload' | 'stop') =>
+    void tellFailure(() => bridgeOf(sessionId).webBrowser.move(sessionId, tab.id, step))
+  const renew = () => void tellFailure(() => bridgeOf(sessionId).webBrowser.renew(sessionId, tab.id))
+  const openTab = (wanted: string) => void sidebarTabs.createTab(sessionId, 'web-browser', { url: wanted })
+  useEffect(() => leaveDownloads, [])
+  useReloadAfterTurn({ sessionId, tabId: tab.id, url, reload: () => move('reload') })
+
+  const run = (command: PanelCommand) => {
+    if (command === 'address') address.current?.focus()
+    else if (command === 'find') setIsFinding(true)
+    else if (command === 'new-tab') openTab('')
+    else if (command === 'larger') changeZoom(site, 1)
+    else if (command === 'smaller') changeZoom(site, -1)
+    else if (command === 'normal') changeZoom(site, 0)
+    else move(command)
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    const command = commandOf(event)
+    if (!command || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    event.stopPropagation()
+    run(command)
+  }
   const submit = (event: FormEvent) => {
     event.preventDefault()
-    const address = typed?.trim()
-    if (!address) return
-    void tellFailure(() => webBrowser.navigate(sessionId, tab.id, address))
+    const wanted = typed?.trim() || shown
+    if (!wanted) return
+    bridgeOf(sessionId)
+      .webBrowser.navigate(sessionId, tab.id, wanted)
+      .catch(() => notices.error(t('rightSidebar.browser.noAddress', { address: wanted.slice(0, 100) })))
     setTyped(null)
+    focusPage()
   }
+  const entries = (): readonly MenuEntry[] => [
+    { label: t('rightSidebar.browser.find'), shortcut: `${COMMAND}F`, disabled: !shown, onSelect: () => run('find') },
+    { kind: 'separator' },
+    { label: t('rightSidebar.browser.larger'), shortcut: `${COMMAND}+`, onSelect: () => run('larger') },
+    { label: t('rightSidebar.browser.smaller'), shortcut: `${COMMAND}-`, onSelect: () => run('smaller') },
+    {
+      label: t('rightSidebar.browser.normal', { percent: Math.round(zoom * 100) }),
+      shortcut: `${COMMAND}0`,
+      disabled: zoom === 1,
+      onSelect: () => run('normal'),
+    },
+    { kind: 'separator' },
+    { label: t('rightSidebar.browser.menu.copyAddress'), disabled: !shown, onSelect: () => void copyText(shown) },
+    {
+      label: t('rightSidebar.browser.menu.openOutside'),
+      disabled: !shown,
+      onSelect: () => void openOutside(shown),
+    },
+  ]
+
   return (
-    <div className={styles.panel}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: these are the keys of all that is in it
+    <div ref={panel} className={styles.panel} data-has-find onKeyDown={onKeyDown}>
       <form className={styles.bar} onSubmit={submit}>
         <IconButton
           label={t('rightSidebar.browser.back')}
           icon={<ArrowLeft size={16} />}
+          disabled={!canGoBack}
           onClick={() => move('back')}
         />
         <IconButton
           label={t('rightSidebar.browser.forward')}
           icon={<ArrowRight size={16} />}
+          disabled={!canGoForward}
           onClick={() => move('forward')}
         />
         <IconButton
-          label={t('rightSidebar.browser.reload')}
-          icon={<RotateCw size={16} />}
-          onClick={() => move('reload')}
+          label={t(`rightSidebar.browser.${isLoading ? 'stop' : 'reload'}`)}
+          icon={isLoading ? <X size={16} /> : <RotateCw size={16} />}
+          onClick={() => move(isLoading ? 'stop' : 'reload')}
         />
         <input
+          ref={address}
           className={styles.address}
           aria-label={t('rightSidebar.browser.address')}
           placeholder={t('rightSidebar.browser.placeholder')}
           value={typed ?? shown}
           spellCheck={false}
-          // Who opens a new tab wants to name a page.
+          // biome-ignore lint/a11y/noAutofocus: who opens a new tab wants to name a page
           autoFocus={!shown}
           onChange={(event) => setTyped(event.target.value)}
           onFocus={(event) => event.target.select()}
           onBlur={() => setTyped(null)}
+          onKeyDown={(event) => {
+            if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
+            event.stopPropagation()
+            setTyped(null)
+            focusPage()
+          }}
         />
+        <Menu align="end" entries={entries}>
+          <IconButton label={t('rightSidebar.browser.more')} icon={<Ellipsis size={16} />} />
+        </Menu>
       </form>
-      <PageView key={tab.id} sessionId={sessionId} tabId={tab.id} name={textOf(state.title) || shown} />
+      {isFinding && (
+        <FindBar
+          link={link}
+          onClose={() => {
+            setIsFinding(false)
+            focusPage()
+          }}
+        />
+      )}
+      {wantsPasskey && (
+        <div role="status" className={styles.note}>
+          {t('rightSidebar.browser.passkey')}
+          <Button size="small" onClick={() => void openOutside(shown)}>
+            {t('rightSidebar.browser.menu.openOutside')}
+          </Button>
+          <IconButton
+            label={t('ui.dismiss')}
+            icon={<X size={14} />}
+            onClick={() => link.change({ wantsPasskey: false })}
+          />
+        </div>
+      )}
+      <PageView
+        link={link}
+        name={textOf(state.title) || shown}
+        zoom={zoom}
+        onZoom={(step) => changeZoom(site, step)}
+        onRenew={renew}
+        onOpenTab={openTab}
+      />
     </div>
   )
 }

@@ -1,4 +1,5 @@
 import type { HostBridge } from '@marnu/maker-shared/channels'
+import { isRecord } from '@marnu/maker-shared/records'
 import {
   DEFAULT_SIDEBAR_TABS,
   type SidebarTab,
@@ -163,7 +164,10 @@ export class SidebarTabStore extends Store<ReadonlyMap<string, SidebarTabs>> {
 function activeNear({ tabs, activeTabId }: SidebarTabs, isThere: (id: string) => boolean): string | undefined {
   const place = tabs.findIndex(({ id }) => id === activeTabId)
   if (place < 0) return undefined
-  return [...tabs.slice(place), ...tabs.slice(0, place).reverse()].find(({ id }) => isThere(id))?.id
+  // A page that another one has opened leads back there.
+  const { state } = tabs[place] ?? {}
+  const opener = tabs.filter(({ id }) => isRecord(state) && id === state.openerId)
+  return [...opener, ...tabs.slice(place), ...tabs.slice(0, place).reverse()].find(({ id }) => isThere(id))?.id
 }
 
 function activeAfter(tabs: SidebarTabs, closed: string): string | null {

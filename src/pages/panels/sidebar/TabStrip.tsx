@@ -1,5 +1,5 @@
 import type { SidebarTab } from '@marnu/maker-shared/sidebarTabs'
-import { File, X } from 'lucide-react'
+import { File, type LucideIcon, Volume2, X } from 'lucide-react'
 import { Tabs } from 'radix-ui'
 import { type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useShortcutLabel } from '../../common/shortcutLabels'
@@ -99,7 +99,7 @@ export function TabStrip({ tabs, activeId, onClose, onCloseOthers, onReorder }: 
       onDrop={onDrop}
     >
       {tabs.map((tab, place) => {
-        const { name, label, Icon } = describeTab(tab, t)
+        const { name, label, Icon, picture, isAudible, isNew } = describeTab(tab, t)
         return (
           <ContextMenu key={tab.id} entries={menuOf(tab, place)}>
             {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard does all of it at the tab within. */}
@@ -124,8 +124,10 @@ export function TabStrip({ tabs, activeId, onClose, onCloseOthers, onReorder }: 
                 title={label === name ? undefined : label}
                 onKeyDown={(event) => onKeyDown(event, tab, place)}
               >
-                <Icon size={14} />
+                {picture ? <TabPicture key={picture} address={picture} Icon={Icon} /> : <Icon size={14} />}
                 <span className={styles.name}>{name}</span>
+                {isAudible && <Volume2 size={12} />}
+                {isNew && <span className={styles.dot} />}
               </Tabs.Trigger>
               {/* For the mouse alone: from the keyboard a tab is closed by its key or its menu. */}
               <button
@@ -146,11 +148,31 @@ export function TabStrip({ tabs, activeId, onClose, onCloseOthers, onReorder }: 
   )
 }
 
+/** What a page has as its sign. Many name one that isn't there. */
+function TabPicture({ address, Icon }: { readonly address: string; readonly Icon: LucideIcon }) {
+  const [isMissing, setIsMissing] = useState(false)
+  if (isMissing) return <Icon size={14} />
+  return (
+    <img src={address} alt="" width={14} height={14} referrerPolicy="no-referrer" onError={() => setIsMissing(true)} />
+  )
+}
+
 function describeTab({ kind, state }: SidebarTab, t: Translate) {
   const panel = RIGHT_PANELS.find(({ id }) => id === kind)
   const title = panel ? t(panel.title) : kind
   const file = panel?.files?.shownIn(state)
   const page = panel?.several?.titleIn(state)
   const name = file ? shownName(file) : page ? visibleText(page) : title
-  return { name, label: name === title ? title : `${name} – ${title}`, Icon: file ? File : (panel?.icon ?? File) }
+  const signs = [
+    panel?.several?.isAudibleIn(state) && t('rightSidebar.browser.audible'),
+    panel?.several?.isNewIn(state) && t('rightSidebar.browser.agent'),
+  ]
+  return {
+    name,
+    label: [name === title ? title : `${name} – ${title}`, ...signs.filter(Boolean)].join(', '),
+    Icon: file ? File : (panel?.icon ?? File),
+    picture: panel?.several?.iconIn(state),
+    isAudible: Boolean(signs[0]),
+    isNew: Boolean(signs[1]),
+  }
 }

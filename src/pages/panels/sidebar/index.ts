@@ -1,4 +1,4 @@
 export { RightSidebar } from './RightSidebar'
 export { sidebarFocus } from './sidebarFocus'
-export { sidebarTabs } from './sidebarTabs'
+export { openWebPage, sidebarTabs } from './sidebarTabs'
 export { openUsageWindow, showInSidebarWindow, sidebarWindow } from './sidebarWindow'

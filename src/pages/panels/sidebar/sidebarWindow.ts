@@ -36,6 +36,11 @@ export const showInSidebarWindow = {
     if (isElsewhere) reviewRequests.take(request)
     return isElsewhere
   },
+  async webPage(sessionId: string, url: string): Promise<boolean> {
+    if (!sidebarWindow.getSnapshot().detached) return false
+    const command = { type: 'open-web-browser', sessionId, url } as const
+    return (await hostBridge.rightSidebarWindow.routeCommand(command)) !== 'attached'
+  },
   async file(absPath: string, line: number | undefined): Promise<boolean> {
     const { detached, open, hostSessionId: sessionId } = sidebarWindow.getSnapshot()
     if (!detached || !open || sessionId === null) return false

@@ -42,6 +42,7 @@ const rows: readonly SettingsSearchEntry[] = [
     },
     { titleKey: 'settings.general.textSize', aliases: ['font size', 'zoom', '字体', '字號'] },
     { titleKey: 'settings.general.files', descriptionKey: 'settings.general.filesHint', aliases: ['links', 'editor'] },
+    { titleKey: 'settings.general.links', aliases: ['browser', 'web', '网页', '網頁', 'ブラウザー', '브라우저'] },
   ]),
   ...inSection('general', 'smallModel.title', [
     { titleKey: 'smallModel.model', descriptionKey: 'smallModel.modelHint' },

@@ -1,0 +1,107 @@
+// What the panel of a web page and the process that has the page say to each other. The picture of the page comes as bytes.
+
+export interface ViewRectangle {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+}
+
+/** What people do with a page. */
+export type ViewInput =
+  /** The room that the page has, and how many points of the screen stand for one of its own. */
+  | {
+      readonly type: 'size'
+      readonly width: number
+      readonly height: number
+      readonly density: number
+      readonly zoom: number
+    }
+  /** As the browser's own protocol has them. */
+  | { readonly type: 'mouse'; readonly event: object }
+  | { readonly type: 'key'; readonly event: object }
+  /** Of an input method: what it shows so far, and what it has become. */
+  | { readonly type: 'compose'; readonly text: string; readonly start: number; readonly end: number }
+  | { readonly type: 'text'; readonly text: string }
+  | { readonly type: 'paste'; readonly content: PastedContent }
+  | { readonly type: 'edit'; readonly command: EditCommand }
+  | { readonly type: 'find'; readonly query: string; readonly step: -1 | 0 | 1 }
+  /** The answer to a field or a dialog; null leaves it as it is. */
+  | { readonly type: 'choose'; readonly id: number; readonly value: string | readonly number[] | null }
+  | { readonly type: 'dialog'; readonly isAccepted: boolean; readonly text?: string }
+
+export interface PastedContent {
+  readonly text: string
+  readonly html: string
+  readonly files: readonly { readonly name: string; readonly type: string; readonly base64: string }[]
+}
+
+export const EDIT_COMMANDS = ['copy', 'cut', 'selectAll', 'undo', 'redo'] as const
+export type EditCommand = (typeof EDIT_COMMANDS)[number]
+
+/** A place of the page that was clicked with the other button. */
+export interface PageMenu {
+  readonly x: number
+  readonly y: number
+  readonly link: string
+  readonly image: string
+  readonly selection: string
+  readonly isEditable: boolean
+}
+
+export interface ListChoice {
+  readonly label: string
+  readonly group: string
+  readonly isDisabled: boolean
+}
+
+export const PICKER_KINDS = ['date', 'datetime-local', 'time', 'month', 'week', 'color'] as const
+
+/** A field whose choices the browser would show in a window of its own. */
+export type PageChoice = { readonly id: number; readonly place: ViewRectangle } & (
+  | { readonly kind: 'list'; readonly choices: readonly ListChoice[]; readonly chosen: number }
+  | {
+      readonly kind: (typeof PICKER_KINDS)[number]
+      readonly value: string
+      readonly min: string
+      readonly max: string
+      readonly step: string
+    }
+)
+
+export interface PageDialog {
+  /** "scripted" asks for the app: an agent's script on the page could hear what people type there. */
+  readonly kind: 'alert' | 'confirm' | 'prompt' | 'beforeunload' | 'scripted'
+  readonly message: string
+  readonly defaultValue: string
+}
+
+/** What the panel hears of the page. */
+export type ViewNews =
+  | { readonly type: 'cursor'; readonly cursor: string; readonly title: string }
+  | { readonly type: 'caret'; readonly place: ViewRectangle }
+  | ({ readonly type: 'menu' } & PageMenu)
+  | ({ readonly type: 'choice' } & PageChoice)
+  | { readonly type: 'dialog'; readonly dialog: PageDialog | null }
+  | { readonly type: 'copied'; readonly text: string; readonly html: string }
+  | { readonly type: 'found'; readonly query: string; readonly count: number; readonly index: number }
+  | {
+      readonly type: 'course'
+      readonly isLoading: boolean
+      readonly canGoBack: boolean
+      readonly canGoForward: boolean
+    }
+  | { readonly type: 'health'; readonly health: 'well' | 'hanging' | 'gone' }
+  | {
+      readonly type: 'download'
+      readonly id: number
+      readonly name: string
+      readonly state: 'running' | 'done' | 'failed'
+      readonly path: string
+    }
+  /** A click has opened another tab, which the user wants to see. */
+  | { readonly type: 'lead'; readonly tabId: string }
+  /** Told of pages that have no tab. */
+  | { readonly type: 'address'; readonly address: string }
+  /** The page wants to sign the user in with a passkey, which this browser can't. */
+  | { readonly type: 'passkey' }

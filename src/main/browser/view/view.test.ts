@@ -1,0 +1,142 @@
+import fs from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import type { ViewInput, ViewNews } from '@marnu/maker-shared/webBrowserView'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { WebSocket } from 'ws'
+import { browserProgram } from '../../../shell/findBrowser'
+import { createPageEngine } from '../engine'
+import type { EngineEvent } from '../engine/protocol'
+import { heldBackTexts } from '../guard'
+import { buildPageScripts } from './pageScripts.testing'
+
+// People's half of the engine, on the real browser.
+
+const home = fs.mkdtempSync(path.join(os.tmpdir(), 'view-'))
+const events: EngineEvent[] = []
+const place = (y: number) => `style="position:absolute;left:0;top:${y}px;width:200px;height:30px"`
+const PAGES: Readonly<Record<string, string>> = {
+  '/': `<title>Start</title><body style="margin:0">
+    <select ${place(0)} onchange="document.title = 'chose ' + value"><option>one<option>two</select>
+    <input ${place(40)} oninput="document.title = 'typed ' + value">
+    <button ${place(80)} onclick="document.title = 'answered ' + prompt('Name?')">ask</button>
+    <a ${place(120)} href="/other" target="_blank" rel="noopener">other</a>
+    <p ${place(160)}>Some words, and more <b>wor</b>ds</p>
+    <a ${place(200)} href="/other">leave</a>`,
+  '/other': '<title>Other</title>',
+}
+const site = http.createServer(({ url = '' }, response) => {
+  response.setHeader('content-type', 'text/html')
+  response.end(PAGES[url.split('?')[0] ?? ''])
+})
+let address = ''
+let engine: ReturnType<typeof createPageEngine>
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+  address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
+  engine = createPageEngine({
+    ...{ program: await browserProgram(process.env), profileDir: path.join(home, 'profile') },
+    downloadsDir: path.join(home, 'Downloads'),
+    artifactsDir: path.join(home, 'files'),
+    texts: heldBackTexts((key) => key),
+    scripts: await buildPageScripts(),
+    tell: (event) => events.push(event),
+  })
+})
+afterAll(async () => {
+  await engine.end()
+  site.close()
+  fs.rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
+})
+
+async function look(tabId: string) {
+  const { port, path: place } = await (engine.viewPort as () => Promise<{ port: number; path: string }>)()
+  const socket = new WebSocket(`ws://127.0.0.1:${port}${place}?tab=${tabId}`)
+  const news: ViewNews[] = []
+  let picture: Buffer | undefined
+  socket.on('message', (data, isBinary) => {
+    if (isBinary) picture = data as Buffer
+    else news.push(JSON.parse(String(data)))
+  })
+  await new Promise((resolve) => socket.once('open', resolve))
+  const say = (input: ViewInput) => socket.send(JSON.stringify(input))
+  say({ type: 'size', width: 400, height: 300, density: 2, zoom: 1 })
+  const click = (y: number) => {
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      say({ type: 'mouse', event: { type, x: 20, y, button: 'left', clickCount: 1 } })
+    }
+  }
+  const heard = <Type extends ViewNews['type']>(type: Type) =>
+    expect.poll(() => news.findLast((one) => one.type === type), { timeout: 15_000 })
+  return { say, click, heard, news, picture: () => picture }
+}
+
+const title = (tabId: string) =>
+  expect.poll(
+    () => {
+      const facts = events.findLast((event) => event.event === 'page' && event.tabId === tabId)
+      return facts?.event === 'page' ? facts.title : undefined
+    },
+    { timeout: 15_000 },
+  )
+const ask = (call: 'show' | 'renew', tab: object) => (engine[call] as (tab: object) => Promise<void>)(tab)
+
+test('people use a page as in any browser', async () => {
+  await ask('show', { tabId: 'a', url: address })
+  await title('a').toBe('Start')
+  const { say, click, heard, news, picture } = await look('a')
+  // Sharp to the point: twice as many as the page has, and none that a picture format has made up.
+  await expect.poll(() => picture()?.readUInt32BE(16), { timeout: 15_000 }).toBe(800)
+
+  click(10)
+  await heard('choice').toMatchObject({ kind: 'list', chosen: 0, choices: [{ label: 'one' }, { label: 'two' }] })
+  const choice = news.findLast((one) => one.type === 'choice')
+  say({ type: 'choose', id: choice?.type === 'choice' ? choice.id : 0, value: [1] })
+  await title('a').toBe('chose two')
+
+  click(50)
+  say({ type: 'compose', text: 'にほ', start: 2, end: 2 })
+  say({ type: 'text', text: '日本' })
+  await title('a').toBe('typed 日本')
+  say({ type: 'edit', command: 'selectAll' })
+  say({ type: 'edit', command: 'copy' })
+  await heard('copied').toMatchObject({ text: '日本' })
+
+  click(90)
+  await heard('dialog').toMatchObject({ dialog: { kind: 'prompt', message: 'Name?' } })
+  say({ type: 'dialog', isAccepted: true, text: 'Ada' })
+  await title('a').toBe('answered Ada')
+
+  say({ type: 'find', query: 'words', step: 0 })
+  await heard('found').toMatchObject({ count: 2, index: 0 })
+
+  click(130)
+  await heard('lead').toBeDefined()
+  const opened = events.find((event) => event.event === 'opened')
+  expect(opened).toMatchObject({ openerId: 'a', isByPeople: true })
+  await title(opened?.tabId ?? '').toBe('Other')
+
+  // Behind the page, and all the same beside it.
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    say({ type: 'mouse', event: { type, x: 20, y: 210, button: 'middle', clickCount: 1 } })
+  }
+  await expect.poll(() => events.filter(({ event }) => event === 'opened').length, { timeout: 15_000 }).toBe(2)
+  expect(events.findLast(({ event }) => event === 'opened')).toMatchObject({ openerId: 'a' })
+  expect(news.filter(({ type }) => type === 'lead')).toHaveLength(1)
+})
+
+test('a bound page leads nowhere else', async () => {
+  await ask('renew', { tabId: 'bound', url: `${address}?action=email`, isBound: true })
+  await title('bound').toBe('Start')
+  const { click, say } = await look('bound')
+  const count = events.filter(({ event }) => event === 'opened').length
+  click(210)
+  click(130)
+  click(50)
+  say({ type: 'text', text: 'still here' })
+  await title('bound').toBe('typed still here')
+  expect(events.filter(({ event }) => event === 'opened')).toHaveLength(count)
+})

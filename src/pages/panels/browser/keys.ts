@@ -1,0 +1,42 @@
+import { hostBridge } from '../../host'
+
+const isMac = hostBridge.platform === 'darwin'
+
+export type PanelCommand =
+  'address' | 'find' | 'reload' | 'back' | 'forward' | 'larger' | 'smaller' | 'normal' | 'new-tab'
+
+type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
+
+/** The keys by which every browser is used. All others belong to the page. */
+export function commandOf({ key, ctrlKey, metaKey, altKey, shiftKey }: Keys): PanelCommand | undefined {
+  if (key === 'F6') return 'address'
+  if (key === 'F5') return 'reload'
+  const isCommand = (isMac ? metaKey : ctrlKey) && !altKey
+  if (!isMac && altKey && !ctrlKey && !shiftKey) {
+    return ({ ArrowLeft: 'back', ArrowRight: 'forward', d: 'address' } as const)[key]
+  }
+  if (!isCommand) return undefined
+  if (key === '+' || key === '=') return 'larger'
+  if (shiftKey) return undefined
+  const ofMac = isMac ? ({ '[': 'back', ']': 'forward' } as const)[key] : undefined
+  return ofMac ?? COMMANDS[key]
+}
+
+const COMMANDS: Readonly<Record<string, PanelCommand>> = {
+  l: 'address',
+  f: 'find',
+  r: 'reload',
+  t: 'new-tab',
+  '-': 'smaller',
+  '0': 'normal',
+}
+
+/** On a Mac the system, not the page's own engine, knows what these keys mean. */
+export const editOf = ({ key, metaKey, shiftKey }: Keys) => {
+  if (!isMac || !metaKey) return undefined
+  if (key === 'z') return shiftKey ? 'redo' : 'undo'
+  return ({ c: 'copy', x: 'cut', a: 'selectAll' } as const)[key]
+}
+
+export const isPaste = ({ key, ctrlKey, metaKey, altKey }: Keys): boolean =>
+  key.toLowerCase() === 'v' && (isMac ? metaKey : ctrlKey) && !altKey

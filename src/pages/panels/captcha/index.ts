@@ -1,0 +1,2 @@
+export { CaptchaHost } from './CaptchaHost'
+export { requestLoginCode } from './requestLoginCode'
