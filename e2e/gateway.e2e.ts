@@ -113,10 +113,13 @@ test('all three agents work with the models of the account, and search the web',
 test('credit and a plan are bought, changed for a smaller one, and the change is taken back', async () => {
   const { cloud, home, page } = await openSignedIn()
   const opened = path.join(home, 'opened')
-  const pay = async () => {
+  const payInBrowser = async () => {
     await until('the page to pay at', async () => fs.existsSync(opened))
     await cloud.browse(fs.readFileSync(opened, 'utf8').trim())
     fs.rmSync(opened)
+  }
+  const pay = async () => {
+    await payInBrowser()
     await page.getByText('Paid. What you bought is there.').waitFor()
     await page.getByRole('dialog').getByRole('button', { name: 'Close' }).first().click()
   }
@@ -134,10 +137,25 @@ test('credit and a plan are bought, changed for a smaller one, and the change is
   await page.getByText('16.00 credit').waitFor()
 
   await page.getByRole('button', { name: 'Choose a plan' }).click()
-  await page.getByRole('radio', { name: /^Pro/ }).click()
+  await page.getByRole('radio', { name: /^Plus/ }).click()
   await shoot(page, 'plans')
   await page.getByRole('button', { name: 'Go to payment' }).click()
   await pay()
+  await page.getByText('$20 a month').waitFor()
+
+  // A larger plan that is paid later begins then, also when the dialog was closed meanwhile.
+  cloud.billing.upgradesBy = 'REDIRECT'
+  await page.getByRole('button', { name: 'Upgrade' }).click()
+  await page.getByRole('button', { name: 'Continue' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Change plan' }).click()
+  await page.getByText('Waiting for your payment').waitFor()
+  await shoot(page, 'upgrade')
+  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).first().click()
+  await page.getByText('The change to Pro waits for your payment.').waitFor()
+  await shoot(page, 'unpaid upgrade')
+  await page.getByRole('button', { name: 'Pay', exact: true }).click()
+  await payInBrowser()
+  await page.getByText('Your plan is Pro now.').waitFor()
   await page.getByText('$100 a month').waitFor()
   await shoot(page, 'plan')
 
@@ -150,5 +168,5 @@ test('credit and a plan are bought, changed for a smaller one, and the change is
   await shoot(page, 'downgrade')
   await page.getByRole('button', { name: 'Keep current plan' }).click()
   await page.getByText(/your plan changes to Plus/).waitFor({ state: 'detached' })
-  expect(cloud.billing.payments).toBe(2)
+  expect(cloud.billing.payments).toBe(3)
 })

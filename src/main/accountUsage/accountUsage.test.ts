@@ -97,3 +97,15 @@ test('the gateway tells what is left for the account’s key, also when that was
     },
   ])
 })
+
+test('the user’s own keys don’t wait for a silent gateway', async () => {
+  const app = await startAccountApp()
+  const { router, accounts, providers, network } = app
+  onTestFinished(createAccountUsage({ router, accounts, providers, fetch: network.fetch }).dispose)
+  await app.signIn('ada@example.com')
+  await vi.waitFor(() => expect(app.access.credentials()).not.toBeNull())
+  app.service.fail('/v2/user/info', { kind: 'late', delayMs: 5000 })
+  const { readKeyQuotas } = accountUsageChannels.accountUsage
+  expect(await app.ask(readKeyQuotas)).toEqual([])
+  expect(await app.ask(readKeyQuotas)).toMatchObject([{ providerId: 'pelim' }])
+})

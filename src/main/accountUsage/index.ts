@@ -7,6 +7,8 @@ import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import type { Network } from '../foundation/network'
 import type { Router } from '../foundation/router'
+import { timeLimit } from '../foundation/timeLimit'
+import { untilAborted } from '../foundation/untilAborted'
 import type { Providers } from '../providers'
 import { readGatewayBudget } from './gatewayBudget'
 import { QUOTA_SERVICES } from './quotaServices'
@@ -21,6 +23,8 @@ export interface AccountUsageOptions {
 
 const FRESH_MS = 60_000
 const TIMEOUT_MS = 10_000
+/** What is left for the user's own keys doesn't wait longer for the account's gateway. */
+const GATEWAY_PATIENCE_MS = 3_000
 
 class RefusedKeyError extends Error {
   override readonly message = 'HTTP 401'
@@ -102,7 +106,14 @@ export function createAccountUsage({ router, accounts, providers, fetch, now = D
         const { disableOverrides, getActiveCatalog } = providers.catalog
         const disabled = disableOverrides.read()
         const inUse = getActiveCatalog().providers.filter(({ id }) => !isProviderDisabled(disabled, id))
-        const quotas = await Promise.all(inUse.map(quotaOf))
+        const quotas = await Promise.all(
+          inUse.map((provider) => {
+            const quota = quotaOf(provider)
+            if (!quota || provider.id !== GATEWAY_PROVIDER_ID) return quota
+            // The next one who asks gets the late answer.
+            return untilAborted(quota, timeLimit(GATEWAY_PATIENCE_MS)).catch(() => null)
+          }),
+        )
         return quotas.flatMap((quota) => quota ?? [])
       },
     },

@@ -17,9 +17,15 @@ const KEY = 'purchase-0123456789'
 async function startShop() {
   const app = await startAccountApp()
   const { router, accounts, cloud, network, opener } = app
-  const shop = createBilling({ router, accounts, cloud, network, opener })
-  onTestFinished(shop.dispose)
-  return app
+  const open = () => createBilling({ router, accounts, cloud, network, opener })
+  let shop = open()
+  onTestFinished(() => shop.dispose())
+  return Object.assign(app, {
+    restartShop() {
+      shop.dispose()
+      shop = open()
+    },
+  })
 }
 
 test('credit is bought once however often the purchase is sent, and paid where the service says', async () => {
@@ -30,7 +36,10 @@ test('credit is bought once however often the purchase is sent, and paid where t
   // The service has made the order, and its answer is lost.
   app.service.fail('/api/billing/topups', { kind: 'cut', times: 1 })
   await expect(app.ask(billing.createTopup, { request, idempotencyKey: KEY })).rejects.toThrow('INTERNAL')
-  const order = await app.ask(billing.createTopup, { request, idempotencyKey: KEY })
+  // The app was killed meanwhile, and its pages know nothing of before.
+  app.restartShop()
+  const again = () => app.ask(billing.createTopup, { request, idempotencyKey: crypto.randomUUID() })
+  const [order] = await Promise.all([again(), again()])
   expect((await app.ask(billing.listOrders)).orders).toEqual([order])
 
   const { paymentAction } = order
@@ -43,6 +52,8 @@ test('credit is bought once however often the purchase is sent, and paid where t
   })
   expect(await app.ask(billing.getBalance)).toMatchObject({ purchasedCredits: '17.500000000' })
   expect(app.service.billing.payments).toBe(1)
+  // The user has seen that: the same wish is another purchase from now on.
+  expect((await again()).orderId).not.toBe(order.orderId)
   await expect(app.ask(billing.openPaymentRedirect, { url: 'https://pay.example.com/x' })).rejects.toThrow(
     'INVALID_PARAMS',
   )

@@ -1,9 +1,10 @@
-import { billingChannels, type PaymentOrder, type PlanChange } from '@marnu/maker-shared/channels'
+import { billingChannels, type CreateTopup, type PaymentOrder, type PlanChange } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { recordOf } from '@marnu/maker-shared/records'
 import type { Shell } from '../../shell/types'
 import type { Accounts } from '../accounts/types'
 import type { Cloud, ServerApiOptions } from '../cloud'
+import { errorCode } from '../foundation/errorCode'
 import type { Network } from '../foundation/network'
 import type { Router } from '../foundation/router'
 import { projectBillingCatalog } from './catalog'
@@ -11,6 +12,7 @@ import { projectCreditUsage, projectModelAccessBalance } from './credits'
 import { BILLING_ERROR_CODES, throwBalanceFetchError, throwBillingFetchError } from './failures'
 import { projectBillingOrderList, projectPaymentOrder } from './orders'
 import { projectPlanChange, projectSubscription } from './plans'
+import { createPurchases } from './purchases'
 import { isAllowedBillingRedirectUrl } from './redirects'
 import {
   parseCreateSubscription,
@@ -24,9 +26,13 @@ import { required } from './values'
 
 export interface BillingOptions {
   readonly router: Pick<Router, 'serve'>
-  readonly accounts: Pick<Accounts, 'requireAppCapability' | 'captureDataOwnerBroadcastScope'> & {
-    readonly isDataOwnerBroadcastScopeCurrent: Accounts['isDataOwnerBroadcastScopeCurrent']
-  }
+  readonly accounts: Pick<
+    Accounts,
+    | 'requireAppCapability'
+    | 'captureDataOwnerBroadcastScope'
+    | 'isDataOwnerBroadcastScopeCurrent'
+    | 'ownerScopedUserDataPath'
+  >
   readonly cloud: Pick<Cloud, 'serverApiFetch'>
   readonly network: Pick<Network, 'getClientEndpoint'>
   readonly opener: Pick<Shell['opener'], 'openExternal'>
@@ -36,6 +42,7 @@ export interface BillingOptions {
 export function createBilling({ router, accounts, cloud, network, opener }: BillingOptions) {
   const baseUrl = () => network.getClientEndpoint('modelAccessApiBaseUrl')
   const isAllowed = (address: string) => isAllowedBillingRedirectUrl(address, baseUrl())
+  const purchases = createPurchases(() => accounts.ownerScopedUserDataPath('purchases.json'))
 
   async function ask(
     path: string,
@@ -60,8 +67,27 @@ export function createBilling({ router, accounts, cloud, network, opener }: Bill
   const change = (path: string, body: object = {}, key?: string) =>
     ask(path, { method: 'POST', body, ...(key && { headers: { 'Idempotency-Key': key } }) })
 
-  const asOrder = async (answer: Promise<unknown>): Promise<PaymentOrder> =>
-    projectPaymentOrder(await answer, isAllowed)
+  async function asOrder(answer: Promise<unknown>): Promise<PaymentOrder> {
+    const order = projectPaymentOrder(await answer, isAllowed)
+    purchases.settle(order)
+    return order
+  }
+
+  async function buy(path: 'topups' | 'subscription', { request, idempotencyKey }: CreateTopup): Promise<PaymentOrder> {
+    accounts.requireAppCapability('canUseMarnuAccountServices')
+    const wish = JSON.stringify([path, request])
+    const key = purchases.keyOf(wish, idempotencyKey)
+    try {
+      const order = projectPaymentOrder(await change(path, request, key), isAllowed)
+      purchases.noteOrder(wish, order)
+      return order
+    } catch (error) {
+      // Some services repeat a refusal for the same key. Every other failure may hide an order.
+      if (errorCode(error) === 'INVALID_PARAMS') purchases.forget(wish)
+      throw error
+    }
+  }
+
   const asPlanChange = async (answer: Promise<unknown>): Promise<PlanChange> =>
     required(projectPlanChange(await answer, isAllowed))
   const asSubscription = async (answer: Promise<unknown>) => projectSubscription(await answer, isAllowed)
@@ -87,20 +113,16 @@ export function createBilling({ router, accounts, cloud, network, opener }: Bill
       async listOrders(_, page) {
         const cursor = parseCursor(page)
         const query = cursor === undefined ? '' : `?cursor=${encodeURIComponent(cursor)}`
-        return projectBillingOrderList(await ask(`orders${query}`), isAllowed)
+        const list = projectBillingOrderList(await ask(`orders${query}`), isAllowed)
+        for (const order of list.orders) purchases.settle(order)
+        return list
       },
       getOrder: readOrder,
-      async createTopup(_, payload) {
-        const { request, idempotencyKey } = parseCreateTopup(payload)
-        return asOrder(change('topups', request, idempotencyKey))
-      },
+      createTopup: async (_, payload) => buy('topups', parseCreateTopup(payload)),
       refreshTopup: readOrder,
       cancelTopup: topupStep('cancel'),
       retryTopup: topupStep('retry'),
-      async createSubscription(_, payload) {
-        const { request, idempotencyKey } = parseCreateSubscription(payload)
-        return asOrder(change('subscription', request, idempotencyKey))
-      },
+      createSubscription: async (_, payload) => buy('subscription', parseCreateSubscription(payload)),
       getCurrentSubscription: () => asSubscription(ask('subscription')),
       cancelCurrentSubscription: subscriptionStep('cancel'),
       resumeCurrentSubscription: subscriptionStep('resume'),

@@ -4,7 +4,6 @@ import { isModelSelectableForNewRoute } from '@marnu/model-providers/modelSelect
 import type { Cloud } from '../cloud'
 import { createLogger } from '../foundation/logger'
 import { createGatewayAccess } from '../gateway/access'
-import { createStoredKeys } from '../gateway/storedKeys'
 import type { GatewayAccess } from '../gateway/types'
 import type { Core } from './core'
 import type { Data } from './data'
@@ -27,12 +26,6 @@ export function connectGateway(
     return null
   }
   const access = createGatewayAccess({ accounts, providers, log: createLogger('modelAccess') })
-  const keys = createStoredKeys(accounts.secrets)
-  accounts.secrets.customProviderSource.set((id) => {
-    const provider = providers.catalog.getActiveCatalog().providers.find((one) => one.id === id)
-    const isOfOrganization = provider?.source === 'organization'
-    return { storedId: id, ...(isOfOrganization && { ownKey: { value: keys.ofProvider(id) } }) }
-  })
   const gateway = createOnDemand(core)('gateway', modelAccessChannels, async () => {
     const [{ createGateway }, account] = await Promise.all([import('../gateway'), cloud()])
     return createGateway({ accounts, providers, cloud: account, network, router, captureOwner, access })

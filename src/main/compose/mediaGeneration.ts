@@ -75,6 +75,11 @@ export function connectMediaGeneration(
       if (isLeft) await (await generation()).resume()
     }),
   )
+  accounts.onOwnerOpened(() => {
+    if (!others.length || !accounts.getAppCapabilities().canUseMarnuGateway) return undefined
+    // A cloud that is slow to name its models, or silent, keeps no agent waiting that begins later.
+    return readySteps.add('media models', () => void generation().catch(() => {})) // whoever needs it tries again
+  })
   return { addSource: (loadSource) => void others.push(loadSource) }
 }
 

@@ -6,11 +6,12 @@ import type { Logger } from '../foundation/types'
 import { untilAborted } from '../foundation/untilAborted'
 import type { Providers } from '../providers'
 import { withoutVersion } from './endpoint'
+import { createStoredKeys } from './storedKeys'
 import type { GatewayAccess, GatewayCredentials } from './types'
 
 export interface GatewayAccessOptions {
   readonly accounts: Pick<Accounts, 'getAppCapabilities' | 'isAppSessionBoundaryPending'> & {
-    readonly secrets: Pick<Accounts['secrets'], 'providerKeys'>
+    readonly secrets: Pick<Accounts['secrets'], 'read' | 'write' | 'remove' | 'providerKeys' | 'customProviderSource'>
   }
   readonly providers: Pick<Providers, 'catalog' | 'renewKey' | 'onProvidersChanged'>
   readonly log: Logger
@@ -26,11 +27,17 @@ export interface OpenGatewayAccess extends GatewayAccess {
 export function createGatewayAccess({ accounts, providers, log }: GatewayAccessOptions): OpenGatewayAccess {
   const firstAnswer = createHook<() => Promise<void>>(async () => {})
   const applied = new Listeners<[]>('gateway models', log)
+  const keys = createStoredKeys(accounts.secrets)
+  const findProvider = (id: string) => providers.catalog.getActiveCatalog().providers.find((one) => one.id === id)
+
+  accounts.secrets.customProviderSource.set((id) => {
+    const isOfOrganization = findProvider(id)?.source === 'organization'
+    return { storedId: id, ...(isOfOrganization && { ownKey: { value: keys.ofProvider(id) } }) }
+  })
 
   function credentials(): GatewayCredentials | null {
     if (accounts.isAppSessionBoundaryPending() || !accounts.getAppCapabilities().canUseMarnuGateway) return null
-    const gateway = providers.catalog.getActiveCatalog().providers.find(({ id }) => id === GATEWAY_PROVIDER_ID)
-    const upstream = gateway?.routing['claude-code']?.upstream
+    const upstream = findProvider(GATEWAY_PROVIDER_ID)?.routing['claude-code']?.upstream
     const apiKey = accounts.secrets.providerKeys.get(GATEWAY_PROVIDER_ID)?.trim()
     return upstream && apiKey ? { baseUrl: withoutVersion(upstream), apiKey } : null
   }

@@ -149,21 +149,24 @@ export function organizationProvider(
     models.filter((model) => isForConversations(model) && (model.agents ?? AGENT_KINDS).includes(agent)),
   )
   const agents = AGENT_KINDS.filter((agent) => offers[agent].length)
-  const routes = agents.map((agent): [AgentKind, ProviderRouting] => {
+  const address = withVersion(key.endpoint)
+  // Pictures are made at the address of an agent, though none talks there.
+  const routes = (agents.length ? agents : (['codex'] as const)).map((agent): [AgentKind, ProviderRouting] => {
     const wireProtocol = offers[agent].map((model) => protocolOf(model, agent)).find(Boolean)
     const usual = agent === 'pi' ? ({ wireProtocol: 'openai-chat' } as const) : {}
     return [
       agent,
-      { upstream: key.endpoint, authStrategy: 'api-key-header', ...usual, ...(wireProtocol && { wireProtocol }) },
+      { upstream: address, authStrategy: 'api-key-header', ...usual, ...(wireProtocol && { wireProtocol }) },
     ]
   })
   const describe = (agent: AgentKind): CatalogModel[] =>
     offers[agent].map((model) => {
       const wireProtocol = protocolOf(model, agent)
-      const route = wireProtocol && { route: { baseUrl: key.endpoint, wireProtocol } }
+      const route = wireProtocol && { route: { baseUrl: address, wireProtocol } }
       return { ...describeModel(model, known, agent), ...route }
     })
   const images = models.filter(({ mode }) => mode === 'image_generation').map((model) => describeModel(model, known))
+  if (!agents.length && !images.length) return undefined
   return {
     id,
     name,

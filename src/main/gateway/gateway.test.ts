@@ -1,9 +1,11 @@
 import fs from 'node:fs'
+import type { IncomingHttpHeaders } from 'node:http'
 import path from 'node:path'
-import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import { modelAccessChannels, providerChannels } from '@marnu/maker-shared/channels'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type AccountApp, startAccountApp } from '../compose/accountApp.testing'
+import { createOwnAccess } from '../media/generation'
 import { createModelProxy } from '../modelProxy'
 import { codexHeaders, piHeaders } from '../modelProxy/testProxy'
 
@@ -18,10 +20,10 @@ async function startSignedIn() {
 }
 
 /** Asks a model as an agent's process would. */
-function proxyOf({ accounts, providers, network }: AccountApp) {
+function proxyOf({ accounts, providers, network }: AccountApp, providerId = 'pelim') {
   const proxy = createModelProxy({ accounts, providers, catalog: providers.catalog, network })
   onTestFinished(() => proxy.dispose())
-  const session = { sessionId: 's', providerId: 'pelim' }
+  const session = { sessionId: 's', providerId }
   const post = (address: string, headers: Record<string, string>, body: object) =>
     fetch(address, {
       method: 'POST',
@@ -41,7 +43,7 @@ function proxyOf({ accounts, providers, network }: AccountApp) {
     },
     async pi(model) {
       const access = await proxy.preparePi({ ...session, model })
-      const { models = [] } = access.modelsFile.providers['marnu-byom-pelim'] ?? {}
+      const { models = [] } = access.modelsFile.providers[`marnu-byom-${providerId}`] ?? {}
       const found = models.find(({ id }) => id === model)
       const [way, body] =
         found?.api === 'anthropic-messages'
@@ -77,6 +79,43 @@ test('all three agents work with the models of the account, and a refused key is
   expect(told).toHaveBeenCalledTimes(1)
   const dear = gatewayOf(app)?.models.pi?.find(({ id }) => id === 'claude-fable-5')
   expect(dear).toMatchObject({ availability: 'requires_payment' })
+})
+
+test.each(['', '/v1/'])('an organisation brings providers of its own, whose address ends in "%s"', async (end) => {
+  const app = await startAccountApp()
+  const { gateway, urls } = app.service
+  const ofAcme = ({ authorization, 'x-api-key': key }: IncomingHttpHeaders) =>
+    /^(Bearer )?acme-key$/.test(`${authorization ?? key}`)
+  gateway.accepts = ofAcme
+  const painter = { id: 'brush', mode: 'image_generation' }
+  gateway.organizationProviders = [
+    { id: 'acme', name: 'Acme', models: [{ id: 'claude-opus-4-6' }, { id: 'gpt-5.4', agents: ['codex'] }] },
+    { id: 'acme-art', name: 'Acme Art', models: [painter] },
+    { id: 'keyless', name: 'Keyless', models: [{ id: 'gpt-5.4' }] },
+  ]
+  gateway.organizationKeys = ['acme', 'acme-art'].map((providerId) => {
+    return { providerId, connectionRevision: 1, endpoint: urls.global + end, apiKey: 'acme-key' }
+  })
+  await app.signIn('ada@example.com')
+  await vi.waitFor(() => expect(gatewayOf(app)).toBeDefined())
+  const shown = app.providers.listProviders().filter(({ source }) => source === 'organization')
+  expect(shown.map(({ id, connected }) => [id, connected])).toEqual([
+    ['acme', true],
+    ['acme-art', true],
+  ])
+  const ask = proxyOf(app, 'acme')
+  for (const agent of AGENT_KINDS) expect((await ask[agent]('claude-opus-4-6')).status, agent).toBe(200)
+
+  // Its pictures are made by who makes those of the user's own keys.
+  const { accounts, providers } = app
+  const access = createOwnAccess({ providers, secrets: accounts.secrets, fetch })
+  const model = access.listModels().find(({ providerId }) => providerId === 'acme-art')
+  if (!model) throw new Error('no pictures')
+  const owner = app.captureOwner()
+  const order = { id: 'o', model, owner, signal: AbortSignal.timeout(10_000) }
+  expect(await access.make(order, { prompt: 'a boat', pictures: [] }, async () => {})).toEqual(
+    app.service.media.picture,
+  )
 })
 
 test('Codex tells Grok of its tools as Grok knows them, also behind the gateway', async () => {

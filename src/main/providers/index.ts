@@ -116,8 +116,8 @@ export function createProviders(options: ProvidersOptions): Providers {
     return hasCustomProviderCredential(provider, secrets.readCustomProviderKey)
   }
 
-  const hasAccountKey = (provider: CatalogProvider) =>
-    provider.agents.some((agent) => readKey(provider, agent) !== null)
+  /** It is the same for every agent, and for pictures alone. */
+  const hasAccountKey = (provider: CatalogProvider) => readKey(provider, provider.agents[0] ?? 'codex') !== null
 
   const accountOf = ({ id, auth }: CatalogProvider) =>
     auth.native === 'codex' ? nativeLogins.readCodexAccount() : (signedIn.get(id) ?? serviceLogins.accountOf(id))

@@ -27,6 +27,7 @@ interface Change {
   readonly offerCode: string
   readonly effectiveAt: string
   readonly quotedAmountMinor: number | null
+  paymentAction?: unknown
 }
 
 /** One person's money. */
@@ -80,6 +81,8 @@ export function createBillingState() {
     ] as Record<string, unknown>[],
     /** Takes the place of the balance, for answers that can't be so. */
     balance: null as unknown,
+    /** How a larger plan is paid; null: with what the service knows already. */
+    upgradesBy: null as 'REDIRECT' | 'QR_CODE' | null,
     /** How often money was taken. */
     payments: 0,
   }
@@ -170,7 +173,7 @@ export function billingRoutes(
     const { offer, product } = findOffer(offerCode) ?? {}
     const { code, interval, amount, currency, creditAmount }: Partial<Offer> = offer ?? {}
     return {
-      ...{ ...said, quotedCurrency: 'USD', quoteExpiresAt: null, paymentAction: null },
+      ...{ paymentAction: null, ...said, quotedCurrency: 'USD', quoteExpiresAt: null },
       targetPlan: {
         product: { code: product?.code, level: product?.level },
         offer: { code, interval },
@@ -195,7 +198,7 @@ export function billingRoutes(
             terms: { amount, currency, creditAmount, rolloverCap: '0' },
             capturedAt: now(),
           },
-          pendingChange: change?.status === 'SCHEDULED' ? changeOf(change) : null,
+          pendingChange: change && /^(SCHEDULED|PENDING_PAYMENT)$/.test(change.status) ? changeOf(change) : null,
         },
       },
     }
@@ -206,12 +209,18 @@ export function billingRoutes(
         ? (act(purse.plan, purse) ?? subscriptionOf(purse))
         : refuse(404, 'SUBSCRIPTION_NOT_FOUND'),
     )
-  const withChange = (act: (change: Change, purse: Purse) => Answer | undefined) =>
-    withPurse((purse, _, id) => {
+  const withChange = (act: (change: Change, purse: Purse, request: AskedRequest) => Answer | undefined) =>
+    withPurse((purse, request, id) => {
       const { change } = purse
       if (change?.planChangeId !== id) return refuse(404, 'PLAN_CHANGE_NOT_FOUND')
-      return act(change, purse) ?? { body: changeOf(change) }
+      return act(change, purse, request) ?? { body: changeOf(change) }
     })
+
+  function upgrade(change: Change, purse: Purse): void {
+    Object.assign(change, { status: 'APPLIED', paymentAction: null })
+    billing.payments++
+    if (purse.plan) purse.plan.offerCode = change.offerCode
+  }
 
   return {
     'GET /api/billing/balance': withPurse(({ credits: { plan: ofPlan, purchased, promotional } }) => ({
@@ -280,13 +289,14 @@ export function billingRoutes(
       return { body: changeOf(change) }
     }),
     'GET /api/billing/plan-changes/:id': withChange(() => undefined),
-    'POST /api/billing/plan-changes/:id/confirm': withChange((change, purse) => {
+    'POST /api/billing/plan-changes/:id/confirm': withChange((change, purse, request) => {
+      const { upgradesBy } = billing
       if (change.status !== 'QUOTED') return undefined
       if (change.changeType === 'DOWNGRADE') change.status = 'SCHEDULED'
+      else if (!upgradesBy) upgrade(change, purse)
       else {
-        change.status = 'APPLIED'
-        billing.payments++
-        if (purse.plan) purse.plan.offerCode = change.offerCode
+        const paymentAction = payAction(request, change.planChangeId, upgradesBy)
+        Object.assign(change, { status: 'PENDING_PAYMENT', paymentAction })
       }
       return undefined
     }),
@@ -295,14 +305,16 @@ export function billingRoutes(
       change.status = 'CANCELLED'
       return undefined
     }),
-    'GET /pay/:id': (_, id) => {
-      const order = [...billing.purses.values()].flatMap(({ orders }) => orders).find((one) => one.orderId === id)
-      if (!order) return refuse(404, 'ORDER_NOT_FOUND')
-      return { html: `<!doctype html><title>Pay</title><a id="allow" href="/pay/${id}/done">Pay ${order.amount}</a>` }
-    },
+    'GET /pay/:id': (_, id) => ({
+      html: `<!doctype html><title>Pay</title><a id="allow" href="/pay/${id}/done">Pay</a>`,
+    }),
     'GET /pay/:id/done': (_, id) => {
-      const order = [...billing.purses.values()].flatMap(({ orders }) => orders).find((one) => one.orderId === id)
-      if (order) pay(order)
+      for (const purse of billing.purses.values()) {
+        const { orders, change } = purse
+        const order = orders.find(({ orderId }) => orderId === id)
+        if (order) pay(order)
+        if (change?.planChangeId === id && change.status === 'PENDING_PAYMENT') upgrade(change, purse)
+      }
       return { html: '<!doctype html><title>Paid</title>Go back to the app.' }
     },
     'GET /portal': () => ({ html: '<!doctype html><title>Portal</title>' }),

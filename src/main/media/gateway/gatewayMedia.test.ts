@@ -5,7 +5,7 @@ import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { makeUserData } from '../../accounts/testAccounts'
 import { ServerApiError } from '../../cloud'
-import { send } from '../../cloud/testing/faults'
+import { type Fault, send } from '../../cloud/testing/faults'
 import { createGatewayMediaState, gatewayMediaRoutes } from '../../cloud/testing/gatewayMedia'
 import { type Routes, refuse } from '../../cloud/testing/state'
 import type { GatewayCredentials, GatewayModelEntry } from '../../gateway/types'
@@ -16,13 +16,14 @@ import { createGatewayMedia, type GatewayMediaOptions } from './index'
 
 async function serve(routes: Routes) {
   const asked: string[] = []
+  const faults = new Map<string, Fault>()
   const server = http.createServer(async (message, response) => {
     const url = new URL(message.url ?? '/', 'http://gateway')
     const text = await textOf(message)
     asked.push(`${message.method} ${url.pathname}`)
     const { method = 'GET', headers } = message
     const request = { realm: 'global', path: url.pathname, query: url.searchParams, text, method, headers } as const
-    await send(response, undefined, () => {
+    await send(response, faults.get(`${method} ${url.pathname}`), () => {
       for (const [route, answer] of Object.entries(routes)) {
         const [, verb, path = ''] = /^(\w+) (.+)$/.exec(route) ?? []
         const found = verb === method && new RegExp(`^${path.replace(/:\w+/g, '([^/]+)')}$`).exec(url.pathname)
@@ -36,7 +37,7 @@ async function serve(routes: Routes) {
     server.close()
     server.closeAllConnections()
   })
-  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, asked }
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, asked, faults }
 }
 
 /** The gateway's media on a real database, with the stand-in for the cloud. `start` is one run of the app. */
@@ -353,6 +354,23 @@ test.each([
   expect(await status()).toMatchObject({ ok: false, errorCode: 'MEDIA_ADDRESS_REFUSED' })
   expect(app.cloud.asked.filter((asked) => asked.includes('/files/'))).toEqual([])
 })
+
+test.each([
+  ['studio/painter', 'POST /v1/images/generations'],
+  ['studio/sketcher', 'POST /v1/sketches'],
+  ['studio/director', 'POST /v1/films'],
+  ['studio/seedance-1-0', 'POST /contents/generations/tasks'],
+])(
+  'an order of %s whose answer is lost may have been made; one that comes too often was not',
+  async (modelId, address) => {
+    const { cloud, start } = await openGatewayMedia()
+    const { make } = await start()
+    cloud.faults.set(address, { kind: 'status', status: 504 })
+    await expect(make(modelId)).rejects.toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+    cloud.faults.set(address, { kind: 'status', status: 429 })
+    await expect(make(modelId)).rejects.toMatchObject({ code: expect.stringMatching(/REFUSED$/) })
+  },
+)
 
 test('a refused key is renewed once, before anything is lost', async () => {
   const app = await openGatewayMedia()

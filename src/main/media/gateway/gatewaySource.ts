@@ -6,6 +6,7 @@ import { isRecord } from '@marnu/maker-shared/records'
 import type { GatewayAccess } from '../../gateway/types'
 import type { Providers } from '../../providers/types'
 import { MediaFailure } from '../generation'
+import { codeOf } from '../generation/answers'
 import { dataUrlOf, imageFields } from '../generation/openaiImages'
 import type { MediaFiles } from '../mediaStore'
 import type { MediaModel, MediaSource, MediaWish, PlacedOrder } from '../types'
@@ -179,7 +180,7 @@ export function createGatewaySource(options: GatewaySourceOptions): MediaSource<
     },
     async make(order, wish, noteTask) {
       const make = order.model.route === 'guide' ? makeByGuide : makeByClient
-      return asFailure(make(order, wish, noteTask))
+      return asFailure(make(order, wish, noteTask), { isOrder: true })
     },
     async fetchMade(order, taskId) {
       if (order.model.route === 'client') return asFailure(awaitFilm(order, taskId))
@@ -204,12 +205,16 @@ function failureOf({ errorCode, message, retryable }: Pick<FailedCall, 'errorCod
   return new MediaFailure(message, { code: WAITING[errorCode] ?? errorCode })
 }
 
-async function asFailure<T>(work: Promise<T>): Promise<T> {
+async function asFailure<T>(work: Promise<T>, { isOrder = false } = {}): Promise<T> {
   try {
     return await work
   } catch (error) {
-    if (error instanceof GatewayHttpError && error.status < 500 && ![408, 429].includes(error.status)) {
-      throw new MediaFailure(error.message, { code: error.status === 401 ? 'LOGIN_REFUSED' : 'REFUSED' })
+    if (error instanceof GatewayHttpError) {
+      const { status, message } = error
+      const isRefusal = status >= 400 && status < 500 && status !== 408 && status !== 429
+      // Whoever only asks how it goes asks again.
+      if (!isOrder && !isRefusal) throw error
+      throw new MediaFailure(message, { code: status < 300 ? 'OUTCOME_UNKNOWN' : codeOf(status) })
     }
     if (!(error instanceof MediaInvocationError)) throw error
     throw failureOf({ errorCode: error.code, message: error.message, retryable: false })

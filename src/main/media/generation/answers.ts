@@ -9,7 +9,7 @@ export class MediaFailure extends Error {
   /** Why, in the words of the service, for the user. */
   readonly told: string
 
-  /** "LOGIN_REFUSED": the service takes the key or login no more. */
+  /** "LOGIN_REFUSED": the service takes the key or login no more. "OUTCOME_UNKNOWN": it may have been made. */
   constructor(message: string, { code = 'REFUSED', told = message } = {}) {
     super(message)
     this.code = code
@@ -31,7 +31,21 @@ export class GatewayImageError extends MediaFailure {
   }
 }
 
-export const codeOf = (status: number): string => (status === 401 ? 'LOGIN_REFUSED' : 'REFUSED')
+export function codeOf(status: number): string {
+  if (status === 401) return 'LOGIN_REFUSED'
+  return LOST_ANSWERS.includes(status) ? 'OUTCOME_UNKNOWN' : 'REFUSED'
+}
+
+/** Somebody between has given up: the model may be at work all the same. */
+export const LOST_ANSWERS: readonly number[] = [408, 502, 504, 524]
+
+/** Nobody has got the order. After every other fault of the network somebody may have. */
+export const NEVER_SENT: readonly string[] = [
+  ...['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'ENETUNREACH', 'EHOSTUNREACH', 'UND_ERR_CONNECT_TIMEOUT'],
+]
+
+export const CUT_OFF =
+  'The answer of the service was lost, since the connection broke off or Marnu ended. It may have been made, and charged. Ask the user before you order it again.'
 
 export interface ImageService {
   readonly model: string

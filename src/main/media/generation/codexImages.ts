@@ -1,6 +1,6 @@
 import { parseJson } from '@marnu/maker-shared/records'
 import { detectChatgptBridgeAuthInvalidationReason } from '../../providers'
-import { MediaFailure, parseResponse, readBounded, shortWords, toldReason } from './answers'
+import { codeOf, MediaFailure, parseResponse, readBounded, shortWords, toldReason } from './answers'
 import { ask, type Connection } from './connection'
 import { IMAGE_LIMIT_MS, MAX_IMAGE_ANSWER_BYTES, MAX_STATUS_BYTES } from './limits'
 import { bytesOf, dataUrlOf, imageFields } from './openaiImages'
@@ -24,5 +24,7 @@ async function httpError(response: Response): Promise<MediaFailure> {
   const told = toldReason(parseJson(body)) ?? (shortWords(body) || '未知错误')
   const message = `Codex 图像请求失败(HTTP ${status}):${told}`
   const endsLogin = detectChatgptBridgeAuthInvalidationReason(status, body) !== null
-  return new MediaFailure(message, { told, code: endsLogin ? 'LOGIN_REFUSED' : 'REFUSED' })
+  // A refusal can also be about something else than the login.
+  const code = endsLogin ? 'LOGIN_REFUSED' : status === 401 ? 'REFUSED' : codeOf(status)
+  return new MediaFailure(message, { told, code })
 }

@@ -19,6 +19,12 @@ export interface Connection {
 /** Whether the same question may have an answer a little later. */
 export const isPassing = (status: number): boolean => status === 408 || status === 429 || status >= 500
 
+/** The name that a service has given to a task, as a part of a path. Encoded, two dots would still be a way up. */
+export function pathPart(name: string): string {
+  if (/^\.{1,2}$/.test(name)) throw new MediaFailure('the service has named no task')
+  return encodeURIComponent(name)
+}
+
 interface Question {
   /** Sent as JSON, or as a form. */
   readonly body?: unknown

@@ -13,7 +13,7 @@ import { openProvidersOn } from '../../providers/testing/openProviders'
 import { storeMessage } from '../../sessions/persister/storeMessage'
 import { createMediaFiles } from '../mediaStore'
 import { MediaFailure } from './answers'
-import { isOwnAddress } from './connection'
+import { isOwnAddress, pathPart } from './connection'
 import { aspectSize, validateSize } from './imageSizes'
 import { createMediaGeneration, createOwnAccess, type MediaGenerationOptions } from './index'
 import { type Asked, mediaServices, PICTURE } from './mediaServices.testing'
@@ -195,7 +195,7 @@ test.each<[address: string, status: number, body: unknown, told: RegExp]>([
   ['https://api.openai.com/v1', 400, { error: { message: 'Your request was rejected.' } }, /Your request was rejected/],
   ['https://api.openai.com/v1', 200, { error: { message: 'Too much blood.' } }, /Too much blood/],
   ['https://api.openai.com/v1', 401, { error: { message: `Incorrect API key: ${KEY}` } }, /Incorrect API key/],
-  ['https://api.openai.com/v1', 502, '<html>Bad gateway', /Bad gateway/],
+  ['https://api.openai.com/v1', 503, '<html>Overloaded', /Overloaded/],
   ['https://api.x.ai/v1', 200, { data: [{ respect_moderation: false, url: 'https://x.ai/a' }] }, /moderation/],
   ['google', 200, { promptFeedback: { blockReason: 'PROHIBITED_CONTENT' } }, /PROHIBITED_CONTENT/],
   ['google', 200, { candidates: [{ finishReason: 'NO_IMAGE' }] }, /NO_IMAGE/],
@@ -290,6 +290,31 @@ test('a picture whose answer is lost is not ordered again unasked', async () => 
   expect(await generation.order(picture, allow)).toMatchObject({ ok: true })
 })
 
+test.each([
+  ['https://api.openai.com/v1', 504, 'image'],
+  ['https://api.x.ai/v1', 502, 'video'],
+  ['google', 524, 'image'],
+] as const)(
+  'somebody between gives up on %s with %i: it may have been made, and is not paid for twice',
+  async (address, status, kind) => {
+    const { app, addProvider, services, start, say } = await open()
+    const id = address === 'google' ? 'google' : 'mine'
+    if (id === 'google') await app.ask(channels.storeBuiltinApiKey, id, KEY)
+    else await addProvider(address)
+    services.answerWith(() => ({ status, body: '<html>Gave up' }))
+    const generation = start()
+    const wanted = order(modelOf(generation, id, kind))
+    const lost = { ok: false, code: 'OUTCOME_UNKNOWN', message: expect.stringContaining('Gave up') }
+    expect(await generation.order(wanted, allow)).toMatchObject(lost)
+    services.answerWith(() => undefined)
+    expect(await generation.order(wanted, allow)).toMatchObject({ ok: false, code: 'OUTCOME_UNKNOWN' })
+    expect(services.ordered()).toHaveLength(1)
+    say('try again')
+    services.finishFilms()
+    expect(await generation.order(wanted, allow)).toMatchObject({ ok: true })
+  },
+)
+
 test('a film outlives a login that has ended, and is told when the service gives it up', async () => {
   const { addProvider, services, start, shown } = await open()
   await addProvider('https://api.x.ai/v1')
@@ -322,6 +347,11 @@ test.each([
   ['http://127.0.0.1:7001/a.png', 'http://127.0.0.1:7000/v1', false],
 ])('a file at %s of %s is fetched: %s', (address, baseUrl, isFetched) => {
   expect(isOwnAddress(address, baseUrl)).toBe(isFetched)
+})
+
+test('the name of a task leads nowhere else', () => {
+  expect(pathPart('a/../b?c')).toBe('a%2F..%2Fb%3Fc')
+  expect(() => pathPart('..')).toThrow('no task')
 })
 
 test('another source makes what the user has chosen it for, and finds an order whose answer was lost', async () => {
@@ -379,6 +409,17 @@ test('another source makes what the user has chosen it for, and finds an order w
   isMade = true
   tellChanged()
   await expect.poll(shown).toMatchObject([{ state: 'done', providerId: 'pelim' }])
+
+  // Who names an order before it is sent may hear later that nobody knows what came of it.
+  let sent = 0
+  gateway.make = async (_order, _wish, noteTask) => {
+    await noteTask('another')
+    sent++
+    throw new MediaFailure('the answer was lost', { code: 'OUTCOME_UNKNOWN' })
+  }
+  const lost = order(modelOf(generation, 'pelim', 'video'))
+  for (const _ of [1, 2]) expect(await generation.order(lost, allow)).toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  expect([sent, shown().at(-1)?.state]).toEqual([1, 'failed'])
 })
 
 test('no redirect leads away from the service, and no file is endless', async () => {

@@ -5,7 +5,7 @@ import { errorCode, errorText } from '../../foundation/errorCode'
 import { OwnerScopeSupersededError, type OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
 import type { MediaFiles } from '../mediaStore'
-import { MediaFailure } from './answers'
+import { CUT_OFF, MediaFailure, NEVER_SENT } from './answers'
 import type { Invocations, StoredOrder } from './invocations'
 import { FILM_LIMIT_MS, type POLLING } from './limits'
 import type { MediaSource, MediaWish, OrderOutcome, PlacedOrder } from './types'
@@ -37,12 +37,6 @@ export interface OrderPlace {
 const CONNECTION_FAULTS = ['LOGIN_REFUSED', 'NOT_CONNECTED', 'CONNECTION_CHANGED']
 /** It goes on after a while, too. */
 export const UNREACHABLE = 'UNREACHABLE'
-
-/** Nobody has got the order. After every other fault of the network somebody may have. */
-const NEVER_SENT = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'ENETUNREACH', 'EHOSTUNREACH', 'UND_ERR_CONNECT_TIMEOUT']
-
-const CUT_OFF =
-  'The answer of the service was lost, since the connection broke off or Marnu ended. It may have been made, and charged. Ask the user before you order it again.'
 
 /** What becomes of an order, step by step. After each step is stored how far it is. */
 export function createOrderWork({ sources, files, show, polling, signal, log }: OrderWorkOptions) {
@@ -162,13 +156,14 @@ export function createOrderWork({ sources, files, show, polling, signal, log }: 
       return { ok: false, id, code, message, isPostponed: true }
     }
     const isCutOff = failure !== error && !NEVER_SENT.includes(errorCode(causeOf(error)) ?? '')
-    if (!taskId && (isCutOff || code === 'OUTCOME_UNKNOWN')) {
-      await place.invocations.fail(id, 'unknown')
-      return { ok: false, id, code: 'OUTCOME_UNKNOWN', message: `${CUT_OFF} (${message})` }
-    }
+    const isUnknown = code === 'OUTCOME_UNKNOWN' || (!taskId && isCutOff)
     // A picture has no place in the conversation before it is there: its agent tells what went wrong.
-    if (taskId) await tell(place, order, { state: 'failed', ...aboutOf(order), reason: told })
-    await place.invocations.fail(id, 'failed', told)
+    if (taskId) await tell(place, order, { state: 'failed', ...aboutOf(order), ...(!isUnknown && { reason: told }) })
+    await place.invocations.fail(id, isUnknown ? 'unknown' : 'failed', told)
+    if (isUnknown) {
+      const about = message.startsWith(CUT_OFF) ? message : `${CUT_OFF} (${message})`
+      return { ok: false, id, code: 'OUTCOME_UNKNOWN', message: about }
+    }
     return { ok: false, id, code, message }
   }
 

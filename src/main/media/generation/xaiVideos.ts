@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord, parseJson, textOf } from '@marnu/maker-shared/records'
 import { codeOf, MediaFailure, readBounded, shortWords, toldReason } from './answers'
-import { ask, type Connection, download, isPassing } from './connection'
+import { ask, type Connection, download, isPassing, pathPart } from './connection'
 import { MAX_FILM_BYTES, MAX_STATUS_BYTES, REQUEST_LIMIT_MS } from './limits'
 import { dataUrlOf } from './openaiImages'
 import type { MediaWish } from './types'
@@ -33,7 +33,7 @@ export async function submitXaiVideo(connection: Connection, model: string, wish
 
 /** The film, or null while it is being made. What isn't a `MediaFailure` says nothing of the film. */
 export async function fetchXaiVideo(connection: Connection, id: string): Promise<Buffer | null> {
-  const response = await ask(connection, `/videos/${encodeURIComponent(id)}`, { limitMs: REQUEST_LIMIT_MS })
+  const response = await ask(connection, `/videos/${pathPart(id)}`, { limitMs: REQUEST_LIMIT_MS })
   const { status: code } = response
   const answer = await readAnswer(response)
   if (isPassing(code)) throw new Error(`the service can't say how the film goes (HTTP ${code})`)

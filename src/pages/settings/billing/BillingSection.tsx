@@ -13,7 +13,6 @@ import { openPaymentPage, PaymentDialog } from './PaymentDialog'
 import { Payments } from './Payments'
 import { PlanCard } from './PlanCard'
 import { PlanChangeDialog } from './PlanChangeDialog'
-import { purchaseKey, settlePurchase } from './purchaseKeys'
 import { ShopDialog } from './ShopDialog'
 import { useBilling } from './useBilling'
 
@@ -27,7 +26,7 @@ export function BillingSection() {
 type Shown =
   | { readonly kind: 'plans' | 'credit' }
   | { readonly kind: 'payment'; readonly order: PaymentOrder }
-  | { readonly kind: 'change'; readonly change: PlanChange; readonly name: string; readonly offerCode: string }
+  | { readonly kind: 'change'; readonly change: PlanChange; readonly name: string }
 
 function OwnBilling({ account }: { readonly account: AuthState }) {
   const t = useText()
@@ -48,8 +47,8 @@ function OwnBilling({ account }: { readonly account: AuthState }) {
     const request = { offerCode: offer.code }
     setShown(undefined)
     await tellFailure(async () => {
-      const change = await hostBridge.billing.quotePlanChange({ request, idempotencyKey: purchaseKey(request) })
-      setShown({ kind: 'change', change, name: product.name, ...request })
+      const change = await hostBridge.billing.quotePlanChange({ request, idempotencyKey: crypto.randomUUID() })
+      setShown({ kind: 'change', change, name: product.name })
     })
   }
   const isTopup = ({ productCode }: PaymentOrder) =>
@@ -71,6 +70,9 @@ function OwnBilling({ account }: { readonly account: AuthState }) {
           products={products}
           action={action}
           onChoose={() => setShown({ kind: 'plans' })}
+          onPay={(change) =>
+            setShown({ kind: 'change', change, name: nameOf(change.targetPlan?.product.code ?? '') ?? '' })
+          }
           onChanged={read}
         />
       )}
@@ -86,25 +88,9 @@ function OwnBilling({ account }: { readonly account: AuthState }) {
         />
       )}
       {shown?.kind === 'payment' && (
-        <PaymentDialog
-          order={shown.order}
-          isTopup={isTopup(shown.order)}
-          onClosed={(order) => {
-            if (order.status !== 'PENDING') settlePurchase(order)
-            closeAndRead()
-          }}
-        />
+        <PaymentDialog order={shown.order} isTopup={isTopup(shown.order)} onClosed={closeAndRead} />
       )}
-      {shown?.kind === 'change' && (
-        <PlanChangeDialog
-          change={shown.change}
-          name={shown.name}
-          onClosed={() => {
-            settlePurchase(shown)
-            closeAndRead()
-          }}
-        />
-      )}
+      {shown?.kind === 'change' && <PlanChangeDialog change={shown.change} name={shown.name} onClosed={closeAndRead} />}
     </>
   )
 }

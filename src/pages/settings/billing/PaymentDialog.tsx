@@ -1,5 +1,5 @@
 import type { PaymentAction, PaymentOrder } from '@marnu/maker-shared/channels'
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
@@ -19,7 +19,7 @@ interface PaymentDialogProps {
   readonly order: PaymentOrder
   /** An order for credit can be cancelled and paid in another try; one for a plan simply ends unpaid. */
   readonly isTopup: boolean
-  readonly onClosed: (order: PaymentOrder) => void
+  readonly onClosed: () => void
 }
 
 type Stage = 'paying' | 'arriving' | 'done' | 'over'
@@ -37,7 +37,8 @@ export function PaymentDialog({ order: first, isTopup, onClosed }: PaymentDialog
   const [order, setOrder] = useState(first)
   const { orderId, paymentAction } = order
   const stage = stageOf(order)
-  useOrder(order, setOrder)
+  const read = useCallback(() => hostBridge.billing.getOrder({ orderId }), [orderId])
+  useLookAgain(stage === 'paying' || stage === 'arriving', read, setOrder)
 
   const step = (act: 'cancelTopup' | 'retryTopup') =>
     tellFailure(async () => {
@@ -45,12 +46,12 @@ export function PaymentDialog({ order: first, isTopup, onClosed }: PaymentDialog
       setOrder(next)
       if (act === 'retryTopup' && next.paymentAction) await openPaymentPage(t, next.paymentAction)
     })
-  const close = () => exit.close(() => onClosed(order))
+  const close = () => exit.close(onClosed)
   return (
     <Dialog
       exit={exit}
       title={t('billing.payment.title')}
-      onDismissed={() => onClosed(order)}
+      onDismissed={onClosed}
       actions={
         <>
           {isTopup && stage === 'paying' && (
@@ -74,12 +75,7 @@ export function PaymentDialog({ order: first, isTopup, onClosed }: PaymentDialog
         </>
       }
     >
-      {stage === 'paying' && paymentAction?.type === 'QR_CODE' && (
-        <div className={styles.code}>
-          <QrCode value={paymentAction.value} label={t('billing.payment.code')} />
-          <p>{t('billing.payment.scan')}</p>
-        </div>
-      )}
+      {stage === 'paying' && <PaymentCode action={paymentAction} />}
       <p role="status" className={styles.progress}>
         {(stage === 'paying' || stage === 'arriving') && <Spinner size={14} />}
         {stage === 'over' ? t(`billing.orders.status.${order.status}`) : t(`billing.payment.${stage}`)}
@@ -98,20 +94,18 @@ export async function openPaymentPage(t: Translate, action: PaymentAction): Prom
   }
 }
 
-/** Reads the order anew until nothing more comes of it. */
-function useOrder(order: PaymentOrder, onRead: (order: PaymentOrder) => void): void {
-  const { orderId } = order
-  const isWaiting = ['paying', 'arriving'].includes(stageOf(order))
+/** Reads anew what waits, until nothing more comes of it. */
+export function useLookAgain<T>(isWaiting: boolean, read: () => Promise<T>, onRead: (found: T) => void): void {
   useEffect(() => {
     if (!isWaiting) return
     let isGone = false
     let timer: ReturnType<typeof setTimeout>
     const look = async () => {
       try {
-        const next = await hostBridge.billing.getOrder({ orderId })
+        const next = await read()
         if (!isGone) onRead(next)
       } catch (error) {
-        createPageLogger('renderer/billing').info('an order could not be read', { error })
+        createPageLogger('renderer/billing').info('a payment could not be read', { error })
       }
       if (!isGone) timer = setTimeout(look, LOOK_AGAIN_MS)
     }
@@ -120,5 +114,17 @@ function useOrder(order: PaymentOrder, onRead: (order: PaymentOrder) => void): v
       isGone = true
       clearTimeout(timer)
     }
-  }, [orderId, isWaiting, onRead])
+  }, [isWaiting, read, onRead])
+}
+
+/** The code with which people pay by their phone. */
+export function PaymentCode({ action }: { readonly action: PaymentAction | null }) {
+  const t = useText()
+  if (action?.type !== 'QR_CODE') return null
+  return (
+    <div className={styles.code}>
+      <QrCode value={action.value} label={t('billing.payment.code')} />
+      <p>{t('billing.payment.scan')}</p>
+    </div>
+  )
 }

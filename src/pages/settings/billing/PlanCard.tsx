@@ -1,25 +1,28 @@
-import type { BillingProduct, CurrentSubscription } from '@marnu/maker-shared/channels'
+import type { BillingProduct, CurrentSubscription, PlanChange } from '@marnu/maker-shared/channels'
 import { useState } from 'react'
 import { formatDay, formatPrice } from '../../common/billing/amounts'
 import { blocksPurchase, type PrimaryAction } from '../../common/billing/rules'
-import { showFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { confirm } from '../../ui/confirm'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
+import styles from './billing.module.css'
 import { PendingDowngradeNotice } from './PendingDowngradeNotice'
+import { showBillingFailure } from './showBillingFailure'
 
 interface PlanCardProps {
   readonly subscription: CurrentSubscription | null
   readonly products: readonly BillingProduct[]
   readonly action: PrimaryAction
   readonly onChoose: () => void
+  /** A larger plan begins once it is paid. */
+  readonly onPay: (change: PlanChange) => void
   readonly onChanged: () => Promise<void>
 }
 
 /** The plan of the account, what will become of it, and what the user can do about that. */
-export function PlanCard({ subscription, products, action, onChoose, onChanged }: PlanCardProps) {
+export function PlanCard({ subscription, products, action, onChoose, onPay, onChanged }: PlanCardProps) {
   const t = useText()
   const [isBusy, setBusy] = useState(false)
   const nameOf = (code: string | undefined) => products.find((product) => product.code === code)?.name
@@ -29,7 +32,7 @@ export function PlanCard({ subscription, products, action, onChoose, onChanged }
       await work()
       await onChanged()
     } catch (failure) {
-      showFailure(failure)
+      showBillingFailure(t, failure)
     } finally {
       setBusy(false)
     }
@@ -51,6 +54,7 @@ export function PlanCard({ subscription, products, action, onChoose, onChanged }
   const { subscriptionId, status, effectivePlan, pendingChange, hasPortal } = subscription
   const isEnding = status === 'CANCELLED'
   const isDowngrade = pendingChange?.changeType === 'DOWNGRADE' && pendingChange.status === 'SCHEDULED'
+  const undo = ({ planChangeId }: PlanChange) => void act(() => hostBridge.billing.cancelPlanChange({ planChangeId }))
   const end = async () => {
     const confirmed = await confirm({
       title: t(`${card}.cancelQuestion`),
@@ -95,14 +99,25 @@ export function PlanCard({ subscription, products, action, onChoose, onChanged }
           </>
         )}
       </SettingRow>
+      {pendingChange?.status === 'PENDING_PAYMENT' && (
+        <div className={styles.notice}>
+          <p>{t('billing.planChange.unpaid', { name: nameOf(pendingChange.targetPlan?.product.code) ?? '' })}</p>
+          <span className={styles.choice}>
+            <Button disabled={isBusy} onClick={() => undo(pendingChange)}>
+              {t('billing.planChange.undo')}
+            </Button>
+            <Button variant="primary" onClick={() => onPay(pendingChange)}>
+              {t('billing.orders.pay')}
+            </Button>
+          </span>
+        </div>
+      )}
       {isDowngrade && (
         <PendingDowngradeNotice
           pending={pendingChange}
           targetName={nameOf(pendingChange.targetPlan?.product.code)}
           disabled={isBusy}
-          onUndo={() =>
-            void act(() => hostBridge.billing.cancelPlanChange({ planChangeId: pendingChange.planChangeId }))
-          }
+          onUndo={() => undo(pendingChange)}
         />
       )}
     </SettingGroup>

@@ -2,7 +2,6 @@ import type { BillingProduct, CurrentSubscription, PaymentOrder, PlanInterval } 
 import { useId, useState } from 'react'
 import { formatCredit, formatPrice } from '../../common/billing/amounts'
 import { blocksPurchase, type OfferRow, offersByProduct } from '../../common/billing/rules'
-import { showFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -12,7 +11,7 @@ import { SegmentedControl } from '../../ui/SegmentedControl'
 import { Select } from '../../ui/Select'
 import { useDialogExit } from '../../ui/useDialogExit'
 import styles from './billing.module.css'
-import { purchaseKey } from './purchaseKeys'
+import { showBillingFailure } from './showBillingFailure'
 
 interface ShopDialogProps {
   readonly kind: BillingProduct['kind']
@@ -64,13 +63,13 @@ export function ShopDialog({ kind, products, subscription, onBought, onChangePla
     const wish = fixed === null ? { ...request, amount: String(Number(own)) } : request
     setBusy(true)
     try {
-      const purchase = { request: wish, idempotencyKey: purchaseKey(wish) }
+      const purchase = { request: wish, idempotencyKey: crypto.randomUUID() }
       const order = await (isPlan
         ? hostBridge.billing.createSubscription({ ...purchase, request })
         : hostBridge.billing.createTopup(purchase))
       exit.close(() => onBought(order))
     } catch (failure) {
-      showFailure(failure)
+      showBillingFailure(t, failure)
       setBusy(false)
     }
   }

@@ -21,7 +21,11 @@ export function Model({ row, provider, custom, onShow }: ModelProps) {
   const t = useText()
   const [isEditing, setEditing] = useState(false)
   const { id, model, isShown, isForSessions } = row
-  const facts = [...(model.name === id ? [] : [id]), ...modelFacts(t, model, provider)]
+  const facts = [
+    ...(model.name === id ? [] : [id]),
+    ...modelFacts(t, model, provider),
+    ...(model.availability === 'requires_payment' ? [t('settings.providers.models.needsPayment')] : []),
+  ]
   return (
     <li className={styles.model}>
       <span className={styles.words}>

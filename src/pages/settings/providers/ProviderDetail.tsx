@@ -56,7 +56,7 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
       setRefreshing(false)
     }
   }
-  const models = (
+  const models = provider.agents.length > 0 && (
     <ModelList
       provider={provider}
       custom={custom}
@@ -72,7 +72,9 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
         text={
           login || provider.subscriptionAccount?.email
             ? loginText(t, provider, login?.program ?? provider.name)
-            : hostOf(addressOf(provider))
+            : provider.agents.length
+              ? hostOf(addressOf(provider))
+              : t('media.models.title')
         }
         mark={<ProviderMark name={provider.name} kind={markOf(provider)} addresses={addressesOf(provider)} />}
         backLabel={t('settings.providers.all')}

@@ -73,7 +73,7 @@ function ProviderRow({ provider, onOpen }: { readonly provider: ProviderView; re
 function ProviderStatus({ provider }: { readonly provider: ProviderView }) {
   const t = useText()
   const overrides = useStore(modelVisibility)
-  const { connected, suspended, source, loginRefused, problem } = provider
+  const { agents, connected, suspended, source, loginRefused, problem } = provider
   if (suspended) return <span className={styles.note}>{t('settings.providers.state.off')}</span>
   if (!connected) {
     const state = source === 'user' ? 'keyMissing' : 'signedOut'
@@ -87,6 +87,8 @@ function ProviderStatus({ provider }: { readonly provider: ProviderView }) {
       </span>
     )
   }
+  // What an organisation has for pictures alone.
+  if (!agents.length) return <span className={styles.note}>{t('media.models.title')}</span>
   const rows = modelRows(provider, overrides).filter(({ isForSessions }) => isForSessions)
   const shown = rows.filter(({ isShown }) => isShown).length
   if (!rows.length) return <span className={styles.warning}>{t('settings.providers.state.noModels')}</span>

@@ -1,4 +1,4 @@
-import type { ProviderView } from '@marnu/maker-shared/channels'
+import type { KeyQuota, ProviderView } from '@marnu/maker-shared/channels'
 import type { ReactNode } from 'react'
 import { formatAmount } from '../../common/money'
 import { addressesOf, logoAt, ProviderLogo } from '../../common/ProviderLogo'
@@ -10,7 +10,7 @@ import { useNow } from '../../common/useNow'
 import { hostBridge } from '../../host'
 import { useAgent } from '../../stores/agents'
 import { useProviderCatalog } from '../../stores/providerCatalog'
-import { useText } from '../../texts'
+import { type Translate, useText } from '../../texts'
 import styles from './usage.module.css'
 
 /** What is left of each subscription that the user works with, and of the keys that have limits. */
@@ -25,13 +25,9 @@ export function Subscriptions() {
     ...providers.filter(hasQuota).map((provider) => <Subscription key={provider.id} provider={provider} />),
     ...keyQuotas.flatMap(({ providerId, usage, budget }) => {
       const provider = providers.find(({ id }) => id === providerId)
-      const amounts = budget && {
-        spent: formatAmount({ amount: budget.spent, currency: budget.currency }),
-        limit: formatAmount({ amount: budget.limit, currency: budget.currency }),
-      }
       return provider
         ? [
-            <Card key={providerId} provider={provider} note={amounts && t('accountUsage.budget', amounts)}>
+            <Card key={providerId} provider={provider} note={budget && aboutBudget(t, budget)}>
               <QuotaList usage={usage} now={now} />
             </Card>,
           ]
@@ -48,6 +44,12 @@ export function Subscriptions() {
       {cards}
     </section>
   )
+}
+
+function aboutBudget(t: Translate, { spent, limit, spentToday, currency }: NonNullable<KeyQuota['budget']>): string {
+  const say = (amount: number) => formatAmount({ amount, currency })
+  const total = t('accountUsage.budget', { spent: say(spent), limit: say(limit) })
+  return spentToday === undefined ? total : `${total} · ${t('accountUsage.spentToday', { amount: say(spentToday) })}`
 }
 
 function Subscription({ provider }: { readonly provider: ProviderView }) {

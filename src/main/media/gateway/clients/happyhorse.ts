@@ -1,4 +1,5 @@
 import { recordOf, textOf } from '@marnu/maker-shared/records'
+import { pathPart } from '../../generation/connection'
 import { askGateway, type GatewayClientOptions, GatewayHttpError } from './gatewayHttp'
 import type { VideoPoll, VideoProvider, VideoRequest } from './videoTypes'
 
@@ -32,7 +33,7 @@ export const createHappyhorseProvider = (options: GatewayClientOptions): VideoPr
     throw new GatewayHttpError('Pelim Gateway has named no video task', 200, answer)
   },
   async poll(taskId, signal) {
-    return readPoll(await askGateway(options, `${TASKS_PATH}/${encodeURIComponent(taskId)}`, { signal }))
+    return readPoll(await askGateway(options, `${TASKS_PATH}/${pathPart(taskId)}`, { signal }))
   },
 })
 

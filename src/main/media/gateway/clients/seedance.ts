@@ -1,4 +1,5 @@
 import { recordOf, textOf } from '@marnu/maker-shared/records'
+import { pathPart } from '../../generation/connection'
 import { askGateway, type GatewayClientOptions, GatewayHttpError } from './gatewayHttp'
 import type { VideoCapabilities, VideoPoll, VideoProvider, VideoRequest } from './videoTypes'
 
@@ -27,7 +28,7 @@ export function createSeedanceProviders(options: GatewayClientOptions): readonly
       throw new GatewayHttpError('Pelim Gateway has named no video task', 200, answer)
     },
     async poll(taskId, signal) {
-      return readPoll(await askGateway(options, `${TASKS_PATH}/${encodeURIComponent(taskId)}`, { signal }))
+      return readPoll(await askGateway(options, `${TASKS_PATH}/${pathPart(taskId)}`, { signal }))
     },
   })
   const isNewer = (modelId: string) => /seedance-2[.-]5/i.test(modelId)

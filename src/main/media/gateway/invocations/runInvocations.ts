@@ -4,6 +4,7 @@ import { timeLimit } from '../../../foundation/timeLimit'
 import type { Logger } from '../../../foundation/types'
 import type { GatewayCredentials } from '../../../gateway/types'
 import { repeatAfterLoss } from '../../../localDb'
+import { CUT_OFF, LOST_ANSWERS, NEVER_SENT } from '../../generation/answers'
 import { MediaInvocationError } from '../failures'
 import type { GuidePoll, PreparedMediaInvocationGuide } from '../guides/types'
 import {
@@ -57,16 +58,8 @@ export interface InvocationRunOptions extends ResultOptions, ConnectionOptions {
   readonly assertStillOffered: (guide: PreparedMediaInvocationGuide) => void
 }
 
-/** Nobody has got the request. After every other fault of the network somebody may have. */
-const NEVER_SENT = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'ENETUNREACH', 'EHOSTUNREACH', 'UND_ERR_CONNECT_TIMEOUT']
-/** Somebody between has given up: the model may be at work all the same. */
-const LOST_ANSWERS = [408, 502, 504, 524]
-
-const outcomeUnknown = () =>
-  new MediaInvocationError(
-    'OUTCOME_UNKNOWN',
-    'The answer of the service was lost. It may have been made, and charged. Ask the user before you order it again.',
-  )
+const outcomeUnknown = (told?: string) =>
+  new MediaInvocationError('OUTCOME_UNKNOWN', told ? `${CUT_OFF} (${told})` : CUT_OFF)
 
 /** Sends what was prepared, once, and follows it until its media are saved. */
 export function createInvocationRuns(options: InvocationRunOptions) {
@@ -128,7 +121,8 @@ export function createInvocationRuns(options: InvocationRunOptions) {
       const response = await ask(connection, request.path, init, SUBMIT_TIMEOUT_MS)
       if (response.ok) return await readBoundedResponse(response, MAX_ANSWER_BYTES)
       const refusal = await refusalOf(response)
-      return await end(place, invocation, LOST_ANSWERS.includes(response.status) ? 'unknown' : 'failed', refusal)
+      if (!LOST_ANSWERS.includes(response.status)) return await end(place, invocation, 'failed', refusal)
+      return await end(place, invocation, 'unknown', outcomeUnknown(refusal.message))
     } catch (error) {
       if (error instanceof MediaInvocationError) return end(place, invocation, 'failed', error)
       // The next run of the app, or the next sign-in, finds it as it is.
