@@ -80,6 +80,13 @@ test('own work, an account by the browser, a second one, a switch in mid-turn, a
   await openSession(first, model, path.join(first.home, 'ada'))
   await say(page, 'work of ada')
   await page.getByText('I am at it').waitFor()
+  await listed(page, 'work of ada').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in new window' }).click()
+  const aside = await until('the second window', async () =>
+    first.pages().find((one) => one.url().includes('secondaryWindow=1') && !one.url().includes('/boot')),
+  )
+  // A page that was led elsewhere can't close its window.
+  await aside.evaluate(() => location.assign('#/settings'))
   await page.getByRole('main').getByRole('textbox').click()
   await page.keyboard.type('half a thought')
 
@@ -90,6 +97,7 @@ test('own work, an account by the browser, a second one, a switch in mid-turn, a
   await arrive(page, 'bob')
   isOver = true
   expect(await listed(page, 'work of ada').count()).toBe(0)
+  await until('the end of the window of her session', async () => first.pages().length === 1)
 
   await menuOf(page, 'bob').click()
   await page.getByRole('menuitemcheckbox', { name: /^Ada/ }).click()

@@ -15,7 +15,7 @@ import { connectUtilityModel } from './compose/utilityModel'
 import { closeLogging } from './foundation/logger'
 import type { DesktopStartupStatus } from './foundation/startup/startupStatus'
 import { createMainWindow } from './foundation/window/mainWindow'
-import { registerSessionWindows } from './foundation/window/sessionWindows'
+import { closeSessionWindows, registerSessionWindows } from './foundation/window/sessionWindows'
 
 /**
  * Builds the app and connects its subsystems; `compose/` holds the areas, one screen each. Between them others get their
@@ -42,6 +42,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
     void readySteps.run()
   })
   registerSessionWindows({ shell, router, backgroundColor: mainWindow.backgroundColor })
+  core.accounts.appSessionCommitBoundaryHook.set(() => closeSessionWindows(shell.windows))
   serveSidebar(core, mainWindow)
   connectNotifications(core, data, sessions, mainWindow, onScheduleNews)
   shell.lifecycle.onWillQuit(closeLogging)

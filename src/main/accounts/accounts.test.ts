@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { createLogger } from '../foundation/logger'
-import { createAccounts, hasPersistedSessionHint } from '.'
+import { createAccounts, createOwnerStay, hasPersistedSessionHint } from '.'
 import { createOwnerBoundary } from './ownerBoundary'
 import { makeEncryption, makeUserData } from './testAccounts'
 
@@ -171,6 +171,14 @@ test('features of the cloud account: refused without one, postponed while the ow
   expect(ask).toThrow('[PRECONDITION_FAILED] App session is switching')
   release()
   expect(ask).not.toThrow()
+})
+
+test('what hangs while an owner leaves keeps nobody from his data', async () => {
+  const stay = createOwnerStay(createLogger('accounts'), 20)
+  stay.onOwnerOpened(() => () => new Promise(() => {}))
+  stay.ownerOpened()
+  await stay.endOwnerWork()
+  stay.ownerOpened()
 })
 
 test('every owner has a folder of their own', () => {

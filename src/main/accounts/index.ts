@@ -28,14 +28,19 @@ export function createAccounts({ userDataDir, encryption, passive = false }: Acc
   const persisted = createPersistedAppSession(userDataDir)
   const sessions = createAppSessions({ persistMode: persisted.writeMode, log })
   const boundary = createOwnerBoundary({ userDataDir, passive, log })
+  const stay = createOwnerStay(log)
 
   return {
     ...sessions,
     ...createOwnerFolders(userDataDir, () => sessions.getActiveAppSession().dataOwnerId),
     ...boundary,
-    ...createOwnerStay(log),
+    ...stay,
     secrets: createSecrets({ userDataDir, encryption, session: sessions, log }),
     readLastMode: persisted.readMode,
-    enterOwner: (mode, ownerId) => enterOwner({ sessions, boundary, userDataDir, passive, log }, mode, ownerId),
+    async enterOwner(mode, ownerId) {
+      const entered = await enterOwner({ sessions, boundary, userDataDir, passive, log }, mode, ownerId)
+      stay.ownerEntered()
+      return entered
+    },
   }
 }

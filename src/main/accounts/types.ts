@@ -208,6 +208,9 @@ export interface OwnerStay {
   ownerOpened(): void
   /** The owner is about to leave. Resolves when nothing works for him any more; until then his data has to stay open. */
   endOwnerWork(): Promise<void>
+  /** From the end of his work until the next owner is there: what begins now would outlast him. */
+  isOwnerLeaving(): boolean
+  ownerEntered(): void
 }
 
 export interface Accounts extends AppSessions, OwnerFolders, StableOwnerBoundary, OwnerStay {

@@ -24,6 +24,8 @@ export interface AccountChangeOptions {
   readonly passive: boolean
   /** After each attempt, also one that has failed. */
   readonly onSettled: () => void
+  /** Signing in has kept an account that was about to be deleted. */
+  readonly onDeletionRestored: (accountKey: string) => void
   /** Whose services are asked from now on; null for nobody's. */
   readonly setRealm: (realm: AccountRealm | null) => void
   readonly log: Logger
@@ -151,6 +153,7 @@ export function createAccountChanges(options: AccountChangeOptions): AccountChan
             { replaceUnreadable: true },
           )
           deletionRestoredFor = deletionRestored ? accountKey : null
+          if (deletionRestored) options.onDeletionRestored(accountKey)
           begin(account, pair.refreshToken, pair)
         },
       })
@@ -170,7 +173,7 @@ export function createAccountChanges(options: AccountChangeOptions): AccountChan
     },
 
     async switchTo(accountKey) {
-      if (session.current()?.accountKey === accountKey && !session.isRefused()) return
+      if (saved.find(accountKey).isCurrent && !session.isRefused()) return
       const { account, commit } = await saved.prepareSwitch(accountKey)
       await change({
         next: ownerOf(account),
@@ -184,7 +187,7 @@ export function createAccountChanges(options: AccountChangeOptions): AccountChan
 
     async logOut(accountKey) {
       const account = saved.find(accountKey)
-      if (!account.isCurrent) {
+      if (session.current()?.accountKey !== accountKey) {
         saved.revokeLoggedOutAccountBestEffort(account, null, await saved.forget(account))
         return
       }

@@ -1,5 +1,6 @@
 import type { AuthState, AuthUser } from '@marnu/maker-shared/channels'
-import { type Accounts, AUTH_ACCOUNT_DELETION_RECEIPT_KEY } from '../accounts'
+import type { Accounts } from '../accounts'
+import { hasAccountDeletionReceipt } from './deletionReceipt'
 import type { AccountSession, SignedInAccount } from './signIn/accountSession'
 
 export function mapAccountToAuthUser({ accountKey, metadata }: SignedInAccount): AuthUser {
@@ -44,7 +45,7 @@ export function readAuthState({ accounts, session, ...facts }: AuthStateFacts): 
     mustSignInAgain: account !== null && session.isRefused(),
     isCanary: account !== null && facts.isCanary,
     deviceId: facts.deviceId,
-    hasAccountDeletionReceipt: !accounts.secrets.isPersistedSecretAbsent(AUTH_ACCOUNT_DELETION_RECEIPT_KEY),
+    hasAccountDeletionReceipt: hasAccountDeletionReceipt(accounts.secrets, account?.accountKey ?? null),
     accountDeletionRestored: account !== null && facts.accountDeletionRestored,
     credentialStoreUnavailable: !accounts.secrets.isCredentialEncryptionAvailable(),
   }

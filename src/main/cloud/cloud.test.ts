@@ -1,6 +1,12 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import type { AuthState, accountChannels, LoginAction, LoginAnswer } from '@marnu/maker-shared/channels'
+import type {
+  AuthState,
+  accountChannels,
+  LoginAction,
+  LoginAnswer,
+  SavedAccountList,
+} from '@marnu/maker-shared/channels'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createAccounts, type SecretFiles } from '../accounts'
 import { makeEncryption, makeUserData } from '../accounts/testAccounts'
@@ -338,6 +344,22 @@ test('saved accounts: a switch needs no network, a logged-out one is gone for go
   expect(await next.ask('switchTo', bob)).toMatchObject({ user: { name: 'bob' } })
 })
 
+test('an account whose data could not be opened can be chosen again', async () => {
+  const app = startApp()
+  let isBroken = true
+  app.allowAccounts(async (request) => {
+    await app.changeOwner(request)
+    if (isBroken) app.accounts.commitActiveAppSession('signed-out')
+    return 'done'
+  })
+  await app.signIn('ada@example.com')
+  expect(app.cloud.getAuthState()).toMatchObject({ mode: 'signed-out', user: null })
+  const { accounts } = (await app.ask('listSaved')) as SavedAccountList
+  expect(accounts).toMatchObject([{ displayName: 'ada', isCurrent: false }])
+  isBroken = false
+  expect(await app.ask('switchTo', accounts[0]?.accountKey)).toMatchObject({ mode: 'cloud', user: { name: 'ada' } })
+})
+
 test('a code for the deletion of an account belongs to whoever asked for it', async () => {
   const app = startApp()
   app.allowAccounts()
@@ -355,6 +377,15 @@ test('a code for the deletion of an account belongs to whoever asked for it', as
     expiresAt: expect.any(Number),
   })
   expect(app.cloud.getAuthState().hasAccountDeletionReceipt).toBe(true)
+  await app.signIn('ada@example.com')
+  expect(app.cloud.getAuthState().hasAccountDeletionReceipt).toBe(false)
+  await app.signIn('bob@example.com')
+  expect(app.cloud.getAuthState().hasAccountDeletionReceipt).toBe(true)
+  // The user has confirmed it, and thinks better of it.
+  for (const person of service.state.people) person.isBeingDeleted = true
+  await app.signIn('bob@example.com')
+  const kept: Partial<AuthState> = { accountDeletionRestored: true, hasAccountDeletionReceipt: false }
+  expect(app.cloud.getAuthState()).toMatchObject(kept)
 })
 
 test('an account that tests new versions follows the beta channel, unless its user has chosen one', async () => {

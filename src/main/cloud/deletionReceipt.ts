@@ -1,7 +1,20 @@
 import type { AccountDeletionChallenge } from '@marnu/maker-shared/channels'
+import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { AUTH_ACCOUNT_DELETION_RECEIPT_KEY, AuthApiError, type SecretFiles } from '../accounts'
 import type { AccountSession } from './signIn/accountSession'
 import type { ClientFor } from './signIn/passports'
+
+/** Whether its deletion was asked for; of any account while none is in use. */
+export function hasAccountDeletionReceipt(secrets: SecretFiles, accountKey: string | null): boolean {
+  if (secrets.isPersistedSecretAbsent(AUTH_ACCOUNT_DELETION_RECEIPT_KEY)) return false
+  if (accountKey === null) return true
+  return parseJsonRecord(secrets.readSafe(AUTH_ACCOUNT_DELETION_RECEIPT_KEY))?.accountKey === accountKey
+}
+
+/** The account stays. */
+export function forgetAccountDeletion(secrets: SecretFiles, accountKey: string): void {
+  if (hasAccountDeletionReceipt(secrets, accountKey)) secrets.removeSafe(AUTH_ACCOUNT_DELETION_RECEIPT_KEY)
+}
 
 /** The user gets a code for the deletion of the account; the receipt stays here, encrypted, until it is over. */
 export async function requestAccountDeletionChallenge({

@@ -18,7 +18,7 @@ import { createAddressDialog } from './addressDialog'
 import { readAuthState } from './authState'
 import { maybeEnableBetaDefaultForEligibleUser, type UpdateChannel } from './betaDefault'
 import { createCanaryFlag } from './canaryFlag'
-import { requestAccountDeletionChallenge } from './deletionReceipt'
+import { forgetAccountDeletion, requestAccountDeletionChallenge } from './deletionReceipt'
 import { createDeviceId } from './deviceId'
 import { readLoginAction } from './loginActions'
 import { serveProfile } from './profile'
@@ -117,7 +117,9 @@ export function createCloud(options: CloudOptions): Cloud {
   })
   const serverApiFetch = createServerApi({ fetch: network.fetch, tokens: session.tokens, log })
   const saved = createSavedAccounts({
-    ...{ files, passports, clientFor, session, passive, now: Date.now, log },
+    ...{ files, passports, clientFor, passive, now: Date.now, log },
+    // Whose data could not be opened may try again.
+    currentKey: () => (accounts.getActiveAppSession().mode === 'cloud' && session.current()?.accountKey) || null,
     logOutAtService: async (realm, token) => {
       const { authApiBaseUrl: baseUrl = '' } = await network.loadClientEndpointsForRealm(realm)
       const body = { deviceId: deviceId() }
@@ -158,6 +160,7 @@ export function createCloud(options: CloudOptions): Cloud {
     ...{ files, persisted, saved, session, passive, log },
     changeOwner: changeOwner.call,
     onSettled: announce,
+    onDeletionRestored: (accountKey) => forgetAccountDeletion(secrets, accountKey),
     setRealm: network.setActiveSessionRealm,
   })
 

@@ -3,7 +3,7 @@ import { AuthApiError } from '../accounts'
 import { errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
 import type { ResourcePair } from './accountService/answers'
-import type { AccountSession, SignedInAccount } from './signIn/accountSession'
+import type { SignedInAccount } from './signIn/accountSession'
 import type { ClientFor, Passports } from './signIn/passports'
 import { isFinalRefusal } from './signIn/refreshFailure'
 import type { AccountMetadata, AccountVault, PassportSession } from './vault/records'
@@ -42,18 +42,19 @@ export function createSavedAccounts(options: {
   readonly files: VaultFiles
   readonly passports: Passports
   readonly clientFor: ClientFor
-  readonly session: Pick<AccountSession, 'current'>
+  /** Whose data is open. */
+  readonly currentKey: () => string | null
   /** Ends the session behind an access token. */
   readonly logOutAtService: (realm: SavedAccount['realm'], accessToken: string) => Promise<unknown>
   readonly passive: boolean
   readonly now: () => number
   readonly log: Logger
 }): SavedAccounts {
-  const { files, passports, clientFor, session, passive, now, log } = options
+  const { files, passports, clientFor, currentKey, passive, now, log } = options
 
   function list(): readonly SavedAccount[] {
     const vault = files.readVault()
-    return vault ? savedAccountSummaries(vault, session.current()?.accountKey ?? null) : []
+    return vault ? savedAccountSummaries(vault, currentKey()) : []
   }
 
   function find(accountKey: string): SavedAccount {

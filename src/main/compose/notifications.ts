@@ -15,7 +15,7 @@ export function connectNotifications(
   mainWindow: Pick<ReturnType<typeof createMainWindow>, 'tell'>,
   onScheduleNews: ReturnType<typeof connectSchedules>,
 ): void {
-  const { shell, router, userDataDir, texts, readySteps } = core
+  const { shell, router, accounts, userDataDir, texts, readySteps } = core
   const { turnNotifications, attention } = settingsChannels
   const start = createOnDemand(core)('notifications', { turnNotifications, attention }, async () => {
     const { createTurnNotifications } = await import('../notifications')
@@ -23,6 +23,7 @@ export function connectNotifications(
       userDataDir,
       shell,
       router,
+      accounts,
       captureOwner,
       records,
       coordinator,

@@ -1,6 +1,8 @@
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import { expect, test, vi } from 'vitest'
+import { createOwnerStay } from '../accounts'
 import { type Caller, createRouter } from '../foundation/router'
+import { silentLogger } from '../sessions/records.testing'
 import { createOnDemand } from './onDemand'
 
 const { listAvailableAgents } = sessionChannels.maker
@@ -13,12 +15,14 @@ function desktop() {
   } as unknown as Parameters<typeof createRouter>[0]
   const router = createRouter(shell)
   const quits = new Map<string, () => unknown>()
+  const accounts = createOwnerStay(silentLogger)
   const onDemand = createOnDemand({
     router,
+    accounts,
     quit: { onQuit: (name: string, step: () => void | Promise<void>) => quits.set(name, step) },
   } as unknown as Parameters<typeof createOnDemand>[0])
   const ask = () => router.dispatch({ kind: 'window', window } as Caller, listAvailableAgents.name, [])
-  return { router, onDemand, quits, ask }
+  return { router, accounts, onDemand, quits, ask }
 }
 
 test('the first requests load a subsystem once and are answered by it; a load that failed is tried again', async () => {
@@ -53,4 +57,18 @@ test('requests wait for the database, all but those that need none', async () =>
   expect(await held).toEqual(['pi'])
   router.holdBackAllBut([{ listAvailableAgents }], new Promise(() => {}))
   expect(ask()).toEqual(['pi'])
+})
+
+test('what an agent of the leaving owner still asks for is not loaded for the next one', async () => {
+  const { accounts, onDemand } = desktop()
+  let loads = 0
+  const browser = onDemand('browser', {}, async () => ({ of: ++loads, dispose() {} }), { ofOwner: true })
+  accounts.ownerOpened()
+  expect((await browser()).of).toBe(1)
+  const ended = accounts.endOwnerWork()
+  await expect(browser()).rejects.toThrow('leaving')
+  await ended
+  await expect(browser()).rejects.toThrow('leaving')
+  accounts.ownerEntered()
+  expect((await browser()).of).toBe(2)
 })

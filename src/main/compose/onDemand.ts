@@ -49,6 +49,8 @@ export function createOnDemand({ router, quit, accounts }: Pick<Core, 'router' |
     let ended: Promise<void> | undefined
     const get = () => {
       if (made) return made
+      // His agents work until their processes have ended. What they load now would serve the next owner, with his files.
+      if (ofOwner && accounts.isOwnerLeaving()) return Promise.reject(new Error(`${name}: the data owner is leaving`))
       const loading = ended ? ended.then(load) : load()
       made = loading
       loading.catch(() => {

@@ -11,6 +11,7 @@ const ada: NextOwner = { kind: 'account', ownerId: 'ada', realm: 'global', user:
 /** The data of owners, of which some can't be opened, and one session. */
 async function start({ broken = [] as readonly string[] } = {}) {
   const told: string[] = []
+  let isBlocked = false
   const accounts = createAccounts({ userDataDir: makeUserData(), encryption: makeEncryption() })
   const owner = () => accounts.getActiveAppSession().dataOwnerId
   accounts.onOwnerOpened(() => {
@@ -24,6 +25,8 @@ async function start({ broken = [] as readonly string[] } = {}) {
     {
       accounts,
       log: silentLogger,
+      texts: { t: (key: string) => key },
+      showNotice: (text: string) => void told.push(text),
       network: { getClientEndpointRealmConfig: () => ({}) },
       router: {
         holdBackAllBut: (_: unknown, over: Promise<unknown>, isOver: () => boolean) => (hold = { over, isOver }),
@@ -47,7 +50,7 @@ async function start({ broken = [] as readonly string[] } = {}) {
     } as never,
     { providers: { startForOwner: async () => {} } } as never,
     {
-      records: { reportInterrupted: async () => [] },
+      records: { reportInterrupted: async () => [], isStorageBlocked: () => isBlocked },
       coordinator: { restoreQueues: async () => {} },
       sessionHost: { listActiveSessions: () => [{ isTurnRunning: () => isTurnRunning }] },
     } as never,
@@ -64,6 +67,7 @@ async function start({ broken = [] as readonly string[] } = {}) {
     owner,
     change,
     setTurn: (isRunning: boolean) => (isTurnRunning = isRunning),
+    setDisk: (isFull: boolean) => (isBlocked = isFull),
     /** Whether what windows ask now will be refused, once that is settled. */
     async isRefused() {
       // That of the start has no end of this kind.
@@ -133,4 +137,39 @@ test('an expired sign-in closes the data only once no turn runs, and not at all 
   setTurn(false)
   await change({ kind: 'signed-out' }, { reason: 'expired' })
   expect(told).toEqual(['ada ends', 'closed', 'committed'])
+})
+
+test('nobody leaves what agents have said behind on a full disk', async () => {
+  const { told, owner, change, setDisk } = await start()
+  setDisk(true)
+  await expect(change(ada)).rejects.toMatchObject({ code: 'AUTH_FLOW_SUPERSEDED' })
+  expect([owner(), told.splice(0)]).toEqual(['local', ['databaseWrite.blocked']])
+  setDisk(false)
+  await change(ada)
+  expect(owner()).toBe('ada')
+})
+
+test('who was signed out when the app ended is signed out when it starts', async () => {
+  const userDataDir = makeUserData()
+  const startNow = async () => {
+    const accounts = createAccounts({ userDataDir, encryption: makeEncryption() })
+    const network = {
+      getClientEndpointRealmConfig: () => ({ realmManifestBaseUrls: { global: 'https://cloud.example' } }),
+    }
+    const core = { accounts, network, userDataDir, log: silentLogger, router: { holdBackAllBut() {} } }
+    const data = { open: async () => true }
+    const sessions = {
+      records: { reportInterrupted: async () => [] },
+      coordinator: { restoreQueues: async () => {} },
+    }
+    const models = { providers: { startForOwner: async () => {} } }
+    await createOwnerData(core as never, data as never, models as never, sessions as never, () => {}).openFirst()
+    return accounts
+  }
+  const first = await startNow()
+  expect(first.getActiveAppSession().mode).toBe('local')
+  // The cloud has refused the account, and the vault names nobody any more.
+  await first.endOwnerWork()
+  await first.enterOwner('signed-out')
+  expect((await startNow()).getActiveAppSession().mode).toBe('signed-out')
 })

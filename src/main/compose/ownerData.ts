@@ -8,7 +8,7 @@ import {
   settingsChannels,
   windowChannels,
 } from '@marnu/maker-shared/channels'
-import { type AppSession, type AppSessionMode, LOCAL_DATA_OWNER_ID } from '../accounts'
+import { type AppSession, type AppSessionMode, AuthApiError, LOCAL_DATA_OWNER_ID } from '../accounts'
 import type { ChangeOwner, NextOwner } from '../cloud'
 import { hasCloud } from '../cloud/addresses'
 import type { StartupResult } from '../localDb'
@@ -56,11 +56,14 @@ export function createOwnerData(
     }
   }
 
+  /** Whoever has signed out, or was, stays so until he chooses. */
+  const withoutAccount = (): Place => ({ mode: accounts.readLastMode() === 'signed-out' ? 'signed-out' : 'local' })
+
   async function firstPlace(): Promise<Place> {
     if (!hasCloud(network.getClientEndpointRealmConfig())) return { mode: 'local' }
     const { readStoredOwner } = await import('../cloud/storedOwner')
     const stored = readStoredOwner(userDataDir, accounts.secrets)
-    if (stored === null) return { mode: 'local' }
+    if (stored === null) return withoutAccount()
     if (stored === 'unreadable') return { mode: accounts.readLastMode() === 'local' ? 'local' : 'signed-out' }
     return stored === 'signed-out' ? { mode: 'signed-out' } : { mode: 'cloud', ownerId: stored.ownerId }
   }
@@ -100,7 +103,8 @@ export function createOwnerData(
 
   async function untilTurnsEnd(signal: AbortSignal): Promise<void> {
     const end = Date.now() + LAST_TURNS_MS
-    const isAtWork = () => sessionHost.listActiveSessions().some((session) => session.isTurnRunning())
+    const isAtWork = () =>
+      records.isStorageBlocked() || sessionHost.listActiveSessions().some((session) => session.isTurnRunning())
     while (isAtWork() && Date.now() < end) await wait(LOOK_EVERY_MS, undefined, { signal, ref: false })
   }
 
@@ -113,6 +117,10 @@ export function createOwnerData(
     }
     if (reason === 'expired') await untilTurnsEnd(signal)
     signal.throwIfAborted()
+    if (records.isStorageBlocked()) {
+      core.showNotice(core.texts.t('databaseWrite.blocked'))
+      throw new AuthApiError('AUTH_FLOW_SUPERSEDED', 409, 'What agents have said is not stored yet')
+    }
     // A start never asks. The last owner's data stays open while the user thinks.
     const ownerId = next.kind === 'account' && reason !== 'restored' ? next.ownerId : null
     const adoption = ownerId === null ? null : await data.adoption.load()

@@ -28,6 +28,7 @@ export function createAttention({ router, badge, windows }: AttentionOptions) {
     markSessionNeedsAttention(sessionId: string): void {
       if (!windows().some(({ label }) => label === 'main')) change(new Set([...waiting, sessionId]))
     },
+    forgetAll: () => change(new Set()),
     dispose: stop,
   }
 }

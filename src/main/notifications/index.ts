@@ -2,6 +2,7 @@ import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
 import type { ScheduleNews } from '@marnu/maker-shared/channels'
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import type { AppWindow, Shell } from '../../shell/types'
+import type { Accounts } from '../accounts'
 import type { InputCoordinator } from '../engine'
 import { type Clock, systemClock } from '../foundation/clock'
 import { createLogger } from '../foundation/logger'
@@ -24,6 +25,7 @@ export interface TurnNotificationsDeps {
     readonly badge: Shell['badge']
   }
   readonly router: Pick<Router, 'serve'>
+  readonly accounts: Pick<Accounts, 'onOwnerOpened'>
   readonly captureOwner: CaptureOwner
   readonly records: Pick<SessionRecords, 'onTurnEnded' | 'questions'>
   readonly coordinator: Pick<InputCoordinator, 'getProjection' | 'onProjection' | 'follow'>
@@ -113,6 +115,8 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
   stops.add(
     settings.dispose,
     attention.dispose,
+    // Nobody sees whose sessions they were.
+    deps.accounts.onOwnerOpened(() => attention.forgetAll),
     records.onTurnEnded((session, { kind, willResume }) => {
       const { id } = session
       // A turn that was stopped may end with an error.

@@ -6,6 +6,7 @@ import { settingsChannels } from '@marnu/maker-shared/channels'
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { AppWindow, NotificationOptions } from '../../shell/types'
+import { createOwnerStay } from '../accounts'
 import { createSessionHost } from '../engine'
 import { createInputCoordinator } from '../engine/input'
 import { done, FakeAgent, type FakeTurn, fail, say } from '../engine/testing/fakeAgent'
@@ -62,6 +63,8 @@ function startApp(turns: readonly FakeTurn[] = [], starts: readonly (string | nu
   const shown: NotificationOptions[] = []
   const opened: string[] = []
   const counts: number[] = []
+  const accounts = createOwnerStay(silentLogger)
+  accounts.ownerOpened()
   const desktop = { focused: undefined as AppWindow | undefined, windows: [] as AppWindow[], hasNotifications: true }
   createTurnNotifications({
     userDataDir,
@@ -76,6 +79,7 @@ function startApp(turns: readonly FakeTurn[] = [], starts: readonly (string | nu
       badge: { set: async (count) => void counts.push(count) },
     },
     router,
+    accounts,
     captureOwner: () => ({
       isCurrent: () => true,
       db: database.client,
@@ -102,6 +106,7 @@ function startApp(turns: readonly FakeTurn[] = [], starts: readonly (string | nu
     opened,
     /** What stood at the app's icon, one after another. */
     counts,
+    leave: accounts.endOwnerWork,
     /** Each notification as "title: body". */
     told: () => shown.map(({ title, body }) => `${title}: ${body}`),
     async send(text: string, sessionId = 's1') {
@@ -262,6 +267,9 @@ test('the icon tells how many sessions want the user: the main window says it, a
   expect(app.counts).toEqual([1, 2])
   await app.ask(settingsChannels.attention.set, [])
   expect(app.counts).toEqual([1, 2, 0])
+  await app.ask(settingsChannels.attention.set, ['s1'])
+  await app.leave()
+  expect(app.counts).toEqual([1, 2, 0, 1, 0])
 })
 
 test('many sessions share a notification, without secrets and long texts, and the one that waits comes first', async () => {

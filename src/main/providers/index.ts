@@ -326,6 +326,11 @@ export function createProviders(options: ProvidersOptions): Providers {
     onProvidersChanged: (listener) => listeners.add(listener),
     onProviderRemoved: (listener) => removals.add(listener),
     async startForOwner(scope) {
+      refusedLogins.forgetAll()
+      upstreamProblems.forgetAll()
+      groups.forgetLimits()
+      // What somebody signs in to is his.
+      programLogins.cancelAll()
       accountProviders.load()
       void catalog.refresh()
       await loginBindings
@@ -354,7 +359,7 @@ export function createProviders(options: ProvidersOptions): Providers {
       void importing?.then((stop) => stop())
       usages.dispose()
       groups.dispose()
-      programLogins.dispose()
+      programLogins.cancelAll()
       stopListening()
       listeners.clear()
       removals.clear()

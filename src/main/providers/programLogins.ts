@@ -19,7 +19,8 @@ export interface ProgramLogins {
   /** Whoever waits last ends it. */
   leave(providerId: string, who: unknown): void
   signOut(providerId: string): Promise<void>
-  dispose(): void
+  /** Nobody waits for any of them any more. */
+  cancelAll(): void
 }
 
 interface Attempt {
@@ -98,7 +99,7 @@ export function createProgramLogins(options: ProgramLoginOptions): ProgramLogins
       await program.signOut()
       await onSignedOut(providerId)
     },
-    dispose() {
+    cancelAll() {
       for (const { abort } of attempts.values()) abort.abort()
     },
   }

@@ -83,6 +83,19 @@ test('a provider that fails says why until it works again; a spoilt request says
   expect(problem()).toBeUndefined()
 })
 
+test('what a provider has refused to one owner is no concern of the next', async () => {
+  const app = await openProviders()
+  app.accounts.secrets.providerKeys.set('google', KEY)
+  const google = () => app.providers.listProviders().find(({ id }) => id === 'google')
+  await app.providers.reportLoginRefused('google', 'pi', { status: 401, headers: { authorization: `Bearer ${KEY}` } })
+  const bodyText = JSON.stringify({ error: { message: 'The credit balance of Firm is too low.' } })
+  app.providers.reportProviderUpstreamError('google', 'pi', { status: 429, bodyText })
+  expect(google()).toMatchObject({ loginRefused: true, problem: { code: 'quota' } })
+  await app.accounts.enterOwner('cloud', 'ada')
+  await app.providers.startForOwner(app.accounts.activeOwnerScopeKey())
+  expect([google()?.loginRefused ?? false, google()?.problem]).toEqual([false, undefined])
+})
+
 test('a ChatGPT token that has a successor already ends no login', async () => {
   const app = await openProviders()
   const exp = Date.now() / 1000 + 600

@@ -7,6 +7,8 @@ export interface RefusedLogins {
   report(providerId: string, agent: AgentKind, headers: HeaderMap): void
   /** The key or login works, or is a new one. */
   forget(providerId: string): void
+  /** Another owner has other keys. */
+  forgetAll(): void
 }
 
 /** Which providers no longer take their key or login. Only their next answer can tell whether that still holds. */
@@ -28,5 +30,6 @@ export function createRefusedLogins(
     forget(providerId) {
       if (refused.delete(providerId)) onChanged()
     },
+    forgetAll: () => refused.clear(),
   }
 }

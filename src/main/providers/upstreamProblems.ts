@@ -17,6 +17,8 @@ export interface UpstreamProblems {
   reportProviderUpstreamError(providerId: string, agent: AgentKind, refused: RefusedRequest): void
   /** The provider has answered as it should. */
   forget(providerId: string): void
+  /** What a provider has said was said to one owner. */
+  forgetAll(): void
 }
 
 /** What the last refused request said of its provider. What is wrong with a request itself only its session tells. */
@@ -39,6 +41,10 @@ export function createUpstreamProblems(onChanged: () => void, now: () => number)
     },
     forget(providerId) {
       if (problems.delete(providerId)) onChanged()
+    },
+    forgetAll() {
+      problems.clear()
+      toldAt.clear()
     },
   }
 }

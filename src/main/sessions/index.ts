@@ -82,12 +82,10 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     })
   }
 
-  /** First the queues, so that the end of a turn starts no other one. */
-  async function endOwnerWork({ host, coordinator }: LiveSide): Promise<void> {
-    isOwnerLeaving = true
-    await coordinator.endOwnerWork()
+  /** Answers those that it has ended, as far as they could be. */
+  async function endSessions(host: SessionHost, ended: readonly LiveSession[] = []): Promise<readonly LiveSession[]> {
     await host.endStarts()
-    const sessions = host.listActiveSessions()
+    const sessions = host.listActiveSessions().filter((session) => !ended.includes(session))
     await Promise.all(
       sessions.map((session) =>
         session.detach({ reason: 'account-boundary' }).catch((error) => {
@@ -95,9 +93,20 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
         }),
       ),
     )
+    return sessions
+  }
+
+  /** First the queues, so that the end of a turn starts no other one. */
+  async function endOwnerWork({ host, coordinator }: LiveSide): Promise<void> {
+    isOwnerLeaving = true
+    // They end at once. A full disk keeps what they store waiting, and no agent at work.
+    const queuesStored = coordinator.endOwnerWork()
+    // The start of another one may just have been decided on.
+    await endSessions(host, await endSessions(host))
     inputRecords.forgetDispatching()
     startedBefore = Date.now()
-    await persister.storeAll()
+    await persister.storeAll(captureOwner())
+    if (!chain.isBlocked()) await queuesStored
   }
 
   const changeStatus: SessionRecords['changeStatus'] = (sessionId, status) =>
@@ -165,6 +174,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
       )
     },
     reportInterrupted: () => reportInterruptedTurns(captureOwner(), startedBefore),
+    isStorageBlocked: () => chain.isBlocked(),
     // Writes run one after the other.
     whenStored: () => chain.enqueueDurableWrite('all that was said', async () => {}),
     freezeTurnMarkers: () => persister.freezeTurnMarkers(),

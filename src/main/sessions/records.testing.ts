@@ -50,6 +50,7 @@ export function startTestRecords(client: DbClient, files: Partial<FileSide> = {}
     router,
     pushes,
     storageWarnings: () => storageWarnings,
+    endOwnerWork: stay.endOwnerWork,
     /** What the windows were told on one channel, oldest first. */
     told: <T>(channel: string) => pushes.filter((push) => push.channel === channel).map(({ payload }) => payload as T),
     /** Without waiting for anything, as if some of it came too late. */

@@ -332,6 +332,7 @@ test('what a full disk refuses is kept, and stored as soon as there is room', as
     await vi.advanceTimersByTimeAsync(1000)
   }
   expect([app.storageWarnings(), (await app.session())?.turnEndedAt]).toEqual([1, null])
+  expect(app.records.isStorageBlocked()).toBe(true)
   connection.pragma('max_page_count = 1000000')
   await vi.advanceTimersByTimeAsync(1000)
   await app.settle()
@@ -340,6 +341,18 @@ test('what a full disk refuses is kept, and stored as soon as there is room', as
     ['assistant', answer],
   ])
   expect((await app.session())?.turnEndedAt).not.toBeNull()
+  expect(app.records.isStorageBlocked()).toBe(false)
+})
+
+test('an owner can leave though the disk takes nothing any more', async () => {
+  const app = startApp()
+  await app.send('write')
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  const { connection } = database
+  connection.pragma(`max_page_count = ${connection.pragma('page_count', { simple: true })}`)
+  app.agent.handle.emit(say('A long answer. '.repeat(10_000)), done())
+  await vi.waitFor(() => expect(app.records.isStorageBlocked()).toBe(true))
+  await app.endOwnerWork()
 })
 
 test('a picture of a tool is kept once there is room for it, and its row only names it', async () => {

@@ -96,6 +96,8 @@ export interface SessionRecords {
   reportInterrupted(): Promise<readonly InterruptedTurn[]>
   /** Resolves when everything that agents have said until now is stored. */
   whenStored(): Promise<void>
+  /** What was said waits for a disk that takes nothing: it would be lost with a change of the owner. */
+  isStorageBlocked(): boolean
   /** From now on a turn that ends is one that the quit cut off. Call it before the live sessions are closed. */
   freezeTurnMarkers(): void
   /** A pick of the system's folder dialog: new sessions may name this folder as writable. */

@@ -1,7 +1,7 @@
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import { afterEach, expect, test } from 'vitest'
 import { createFakeShell } from './fakeShell.testing'
-import { registerSessionWindows } from './sessionWindows'
+import { closeSessionWindows, registerSessionWindows } from './sessionWindows'
 
 const desktop = createFakeShell()
 afterEach(desktop.dispose)
@@ -31,4 +31,6 @@ test('a session opens near the pointer in one window of its own, but not where a
   await ask(openSessionInNewWindow, 's2', 0)
   await ask(openSessionInNewWindow, 's1', 0)
   expect([desktop.windows().length, second?.focused]).toEqual([3, 2])
+  closeSessionWindows(shell.windows)
+  expect(desktop.windows().map(({ label }) => label)).toEqual(['main'])
 })

@@ -42,6 +42,11 @@ export function registerSessionWindows({ shell: { windows }, router, backgroundC
   )
 }
 
+/** Their sessions belong to the owner who leaves. A page that was led elsewhere can't close its window by itself. */
+export function closeSessionWindows(windows: Pick<Shell['windows'], 'all'>): void {
+  for (const window of windows.all()) if (window.label === 'secondary') void window.close()
+}
+
 /** A window goes wherever its user does; until its page has read it, its address still names the session it begins with. */
 export function showsSession(window: AppWindow, sessionId: string): boolean {
   const { hash, searchParams } = new URL(window.route(), 'http://window')

@@ -57,6 +57,8 @@ export interface ProviderGroups {
   noteTurnEnd(sessionId: string): void
   /** A member has reached a limit. Answers who takes over, if anybody can. */
   noteLimit(request: GroupRequest, refused: GroupMember, resetAtMs: number | null): GroupMember | undefined
+  /** The limits of another owner's keys are others. */
+  forgetLimits(): void
   dispose(): void
 }
 
@@ -177,6 +179,7 @@ export function createProviderGroups(options: ProviderGroupOptions): ProviderGro
       tellChange()
       return next
     },
+    forgetLimits: () => cooling.clear(),
     dispose: stopServing,
   }
 }

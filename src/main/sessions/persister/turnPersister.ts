@@ -183,10 +183,10 @@ export class TurnPersister {
     if (this.#unstoredEnds.has(sessionId)) await this.whenStoredOrBlocked(owner)
   }
 
-  /** Everything that was said until now is stored when this resolves. */
-  async storeAll(): Promise<void> {
+  /** Everything that was said until now is stored when this resolves, unless the disk takes nothing. */
+  async storeAll(owner: OwnerWork): Promise<void> {
     this.#storeGrown()
-    await this.#chain.enqueueDurableWrite('all that was said', async () => {})
+    await this.#chain.whenStoredOrBlocked(owner)
   }
 
   /** The same for the end of the app. */

@@ -24,6 +24,8 @@ export class WriteChain {
   readonly #onBlocked: () => void
   readonly #inOrder = createWorkQueue()
   #blockedSince: number | undefined
+  /** The write whose turn it is was refused, and is tried again. */
+  #isWaiting = false
   #isClosing = false
   #endPause: (() => void) | undefined
   /** Who waits until all is stored, and for no full disk. */
@@ -56,6 +58,11 @@ export class WriteChain {
     }
   }
 
+  /** What was said waits for a disk that takes nothing. */
+  isBlocked(): boolean {
+    return this.#isWaiting
+  }
+
   /** Resolves once all that is queued now is written, or when nothing can be written for the moment. */
   whenStoredOrBlocked(owner: OwnerWork): Promise<void> {
     if (this.#blockedSince !== undefined) return Promise.resolve()
@@ -81,14 +88,17 @@ export class WriteChain {
       try {
         await write(owner)
         this.#blockedSince = undefined
+        this.#isWaiting = false
         return
       } catch (error) {
+        this.#isWaiting = false
         if (this.#isClosing || !PASSING_FAILURE.test(errorCode(error) ?? '')) throw error
         this.#blockedSince ??= Date.now()
         if (Date.now() - this.#blockedSince > STORAGE_RETRY_LIMIT_MS) throw error
         if (tries === 1) this.#logger.warn('messages wait until they can be stored', { label, error: errorText(error) })
         // A file that was only busy is free by then.
         if (tries === 2) this.#onBlocked()
+        this.#isWaiting = true
         await this.#pause()
       }
     }

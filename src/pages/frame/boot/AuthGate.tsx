@@ -15,14 +15,20 @@ export function AuthGate({ children }: { readonly children: ReactNode }) {
   const { isInitializing, canEnterApp, isChangingOwner } = useStore(appSession)
   const isOffered = useStore(account, (known) => known.isOffered)
   const isOpen = !isInitializing && canEnterApp
+  const isSignedOut = !isInitializing && !canEnterApp
   useEffect(() => {
     if (isOpen) signalAppEntered()
   }, [isOpen])
   return (
     <>
       {isOpen && children}
-      {!isInitializing && !canEnterApp && <Suspense>{isMainWindow && <SignInPage />}</Suspense>}
+      {isSignedOut && isMainWindow && (
+        <Suspense>
+          <SignInPage />
+        </Suspense>
+      )}
       {(isInitializing || isChangingOwner) && <OwnerCover />}
+      {isSignedOut && !isMainWindow && !isChangingOwner && <OwnerCover isSignedOut />}
       {isOffered && isMainWindow && (
         <Suspense>
           <AdoptionQuestion />
