@@ -53,6 +53,20 @@ async function signInByCode(page: Page, cloud: TestCloud, email: string): Promis
   await page.keyboard.press('Enter')
 }
 
+/** Clicks on the one link of the service's page, once it can be seen. */
+async function showThatOneIsHuman(page: Page): Promise<void> {
+  const dialog = page.getByRole('dialog', { name: 'Show that you are human' })
+  await dialog.waitFor()
+  await until('the end of the captcha', async () => {
+    if (!(await dialog.isVisible())) return true
+    await dialog
+      .getByRole('application')
+      .click({ position: { x: 30, y: 16 }, timeout: 1000 })
+      .catch(() => {})
+    return false
+  })
+}
+
 const listed = (page: Page, title: string) => page.getByRole('navigation').getByText(title)
 
 test('own work, an account by the browser, a second one, a switch in mid-turn, and a start without network', async () => {
@@ -145,7 +159,8 @@ test('a sign-in that the cloud ends lets the agent finish, and the same person g
   await page.getByRole('heading', { name: 'Sign in to Marnu' }).waitFor()
   await page.getByText('Your sign-in has ended').waitFor()
   cloud.heal('/api/auth/refresh')
-  await signInByCode(page, cloud, 'ada@example.com')
+  cloud.controls.captcha = 'required'
+  await Promise.all([signInByCode(page, cloud, 'ada@example.com'), showThatOneIsHuman(page)])
   await page.getByText('done at last').waitFor()
   await page.getByText('half a thought').waitFor()
 }, 180_000)

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { isReachable } from '@marnu/host-files/isReachable'
 import { agentBrowserChannels, browserChannels } from '@marnu/maker-shared/channels'
 import { createLogger } from '../foundation/logger'
@@ -23,7 +24,8 @@ export function connectBrowser(
   const load = async () => {
     const { createWebBrowser } = await import('../browser')
     const { keeper: tabs } = await sidebarTabs()
-    const profileDir = () => accounts.ownerScopedUserDataPath('web-browser')
+    // Who signs in may belong to nobody yet.
+    const profileDir = () => path.join(accounts.ownSettingsDir(), 'web-browser')
     const captchaAddress = async () => (await cloud?.())?.captchaAddress()
     return createWebBrowser({ shell, router, tabs, profileDir, captchaAddress, ...projects, t: texts.t, log })
   }

@@ -15,7 +15,7 @@ function desktop() {
   } as unknown as Parameters<typeof createRouter>[0]
   const router = createRouter(shell)
   const quits = new Map<string, () => unknown>()
-  const accounts = createOwnerStay(silentLogger)
+  const accounts = { ...createOwnerStay(silentLogger), getActiveAppSession: () => ({ mode: 'local' }) }
   const onDemand = createOnDemand({
     router,
     accounts,

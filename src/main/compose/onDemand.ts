@@ -47,12 +47,20 @@ export function createOnDemand({ router, quit, accounts }: Pick<Core, 'router' |
     let made: Promise<T> | undefined
     /** That of the last owner. */
     let ended: Promise<void> | undefined
+    /** Made while nobody's data was open, for who signs in. The next owner gets a new one. */
+    let isNobodys = false
+    const isNobodyThere = () => ofOwner && accounts.getActiveAppSession().mode === 'signed-out'
     const get = () => {
+      if (made && isNobodys && !isNobodyThere()) {
+        ended = end()
+        made = undefined
+      }
       if (made) return made
       // His agents work until their processes have ended. What they load now would serve the next owner, with his files.
       if (ofOwner && accounts.isOwnerLeaving()) return Promise.reject(new Error(`${name}: the data owner is leaving`))
       const loading = ended ? ended.then(load) : load()
       made = loading
+      isNobodys = isNobodyThere()
       loading.catch(() => {
         if (made === loading) made = undefined
       })

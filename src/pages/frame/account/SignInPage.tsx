@@ -1,6 +1,6 @@
 import type { LoginStatement, SavedAccount } from '@marnu/maker-shared/channels'
 import { ArrowLeft } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { lazy, Suspense, useEffect, useRef, useState } from 'react'
 import { AccountAvatar } from '../../common/account/AccountAvatar'
 import { switchAccount } from '../../common/account/switchAccount'
 import { hostBridge } from '../../host'
@@ -15,6 +15,8 @@ import styles from './SignInPage.module.css'
 import { SignInStep } from './SignInStep'
 import { useLogin } from './useLogin'
 import { useResendCountdown } from './useResendCountdown'
+
+const CaptchaHost = lazy(async () => ({ default: (await import('../../panels/captcha')).CaptchaHost }))
 
 interface SignInPageProps {
   /** Leads back to where the user came from. Without it nobody is signed in, and there is no such place. */
@@ -94,6 +96,9 @@ export function SignInPage({ onLeave }: SignInPageProps) {
             </p>
           )}
         </div>
+        <Suspense>
+          <CaptchaHost />
+        </Suspense>
         {statement && step !== 'done' && <Statement {...statement} />}
         {isSignedOut && isAtStart && (
           <Button variant="quiet" className={styles.skip} onClick={() => void switchAccount(null)}>

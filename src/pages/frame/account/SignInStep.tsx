@@ -74,8 +74,8 @@ function Problem({ code }: { readonly code: string | undefined }) {
   )
 }
 
-const requestLoginCode = async ({ act }: Login, identifier: string, { arm }: ResendCountdown) => {
-  if (await act({ type: 'request-code', kind: 'email', identifier })) arm()
+const requestLoginCode = async ({ requestCode }: Login, email: string, { arm }: ResendCountdown) => {
+  if (await requestCode(email)) arm()
 }
 
 function IdentifierStep({ login }: Pick<StepProps, 'login'>) {

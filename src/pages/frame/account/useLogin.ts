@@ -14,6 +14,8 @@ export interface Login {
   readonly isBusy: boolean
   /** Resolves true when the step was taken. */
   readonly act: (action: LoginAction) => Promise<boolean>
+  /** Where the service wants to know that somebody is human, they show that first. True when the code is on its way. */
+  readonly requestCode: (email: string) => Promise<boolean>
   readonly clearProblem: () => void
 }
 
@@ -85,6 +87,15 @@ export function useLogin(): Login {
     problem,
     isBusy,
     act: useCallback((action) => ask(() => login.act(action)), [ask]),
+    requestCode: useCallback(
+      (email) =>
+        ask(async () => {
+          const { requestLoginCode } = await import('../../panels/captcha')
+          const answer = await requestLoginCode('email', email)
+          return answer ?? { ...(await login.getState()), success: false, code: 'USER_CANCELLED' }
+        }),
+      [ask],
+    ),
     clearProblem: useCallback(() => setProblem(undefined), []),
   }
 }
