@@ -1,5 +1,6 @@
 /** Something a running turn asks the user. */
-export type InteractionRequest = PermissionRequest | UserQuestionRequest | PlanReviewRequest | FolderTrustRequest
+export type InteractionRequest =
+  PermissionRequest | UserQuestionRequest | PlanReviewRequest | FolderTrustRequest | InputHandoffRequest
 
 interface RequestBase {
   /** Unique within the session. */
@@ -75,6 +76,19 @@ export interface FolderTrustRequest extends RequestBase {
   readonly hasChanged: boolean
 }
 
+/** What only a person may type on a page, such as a password. The agent waits and sees nothing of it. */
+export interface InputHandoffRequest extends RequestBase {
+  readonly kind: 'input_handoff'
+  /** In the agent's words. */
+  readonly purpose: string
+  /** Where it goes: the page's address up to its path. */
+  readonly site: string
+  /** The tab beside the conversation; without one the page lies in the window of the agents' browser. */
+  readonly tabId?: string
+  /** There a script of the agent could hear what is typed. A page beside the conversation says so itself. */
+  readonly isScripted?: boolean
+}
+
 export interface PermissionUpdate {
   readonly type: string
   readonly rules?: readonly { readonly toolName: string; readonly ruleContent?: string }[]
@@ -104,7 +118,8 @@ export type InteractionDecision =
       readonly dismissed?: boolean
     }
   | {
-      readonly kind: 'folder_trust'
+      /** Of a hand-off, "allow" says that the user has typed it. */
+      readonly kind: 'folder_trust' | 'input_handoff'
       readonly behavior: 'allow' | 'deny'
       /** Why there is no answer of the user's. */
       readonly reason?: string

@@ -19,7 +19,7 @@ export interface ActionsOptions {
 /** They need nothing but the page. */
 const PLAIN: readonly PageActionName[] = [
   ...(['describe', 'snapshot', 'console', 'requests', 'responseBody', 'wait', 'dialog', 'downloads'] as const),
-  ...(['geolocation', 'locale', 'timezone', 'device', 'cookie', 'storage'] as const),
+  ...(['secretFields', 'geolocation', 'locale', 'timezone', 'device', 'cookie', 'storage'] as const),
 ]
 
 /** What is done on the page of a tab. */

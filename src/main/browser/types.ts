@@ -29,6 +29,7 @@ export type BrowserRuntimeResult =
       readonly data?: unknown
     }
 
+export type { BrowserRecipes, SavedRecipe } from './recipes'
 export type { BrowserBackendKind }
 
 /** Who asks: the session whose tool call runs. Each has tabs of its own and reaches no others. */

@@ -46,9 +46,22 @@ export function connectBrowser(
   const hasWork = async () => Boolean(process.env.TOVRA_BROWSER_CONTROL_PORT) || isReachable(agentBrowserDir())
   accounts.onOwnerOpened(() => readySteps.add('agent browser', () => whenThere(hasWork, browser, () => {})))
   const browserTools = loadOnce(async () => {
-    const { createBrowserTools } = await import('../tools/browser')
+    const [{ createBrowserTools }, { createBrowserRecipes }] = await Promise.all([
+      import('../tools/browser'),
+      import('../browser/recipes'),
+    ])
+    const recipes = createBrowserRecipes({
+      shippedDir: path.join(shell.paths.resources, 'browser'),
+      userDir: () => accounts.ownerScopedUserDataPath('browser-recipes'),
+      log,
+    })
     const review = { review: agents.reviewPermission.call, note: agents.noteReviewed.call }
-    return createBrowserTools({ browser, consent: { captureOwner, questions: records.questions, rightsOf }, ...review })
+    return createBrowserTools({
+      browser,
+      recipes,
+      consent: { captureOwner, questions: records.questions, rightsOf },
+      ...review,
+    })
   })
   tools.addSource(async () => [await browserTools()])
 }

@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { type ReviewRequest, reviewRequests } from '../common/openReview'
 import { useAppShortcut } from '../common/shortcuts'
+import { sidebarTabPanel } from '../common/sidebarTabPanel'
 import { showFailure } from '../common/tellFailure'
 import { hostBridge } from '../host'
 import { showInSidebarWindow, sidebarFocus, sidebarTabs, sidebarWindow } from '../panels/sidebar'
@@ -34,6 +35,7 @@ export function useRightSidebar(sessionId: string | null) {
       }),
     [],
   )
+  useEffect(() => sidebarTabPanel.set(showTab), [])
 
   const toggle = () => {
     if (!isDetached) {
@@ -61,6 +63,14 @@ export function useRightSidebar(sessionId: string | null) {
     home: isMainWindow ? 'main-window' : 'session-window',
     toggle,
   } as const
+}
+
+async function showTab(sessionId: string, tabId: string): Promise<void> {
+  if (await showInSidebarWindow.tab(sessionId, tabId)) return
+  await sidebarTabs.ensureSessionTabs(sessionId)
+  sidebarTabs.setActiveTab(sessionId, tabId)
+  sidebarFocus.enter()
+  frameState.openRightSidebar()
 }
 
 async function showReview({ sessionId }: ReviewRequest): Promise<void> {

@@ -215,7 +215,10 @@ test('the drafts of an earlier version go to the host once, and leave the browse
 test('a draft that has become too long to be kept says so, once', () => {
   const saved: number[] = []
   const onTooLong = vi.fn()
-  const host = { readAll: () => ({}), save: (_key: string, text: string | null) => void saved.push(text?.length ?? 0) }
+  const host = {
+    readAll: () => ({ ownerId: 'me', texts: {} }),
+    save: (_key: string, text: string | null) => void saved.push(text?.length ?? 0),
+  }
   const drafts = new HostDraftStorage(
     { ...host, flush: async () => {}, onSaved: () => () => {} },
     1,

@@ -51,7 +51,9 @@ function SessionSidebar({ sessionId }: { readonly sessionId: string }) {
 async function follow(command: SidebarCommand): Promise<void> {
   const { sessionId } = command
   await sidebarTabs.ensureSessionTabs(sessionId)
-  if (command.type === 'open-turn-review') {
+  if (command.type === 'open-tab') {
+    sidebarTabs.setActiveTab(sessionId, command.tabId)
+  } else if (command.type === 'open-turn-review') {
     sidebarTabs.openSessionTab(sessionId, 'review')
     openReview(sessionId, { kind: 'turns', changeSetIds: command.changeSetIds }, command.selectedPath)
   } else if (command.type === 'open-web-browser') {

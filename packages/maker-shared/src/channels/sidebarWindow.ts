@@ -25,6 +25,7 @@ export type SidebarCommand =
       readonly line: number | null
     }
   | { readonly type: 'open-web-browser'; readonly sessionId: string; readonly url: string }
+  | { readonly type: 'open-tab'; readonly sessionId: string; readonly tabId: string }
 
 const parseState: Parse<SidebarWindowState> = (value) =>
   isRecord(value)

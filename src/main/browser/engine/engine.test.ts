@@ -239,6 +239,24 @@ test('what a person types in secret reaches no agent', async () => {
   person.close()
 })
 
+test('what a person was asked to type is secret in any field, until the page is left', async () => {
+  await open('/login')
+  expect(await run('secretFields')).toMatchObject({ password: true, code: true })
+  await run('secretFields', { handOver: true })
+  await act({ kind: 'click', query: { label: 'User' } })
+  const { port, path: place } = (await engine.viewPort(undefined as never)) as { port: number; path: string }
+  const person = new WebSocket(`ws://127.0.0.1:${port}${place}?tab=${tabId}`)
+  await new Promise((resolve) => person.once('message', resolve))
+  person.send(JSON.stringify({ type: 'text', text: 'my first pet' }))
+  await soon(async () => expect(await read()).toContain('[hidden]'))
+  expect(await read()).not.toContain('pet')
+  await expect(evaluate('document.forms[0].user.value')).rejects.toThrow('The owner just entered')
+  await engine.navigate({ tabId, url: `${url}/form` } as never)
+  expect(await run('secretFields')).toMatchObject({ password: false, code: false })
+  expect(await evaluate('document.title')).toBe('Sign up')
+  person.close()
+})
+
 test('no script of an agent listens while a person types a password', async () => {
   await open('/login')
   await evaluate('document.addEventListener("keydown", ({ key }) => { localStorage.keys += key })')

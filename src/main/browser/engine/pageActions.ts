@@ -46,6 +46,12 @@ const ACTIONS = {
     await refuseWhileSecret(tab)
     return { response: await tab.network.body(url, fields) }
   },
+  /** What a person has to type here. With `handOver` somebody is asked to do so now. */
+  async secretFields({ tab, fields }) {
+    if (fields.handOver === true) await tab.secrets.handOver()
+    const { secrets, documents: document, page } = tab
+    return { url: page.url(), document, isScripted: secrets.isScripted(), ...(await secrets.asksFor()) }
+  },
   act({ tab, fields: { request } }) {
     if (!isRecord(request) || typeof request.kind !== 'string')
       throw new PageRefusal('request required', { status: 400 })

@@ -27,6 +27,7 @@ const FIELDS = [
     ),
   ),
 ]
+const CODE = FIELDS.filter((field) => field !== PASSWORD && !/-password|"cc-/.test(field)).join(',')
 const TEXT_FIELDS = 'input:not([type="checkbox" i], [type="radio" i], [type="submit" i], [type="button" i]), textarea'
 const SECRET = FIELDS.join(',')
 const FOCUSED = FIELDS.map((field) => `${field}:focus`).join(',')
@@ -42,6 +43,8 @@ export const PAUSED =
 export class PageSecrets {
   readonly #page: Page
   #isEntered = false
+  /** Somebody was asked to. */
+  #isHandedOver = false
   /** An agent's script can have left something on the page that hears each key. */
   #isScripted = false
   /** In the fields now, and once there. */
@@ -56,12 +59,12 @@ export class PageSecrets {
 
   /** Somebody has typed in secret on this page, until it is left. */
   isEntered(): boolean {
-    return this.#isEntered
+    return this.#isEntered || this.#isHandedOver
   }
 
   /** As above, and for whoever types where the app doesn't see it. */
   async isKept(): Promise<boolean> {
-    if (this.#isEntered) return true
+    if (this.isEntered()) return true
     const read = async (field: Locator) => {
       const [value, given] = await Promise.all([field.inputValue(), field.getAttribute('value')])
       return value === given ? '' : value
@@ -89,6 +92,28 @@ export class PageSecrets {
     for (const value of this.#current) this.#past.add(value)
     this.#current = []
     this.#isEntered = false
+    this.#isHandedOver = false
+  }
+
+  /** Whether the page asks for a password or a code just now. */
+  async asksFor(): Promise<{ readonly password: boolean; readonly code: boolean }> {
+    const isShown = async (fields: string) => {
+      const found = await this.#perFrame((frame) => frame.locator(fields).filter({ visible: true }).count())
+      return found.some((count) => count > 0)
+    }
+    const [password, code] = await Promise.all([isShown(PASSWORD), isShown(CODE)])
+    return { password, code }
+  }
+
+  /** A script of an agent could hear the keys. */
+  isScripted(): boolean {
+    return this.#isScripted
+  }
+
+  /** The agent has asked somebody to type here: whatever the field, it is theirs alone. */
+  async handOver(): Promise<void> {
+    this.#isHandedOver = true
+    await this.afterTyping()
   }
 
   /**
@@ -98,7 +123,7 @@ export class PageSecrets {
   async beforeTyping(): Promise<boolean> {
     if (this.#isEntered) return true
     const focused = await this.#perFrame((frame) => frame.locator(FOCUSED).count())
-    if (!focused.some((count) => count > 0)) return true
+    if (!this.#isHandedOver && !focused.some((count) => count > 0)) return true
     if (this.#isScripted) return false
     this.#isEntered = true
     return true
@@ -106,7 +131,7 @@ export class PageSecrets {
 
   /** The page has heard it. */
   async afterTyping(): Promise<void> {
-    if (!this.#isEntered) return
+    if (!this.isEntered()) return
     const values = await this.#values((field) => field.inputValue())
     // Sent off, the fields can be empty.
     if (!values.length) for (const value of this.#current) this.#past.add(value)
@@ -115,7 +140,7 @@ export class PageSecrets {
 
   /** To cover them in a picture. */
   fields(): Locator[] {
-    return this.#page.frames().map((frame) => frame.locator(this.#isEntered ? TEXT_FIELDS : SECRET))
+    return this.#page.frames().map((frame) => frame.locator(this.isEntered() ? TEXT_FIELDS : SECRET))
   }
 
   /** The text of a page without what stands in such fields. */
@@ -126,7 +151,7 @@ export class PageSecrets {
   /** Which texts in fields are secret. Asked after the page was read, so that nothing typed in between stands there. */
   async judgeFieldTexts(): Promise<(value: string) => boolean> {
     const values = new Set(await this.#values((field) => field.inputValue()))
-    const isEntered = this.#isEntered
+    const isEntered = this.isEntered()
     return (value) => isEntered || values.has(value)
   }
 

@@ -33,6 +33,8 @@ export class Tab {
   /** Open once every address is checked. */
   readonly devtools: Promise<CDPSession>
   known: KnownRefs | undefined
+  /** How many pages have stood in the tab. */
+  documents = 0
   /** The latest orders: an earlier one gives way to them. */
   armedFiles = 0
 
@@ -56,6 +58,7 @@ export class Tab {
     devtools.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return
       this.known = undefined
+      this.documents += 1
       this.secrets.noteLeft()
     })
     devtools.on('Page.javascriptDialogClosed', () => this.dialogs.noteGone())

@@ -36,6 +36,8 @@ export function parseSidebarCommand(value: unknown): SidebarCommand {
       const { type, url } = command
       return { type, sessionId, url: requireString(url, 'url', { maxLength: MAX_ADDRESS }) }
     }
+    case 'open-tab':
+      return { type: command.type, sessionId, tabId: requireString(command.tabId, 'tabId', { maxLength: 128 }) }
     default:
       return throwIpcError('INVALID_PARAMS', 'the right sidebar knows no such command')
   }

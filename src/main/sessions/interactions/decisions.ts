@@ -20,7 +20,7 @@ export function parseDecision(request: InteractionRequest, value: unknown): Inte
     return { kind: request.kind, answers: Object.fromEntries(texts), ...(dismissed && { dismissed }) }
   }
   const behavior = requireEnum(given.behavior, ['allow', 'deny'], 'decision.behavior')
-  if (request.kind === 'folder_trust') return { kind: request.kind, behavior }
+  if (request.kind === 'folder_trust' || request.kind === 'input_handoff') return { kind: request.kind, behavior }
   const reason = given.reason === undefined ? undefined : requireString(given.reason, 'decision.reason', text)
   if (request.kind === 'plan_review') {
     return { kind: request.kind, behavior, ...(reason && { reason }), ...(dismissed && { dismissed }) }
@@ -44,8 +44,8 @@ function parsePermissionUpdates(value: unknown): PermissionUpdate[] {
 }
 
 /**
- * What a turn gets when nobody will answer any more. Only the user himself can trust a folder: no mode and no agent does
- * that for him.
+ * What a turn gets when nobody will answer any more. Only the user himself can trust a folder or type a password: no mode
+ * and no agent does that for him.
  */
 export function decisionWithoutAnswer(
   request: InteractionRequest,
@@ -53,7 +53,9 @@ export function decisionWithoutAnswer(
   resolvedAs: 'allow' | 'deny',
 ): InteractionDecision {
   if (request.kind === 'ask_user_question') return { kind: request.kind, answers: {}, dismissed: true }
-  if (request.kind === 'folder_trust') return { kind: request.kind, behavior: 'deny', reason }
+  if (request.kind === 'folder_trust' || request.kind === 'input_handoff') {
+    return { kind: request.kind, behavior: 'deny', reason }
+  }
   if (resolvedAs === 'allow') return { kind: request.kind, behavior: 'allow' }
   if (request.kind === 'plan_review') return { kind: request.kind, behavior: 'deny', reason, dismissed: true }
   return { kind: request.kind, behavior: 'deny', reason }

@@ -127,9 +127,9 @@ export class OpenRequests {
     this.#settledListeners.call({ sessionId, request, decision, reason })
   }
 
-  /** Questions and plans are messages of their own; a permission belongs to the call that it is for. */
+  /** Questions and plans are messages of their own; all else belongs to the call that it is for. */
   #storeRequest(sessionId: string, owner: OwnerWork, request: InteractionRequest): string | undefined {
-    if (request.kind === 'permission' || request.kind === 'folder_trust') return undefined
+    if (request.kind !== 'plan_review' && request.kind !== 'ask_user_question') return undefined
     if (request.kind === 'plan_review' && !request.plan) return undefined
     const { requestId } = request
     const content =

@@ -8,6 +8,7 @@ import { createBrowserTools } from './index'
 import { resultText } from './resultContent'
 
 interface Scene {
+  readonly recipes?: object
   readonly mode?: PermissionMode
   readonly planning?: number
   readonly decision?: object
@@ -15,7 +16,7 @@ interface Scene {
   readonly rights?: object
 }
 
-async function open({ mode = 'ask', planning = 0, decision, verdict = 'allow', rights }: Scene = {}) {
+async function open({ mode = 'ask', planning = 0, decision, verdict = 'allow', rights, recipes = {} }: Scene = {}) {
   const ask = vi.fn(async () => ({ kind: 'permission', behavior: 'allow', ...decision }) as never)
   const done: BrowserRuntimeRequest[] = []
   const call = async (request: BrowserRuntimeRequest): Promise<BrowserRuntimeResult> => {
@@ -25,7 +26,8 @@ async function open({ mode = 'ask', planning = 0, decision, verdict = 'allow', r
     return { ok: true, action, data: { snapshot: '- button "Send"\n- link' } }
   }
   const server = createBrowserTools({
-    browser: async () => ({ call }),
+    browser: async () => ({ call, kind: 'rsb-webview' }),
+    recipes: recipes as never,
     consent: {
       captureOwner: () => ({ db: { queryOne: async () => ({ mode, planning }) }, isCurrent: () => true }) as never,
       questions: { ask, dismiss: () => {} },

@@ -1,7 +1,7 @@
 import { isRecord, recordOf, textOf } from '@marnu/maker-shared/records'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import * as z from 'zod'
-import type { BrowserBackend, BrowserRuntimeRequest } from '../../browser/types'
+import type { BrowserBackend, BrowserRecipes, BrowserRuntimeRequest, BrowserRuntimeResult } from '../../browser/types'
 import { createLogger } from '../../foundation/logger'
 import {
   type ActPermissionDeps,
@@ -14,14 +14,26 @@ import {
 } from '../framework'
 import { ACT_TEXT, actShape, target } from './actShape'
 import { environmentRequests, environmentShape } from './environment'
+import { createInputHandoff, detectLoginWall } from './inputHandoff'
+import {
+  listRecipes,
+  RECIPES_TEXT,
+  RUN_TEXT,
+  recipesShape,
+  runRecipe,
+  runShape,
+  SAVE_TEXT,
+  saveShape,
+} from './recipeTools'
 import { resultContent } from './resultContent'
 
 /** What a call can do on a page, from the least to the most. */
-const DEEDS = ['browser_act', 'browser_environment', 'browser_files', 'browser_script'] as const
+const DEEDS = ['browser_act', 'browser_recipe_save', 'browser_environment', 'browser_files', 'browser_script'] as const
 type BrowserDeed = (typeof DEEDS)[number]
 
 export interface BrowserToolsOptions extends Omit<ActPermissionDeps<BrowserDeed>, 'deeds'> {
-  readonly browser: () => Promise<Pick<BrowserBackend, 'call'>>
+  readonly browser: () => Promise<Pick<BrowserBackend, 'call' | 'kind'>>
+  readonly recipes: BrowserRecipes
 }
 
 const NAME = 'marnu_browser'
@@ -31,18 +43,37 @@ const tab = z.string().min(1).max(128).describe('The targetId of a tab, as brows
 const url = z.string().min(1).max(8000)
 
 type Fields = Readonly<Record<string, unknown>>
-interface Tool<Shape extends z.ZodRawShape> {
+type Args<Shape extends z.ZodRawShape> = z.infer<z.ZodObject<Shape>>
+
+interface ToolBase<Shape extends z.ZodRawShape> {
   readonly description: string
   readonly shape: Shape
+}
+
+interface PageTool<Shape extends z.ZodRawShape> extends ToolBase<Shape> {
   /** One after the other; the last one answers. */
-  readonly requests: (args: z.infer<z.ZodObject<Shape>>) => BrowserRuntimeRequest | readonly BrowserRuntimeRequest[]
+  readonly requests: (args: Args<Shape>) => BrowserRuntimeRequest | readonly BrowserRuntimeRequest[]
+  /** The agent may meet a sign-in there. */
+  readonly leadsTo?: 'page'
   /** What the session has to be allowed. Without it the tool only looks. */
-  readonly deeds?: (args: z.infer<z.ZodObject<Shape>>) => readonly BrowserDeed[]
+  readonly deeds?: (args: Args<Shape>) => readonly BrowserDeed[]
+}
+
+interface Call {
+  readonly signal: AbortSignal
+  readonly ask: (request: BrowserRuntimeRequest) => Promise<BrowserRuntimeResult>
+  /** Nothing when the session may do it; else the answer. */
+  readonly refuse: (deeds: readonly BrowserDeed[], input: Fields) => Promise<ToolResult | undefined>
+}
+
+interface WorkTool<Shape extends z.ZodRawShape> extends ToolBase<Shape> {
+  readonly work: (args: Args<Shape>, call: Call) => Promise<ToolResult>
 }
 
 /** The tools by which agents use the pages beside their conversation. Looking is free; what acts follows the session's rights. */
-export function createBrowserTools({ browser, ...permission }: BrowserToolsOptions): ToolServer {
+export function createBrowserTools({ browser, recipes, ...permission }: BrowserToolsOptions): ToolServer {
   const logger = createLogger('tools/browser')
+  const handOverInput = createInputHandoff({ browser, questions: permission.consent.questions })
   const askToAct = createActPermission({ ...permission, deeds: DEEDS })
   const { rightsOf } = permission.consent
 
@@ -57,14 +88,16 @@ export function createBrowserTools({ browser, ...permission }: BrowserToolsOptio
     return told.ok ? { page: told.data.url, ...recordOf(told.data.request) } : request
   }
 
-  async function run(requests: readonly BrowserRuntimeRequest[], caller: ToolCaller): Promise<ToolResult> {
+  async function run(requests: readonly BrowserRuntimeRequest[], caller: ToolCaller, leadsTo?: 'page') {
     let data: Fields = {}
     for (const request of requests) {
       const result = await ask(request, caller)
       if (!result.ok) return errorPayload(result.errorCode, result.message, recordOf(result.data))
       data = result.data
     }
-    return { content: resultContent(data) }
+    const target = data.targetId ?? data.tabId
+    const loginWall = leadsTo && (await detectLoginWall((request) => ask(request, caller), target))
+    return { content: resultContent({ ...data, ...(loginWall && { loginWall }) }) }
   }
 
   return {
@@ -75,26 +108,29 @@ export function createBrowserTools({ browser, ...permission }: BrowserToolsOptio
       const server = new McpServer({ name: NAME, version: '1.0.0' })
       const { sessionId } = caller
 
-      function add<Shape extends z.ZodRawShape>(name: string, { description, shape, requests, deeds }: Tool<Shape>) {
-        const call = async (args: z.infer<z.ZodObject<Shape>>, signal: AbortSignal): Promise<ToolResult> => {
+      function add<Shape extends z.ZodRawShape>(name: string, tool: PageTool<Shape> | WorkTool<Shape>) {
+        const call = async (args: Args<Shape>, signal: AbortSignal): Promise<ToolResult> => {
           if (!sessionId) {
             return errorPayload('NO_SESSION_CONTEXT', 'It is not known in which conversation this would be.')
           }
           if (rightsOf(sessionId)?.reach === 'words') {
             return errorPayload('PERMISSION_DENIED', 'Tools are turned off for this answer.')
           }
-          const wanted = deeds?.(args) ?? []
-          const refusal =
-            wanted.length && (await askToAct(caller, { deeds: wanted, input: await describe(args, caller) }, signal))
-          if (refusal) return errorPayload('PERMISSION_DENIED', refusal)
-          return run([requests(args)].flat(), caller)
+          const refuse: Call['refuse'] = async (deeds, input) => {
+            const refusal = await askToAct(caller, { deeds, input }, signal)
+            return refusal === undefined ? undefined : errorPayload('PERMISSION_DENIED', refusal)
+          }
+          if ('work' in tool) return tool.work(args, { signal, refuse, ask: (request) => ask(request, caller) })
+          const deeds = tool.deeds?.(args) ?? []
+          const refusal = deeds.length ? await refuse(deeds, await describe(args, caller)) : undefined
+          return refusal ?? run([tool.requests(args)].flat(), caller, tool.leadsTo)
         }
-        const handler = async (args: z.infer<z.ZodObject<Shape>>, { signal }: { signal: AbortSignal }) => {
+        const handler = async (args: Args<Shape>, { signal }: { signal: AbortSignal }) => {
           const result = await call(args, signal)
           logToolResultErrorCode({ logger, server: NAME, tool: name, result, sessionId })
           return result
         }
-        server.registerTool(name, { description, inputSchema: shape }, handler as never)
+        server.registerTool(name, { description: tool.description, inputSchema: tool.shape }, handler as never)
       }
 
       add('browser_tabs', {
@@ -106,11 +142,13 @@ export function createBrowserTools({ browser, ...permission }: BrowserToolsOptio
         description: 'Opens a web page in a new tab beside the conversation, where the user sees it too.',
         shape: { url },
         requests: (args) => ({ action: 'open', url: args.url }),
+        leadsTo: 'page',
       })
       add('browser_navigate', {
         description: 'Leads a tab to another address.',
         shape: { tab, url },
         requests: (args) => ({ action: 'navigate', targetId: args.tab, url: args.url }),
+        leadsTo: 'page',
       })
       add('browser_read', {
         description:
@@ -128,6 +166,7 @@ export function createBrowserTools({ browser, ...permission }: BrowserToolsOptio
         requests: ({ tab: targetId, maxChars = READ_CHARS, ...about }) => ({
           ...{ action: 'snapshot', targetId, maxChars, ...about },
         }),
+        leadsTo: 'page',
       })
       add('browser_screenshot', {
         description: 'Shows what is to be seen of a page now.',
@@ -173,6 +212,41 @@ export function createBrowserTools({ browser, ...permission }: BrowserToolsOptio
         description: 'Closes a tab.',
         shape: { tab },
         requests: (args) => ({ action: 'close', targetId: args.tab }),
+      })
+      add('request_input_handoff', {
+        description:
+          'Asks the user to type on a page what only they may know or do: a password, a code, a proof that they are human. Waits until they say that it is done or the page has moved on. You see nothing of what was typed.',
+        shape: { tab, purpose: z.string().min(1).max(500).describe('What is to be typed, and what for.') },
+        work: (args, { signal }) => handOverInput(args, caller, signal),
+      })
+      add('browser_recipes', {
+        description: RECIPES_TEXT,
+        shape: recipesShape,
+        work: ({ site }) => listRecipes(recipes, site),
+      })
+      add('browser_recipe_run', {
+        description: RUN_TEXT,
+        shape: runShape,
+        async work({ id, inputs = {} }, { ask, refuse }) {
+          const found = await recipes.find(id)
+          if (!found) return errorPayload('NOT_FOUND', `There is no recipe "${id}".`)
+          const { recipe, isShipped, hasScripts } = found
+          const asks = hasScripts && !isShipped
+          const refusal = asks ? await refuse(['browser_script'], { inputs, recipe }) : undefined
+          return refusal ?? runRecipe(recipes, found, inputs, ask)
+        },
+      })
+      add('browser_recipe_save', {
+        description: SAVE_TEXT,
+        shape: saveShape,
+        async work(args, { refuse }) {
+          const refusal = await refuse(['browser_recipe_save'], args)
+          if (refusal) return refusal
+          const saved = await recipes.save(args)
+          return saved.ok
+            ? { content: resultContent({ path: saved.path }) }
+            : errorPayload('INVALID_PARAMS', saved.message)
+        },
       })
       return server
     },

@@ -7,6 +7,7 @@ import { type AnswerDraft, sessionStore, useSession } from '../../stores/session
 import { describeFailure, useText } from '../../texts'
 import { notices } from '../../ui/notices'
 import { FolderTrustCard } from './FolderTrustCard'
+import { InputHandoffCard } from './InputHandoffCard'
 import styles from './interactions.module.css'
 import { PermissionCard } from './PermissionCard'
 import { PlanReviewCard } from './PlanReviewCard'
@@ -66,7 +67,7 @@ export function PendingInteractions({ sessionId, focusText, write }: PendingInte
           event.currentTarget.focus()
         }}
       >
-        <RequestCard key={requestId} request={request} {...card} />
+        <RequestCard key={requestId} sessionId={sessionId} request={request} {...card} />
         {interactions.length > 1 && (
           <p className={styles.more}>{t('chat.interaction.more', { count: interactions.length - 1 })}</p>
         )}
@@ -76,12 +77,18 @@ export function PendingInteractions({ sessionId, focusText, write }: PendingInte
 }
 
 /** A kind without a card would leave its turn waiting for ever. */
-function RequestCard({ request, ...card }: RequestCardProps<InteractionRequest>) {
+function RequestCard({
+  sessionId,
+  request,
+  ...card
+}: RequestCardProps<InteractionRequest> & { readonly sessionId: string }) {
   switch (request.kind) {
     case 'permission':
       return <PermissionCard request={request} {...card} />
     case 'folder_trust':
       return <FolderTrustCard request={request} answer={card.answer} />
+    case 'input_handoff':
+      return <InputHandoffCard sessionId={sessionId} request={request} answer={card.answer} />
     case 'ask_user_question':
       return <QuestionCard request={request} {...card} />
     case 'plan_review':

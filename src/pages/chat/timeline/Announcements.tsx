@@ -73,5 +73,6 @@ function describeRequest(request: InteractionRequest, t: Translate): string {
   if (request.kind === 'ask_user_question') return request.questions[0]?.question ?? ''
   if (request.kind === 'plan_review') return t('chat.planReview.title')
   if (request.kind === 'folder_trust') return `${folderQuestion(t, request).title}: ${request.folder}`
+  if (request.kind === 'input_handoff') return `${t('chat.inputHandoff.title')}: ${request.purpose}`
   return permissionSentence(request, t)
 }

@@ -41,6 +41,10 @@ export const showInSidebarWindow = {
     const command = { type: 'open-web-browser', sessionId, url } as const
     return (await hostBridge.rightSidebarWindow.routeCommand(command)) !== 'attached'
   },
+  async tab(sessionId: string, tabId: string): Promise<boolean> {
+    if (!sidebarWindow.getSnapshot().detached) return false
+    return (await hostBridge.rightSidebarWindow.routeCommand({ type: 'open-tab', sessionId, tabId })) !== 'attached'
+  },
   async file(absPath: string, line: number | undefined): Promise<boolean> {
     const { detached, open, hostSessionId: sessionId } = sidebarWindow.getSnapshot()
     if (!detached || !open || sessionId === null) return false
