@@ -100,3 +100,50 @@ test('a page that an agent opens waits behind, follows its changes and outlives 
   await tab('After the restart').waitFor({ timeout: 60_000 })
   await model.close()
 })
+
+test('what the user says about a page, and tries out on it, goes to the agent with the next message', async () => {
+  const site = http.createServer((_, response) => {
+    response.setHeader('content-type', 'text/html')
+    response.end(`<title>Shop</title><body style="margin:0"><button id="buy" style="width:200px;height:60px">Buy</button>
+      <script>document.querySelector('button').onclick = () => { document.title = 'clicked' }</script>`)
+  })
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
+  const app = await openApp()
+  const { page } = app
+  const model = await modelServer([{ user: 'Please mend', answer: { text: 'Mended.' } }])
+  await openSession(app, model, ownFolder(app))
+  const closed = page.getByRole('button', { name: 'Show right sidebar' })
+  if (await closed.isVisible()) await closed.click()
+  await page.getByRole('button', { name: 'New tab' }).click()
+  await page.getByRole('menuitem', { name: 'Browser' }).click()
+  await page.getByRole('textbox', { name: 'Address' }).fill(address)
+  await page.keyboard.press('Enter')
+  await page.getByRole('tab', { name: 'Shop' }).waitFor()
+  const point = page.getByRole('button', { name: 'Comment on the page' })
+  await until('the page', async () => {
+    if ((await point.getAttribute('aria-pressed')) !== 'true') await point.click()
+    await page.getByRole('application').click({ position: { x: 40, y: 30 } })
+    return page.getByRole('form', { name: 'Comment on the page' }).isVisible()
+  })
+  await page.getByRole('textbox', { name: 'What should be different here?' }).fill('Too loud')
+  await page.getByRole('textbox', { name: 'Text', exact: true }).fill('Add to cart')
+  await page.getByLabel('Background').fill('#00ff00')
+  await page.getByRole('button', { name: 'Add to message' }).click()
+  await page.getByRole('list', { name: 'Comments on pages' }).getByText('1. Too loud').waitFor()
+
+  await say(page, 'Please mend')
+  await page.getByRole('log').getByText('Mended.').waitFor()
+  const request = model.requests.find(({ userText }) => userText.includes('Please mend'))
+  expect(request?.userText).toMatch(/# Browser comments:\s+> 1\. Too loud\n/)
+  expect(request?.userText).toContain(`> Page: ${address}`)
+  expect(request?.userText).toContain('> Target: element button "Buy"')
+  expect(request?.userText).toContain('> Selector: #buy')
+  expect(request?.userText).toMatch(/background-color: #00ff00 .*text: "Add to cart" \(now "Buy"\)/)
+  expect(request?.imageCount).toBe(1)
+  expect(await page.getByRole('list', { name: 'Comments on pages' }).count()).toBe(0)
+  // The click was none on the page.
+  expect(await page.getByRole('tab', { name: 'Shop' }).count()).toBe(1)
+  await model.close()
+  site.close()
+})

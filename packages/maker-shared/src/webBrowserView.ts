@@ -29,6 +29,54 @@ export type ViewInput =
   /** The answer to a field or a dialog; null leaves it as it is. */
   | { readonly type: 'choose'; readonly id: number; readonly value: string | readonly number[] | null }
   | { readonly type: 'dialog'; readonly isAccepted: boolean; readonly text?: string }
+  | { readonly type: 'comment'; readonly step: CommentStep }
+
+/** What is done about comments on the page. Of the committed ones, those with these numbers still count. */
+export type CommentStep =
+  /** From here on the pointer chooses what a comment is about, and does nothing else. */
+  | { readonly do: 'start'; readonly markerNumber: number; readonly validMarkerNumbers: readonly number[] }
+  | { readonly do: 'end' }
+  | ({ readonly do: 'preview' } & ProposedChange)
+  | { readonly do: 'commit'; readonly nextMarkerNumber: number }
+  | { readonly do: 'discard'; readonly validMarkerNumbers: readonly number[] }
+  | { readonly do: 'keep'; readonly validMarkerNumbers: readonly number[] }
+
+/** What the user can try out on an element. */
+export const PREVIEW_PROPERTIES = ['color', 'background-color', 'font-size'] as const
+
+export interface ProposedChange {
+  readonly styles: { readonly [Property in (typeof PREVIEW_PROPERTIES)[number]]?: string }
+  readonly text?: string
+}
+
+/** What a comment is about, in a way that an agent finds it again. Places are those of the page's window. */
+export interface PageCapture {
+  readonly kind: 'element' | 'text' | 'region'
+  readonly point: { readonly x: number; readonly y: number }
+  readonly viewport: { readonly width: number; readonly height: number }
+  readonly region: ViewRectangle | null
+  readonly selectedText: string | null
+  readonly targetTag: string | null
+  readonly targetLabel: string | null
+  readonly targetRole: string | null
+  readonly targetSelector: string | null
+  readonly targetPath: string | null
+  readonly nearbyText: string | null
+  readonly themeVariant: 'dark' | 'light' | null
+  readonly designBaseline: DesignBaseline | null
+  readonly markerNumber: number
+  /** Changes can be tried out on it at once. */
+  readonly immediate: boolean
+}
+
+/** How an element looks before anything is tried out. */
+export interface DesignBaseline {
+  readonly styles: Readonly<Record<string, string>>
+  /** The rules that these come from. */
+  readonly sources: Readonly<Record<string, string>>
+  /** Null where it holds more than text. */
+  readonly text: string | null
+}
 
 export interface PastedContent {
   readonly text: string
@@ -103,5 +151,6 @@ export type ViewNews =
   | { readonly type: 'lead'; readonly tabId: string }
   /** Told of pages that have no tab. */
   | { readonly type: 'address'; readonly address: string }
+  | { readonly type: 'capture'; readonly capture: PageCapture }
   /** The page wants to sign the user in with a passkey, which this browser can't. */
   | { readonly type: 'passkey' }

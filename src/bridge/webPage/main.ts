@@ -1,5 +1,6 @@
 import type { EditCommand, ViewRectangle } from '@marnu/maker-shared/webBrowserView'
 import { answerChoice, watchChoices } from './choices'
+import { takeCommentStep, watchComments } from './comments'
 import { clearFound, find } from './find'
 import { paste } from './paste'
 import { watchPointer } from './pointer'
@@ -82,7 +83,10 @@ function selectedHtml(): string {
 
 const edit = (command: EditCommand) => document.execCommand(command)
 
-Object.assign(globalThis, { marnuPage: { caret, edit, hasFocus, paste, find, clearFound, answerChoice } })
+const operations = { caret, edit, hasFocus, paste, find, clearFound, answerChoice, takeCommentStep }
+Object.assign(globalThis, { marnuPage: operations })
+// Before all others: a click that chooses something does nothing else.
+watchComments(tell)
 watchPointer(tell)
 watchChoices(tell)
 watchCopies()

@@ -62,7 +62,7 @@ function cursorAt(target: Element, { clientX, clientY }: MouseEvent): string {
   return isTextAt(clientX, clientY) ? 'text' : 'default'
 }
 
-function isTextAt(x: number, y: number): boolean {
+export function isTextAt(x: number, y: number): boolean {
   const caret = document.caretRangeFromPoint(x, y)
   if (caret?.startContainer.nodeType !== Node.TEXT_NODE) return false
   const range = document.createRange()

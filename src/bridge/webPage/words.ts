@@ -1,4 +1,4 @@
-import type { PageChoice, PageMenu } from '@marnu/maker-shared/webBrowserView'
+import type { PageCapture, PageChoice, PageMenu } from '@marnu/maker-shared/webBrowserView'
 
 /** What the script in a foreign page tells. Places are those of its frame. */
 export type PageWord =
@@ -6,6 +6,7 @@ export type PageWord =
   | { readonly type: 'press'; readonly x: number; readonly y: number }
   | ({ readonly type: 'menu' } & PageMenu)
   | ({ readonly type: 'choice' } & PageChoice)
+  | { readonly type: 'capture'; readonly capture: PageCapture }
   | { readonly type: 'copied'; readonly text: string; readonly html: string }
   | { readonly type: 'title'; readonly title: string }
   | { readonly type: 'icon'; readonly icon: string }

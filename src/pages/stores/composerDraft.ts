@@ -1,3 +1,5 @@
+import type { PageCapture, ProposedChange } from '@marnu/maker-shared/webBrowserView'
+
 /** A document of the composer as it is stored; the editor checks it when it takes it back. */
 export interface ComposerDocument {
   readonly type: 'doc'
@@ -22,10 +24,23 @@ export interface ComposerAttachment {
   }
 }
 
+/** What the user says about a place of a web page. */
+export interface BrowserComment {
+  readonly id: string
+  /** That of its marker on the page. */
+  readonly number: number
+  readonly text: string
+  readonly url: string
+  readonly target: PageCapture
+  readonly change: ProposedChange
+  readonly screenshot?: ComposerAttachment
+}
+
 /** What the user has written and attached, and not yet sent. */
 export interface ComposerDraft {
   readonly text?: ComposerDocument
   readonly attachments: readonly ComposerAttachment[]
+  readonly browserComments?: readonly BrowserComment[]
   /** Why the host has given it back. Not stored. */
   readonly problem?: string
   /** Of the message that it will become. One that was given back gets another. */
@@ -51,14 +66,17 @@ export interface DraftEntry {
 
 export const emptyDraft: ComposerDraft = { attachments: [] }
 
-export const isEmptyDraft = ({ text, attachments }: ComposerDraft) => !text && !attachments.length
+export const isEmptyDraft = ({ text, attachments, browserComments }: ComposerDraft) =>
+  !text && !attachments.length && !browserComments?.length
 
 /** One draft from several, in their order. */
 export function joinDrafts(drafts: readonly ComposerDraft[]): ComposerDraft {
   const content = drafts.flatMap(({ text }) => text?.content ?? [])
+  const browserComments = drafts.flatMap((draft) => draft.browserComments ?? [])
   return {
     ...(content.length ? { text: { type: 'doc' as const, content } } : {}),
     attachments: drafts.flatMap(({ attachments }) => attachments),
+    ...(browserComments.length ? { browserComments } : {}),
   }
 }
 
@@ -81,15 +99,17 @@ function parse(text: string | null): Record<string, unknown> | undefined {
 }
 
 function readDraft(stored: unknown): ComposerDraft {
-  const { text, attachments, clientId } = (stored ?? {}) as {
+  const { text, attachments, browserComments, clientId } = (stored ?? {}) as {
     text?: Partial<ComposerDocument>
     attachments?: unknown
+    browserComments?: unknown
     clientId?: unknown
   }
   const isDocument = text?.type === 'doc' && Array.isArray(text.content) && text.content.length > 0
   return {
     ...(isDocument ? { text: text as ComposerDocument } : {}),
     attachments: Array.isArray(attachments) ? attachments.filter(isAttachment) : [],
+    ...(Array.isArray(browserComments) ? { browserComments: browserComments.filter(isBrowserComment) } : {}),
     ...(typeof clientId === 'string' ? { clientId } : {}),
   }
 }
@@ -106,4 +126,11 @@ function isAttachment(value: unknown): value is ComposerAttachment {
   const { id, name, path, category } = (value ?? {}) as Partial<Record<keyof ComposerAttachment, unknown>>
   const isText = [id, name, path].every((field) => typeof field === 'string')
   return isText && (category === 'image' || category === 'file')
+}
+
+function isBrowserComment(value: unknown): value is BrowserComment {
+  const { id, number, text, url, target, change, screenshot } = (value ?? {}) as Partial<BrowserComment>
+  const isText = [id, text, url, target?.kind].every((field) => typeof field === 'string')
+  const isWhole = isText && typeof number === 'number' && typeof change?.styles === 'object' && change.styles !== null
+  return isWhole && (screenshot === undefined || isAttachment(screenshot))
 }

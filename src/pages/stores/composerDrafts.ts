@@ -8,6 +8,7 @@ import { HostDraftStorage } from './HostDraftStorage'
 
 export { type DraftSend, NEW_SESSION_DRAFT } from './ComposerDraftStore'
 export {
+  type BrowserComment,
   type ComposerAttachment,
   type ComposerDocument,
   type ComposerDraft,

@@ -77,6 +77,8 @@ export class ShownPage {
   #point = { x: 0, y: 0 }
   #lastInput = Number.NEGATIVE_INFINITY
   #opensBehind = false
+  /** Clicks choose what a comment is about. */
+  #isPointing = false
   #isNew = true
   #choosing: ScriptPlace | undefined
   #dragged: object | undefined
@@ -143,7 +145,7 @@ export class ShownPage {
   async untilPeopleRest(): Promise<void> {
     const start = performance.now()
     for (;;) {
-      const left = this.#lastInput + REST_MS - performance.now()
+      const left = this.#isPointing ? REST_MS : this.#lastInput + REST_MS - performance.now()
       if (left <= 0) return
       if (performance.now() - start > MOST_WAIT_MS) throw new Error('the user is using this page now; try again later')
       await new Promise((resolve) => setTimeout(resolve, left))
@@ -156,6 +158,7 @@ export class ShownPage {
     viewer.on('close', () => {
       this.#viewers.delete(viewer)
       if (!this.#viewers.size) pictures.stop()
+      if (this.#isPointing) this.#takeCommentStep({ do: 'end' }).catch(() => {}) // the page has closed, too
     })
     for (const news of [...this.#state.values(), ...this.#untold.splice(0)]) viewer.send(JSON.stringify(news))
     if (pictures.last) viewer.send(pictures.last)
@@ -227,6 +230,8 @@ export class ShownPage {
         }
         return
       }
+      case 'comment':
+        return this.#takeCommentStep(isRecord(said.step) ? said.step : {})
       case 'choose': {
         const place = this.#choosing
         this.#choosing = undefined
@@ -249,6 +254,13 @@ export class ShownPage {
     }
   }
 
+  async #takeCommentStep(step: Said): Promise<void> {
+    const { scripts } = await this.#ready
+    if (step.do === 'start') this.#isPointing = true
+    else if (step.do === 'end') this.#isPointing = false
+    await scripts.call('takeCommentStep', [step], 'main')
+  }
+
   /** The field for files that the user has clicked on gets what they have chosen. */
   async giveFiles(paths: readonly string[]): Promise<void> {
     const chooser = this.#chooser
@@ -264,6 +276,7 @@ export class ShownPage {
     devtools.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return
       pictures.renew()
+      this.#isPointing = false
       // The empty page before the first one is none to go back to.
       if (this.#isNew && frame.url !== 'about:blank') {
         this.#isNew = false
@@ -352,6 +365,7 @@ export class ShownPage {
         this.#choosing = place
         return this.#tell({ ...word, place: moved(word.place as never, offset) } as never)
       case 'copied':
+      case 'capture':
       case 'passkey':
         // Else any page could fill the clipboard at any time.
         if (this.isWanted) this.#tell(word as never)

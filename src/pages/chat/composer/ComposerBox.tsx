@@ -19,6 +19,7 @@ import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
 import { useStore } from '../../ui/useStore'
 import { AttachmentList } from './AttachmentList'
+import { BrowserCommentList } from './BrowserCommentList'
 import styles from './ComposerBox.module.css'
 import { addAttachments, attachFiles, discardStagedFile, keepStagedFiles } from './composerAttachments'
 import { ComposerEditor } from './editor/ComposerEditor'
@@ -99,7 +100,9 @@ export function ComposerBox(props: ComposerBoxProps) {
   const [dismissed, setDismissed] = useState<number>()
   const openTrigger = trigger && trigger.from !== dismissed ? trigger : undefined
   const waiting = useRef<(() => void)[]>([])
-  const canSend = !isLoading && !blockedBy && (!isEmpty || draft.attachments.length > 0)
+  const { browserComments = [] } = draft
+  const hasMore = draft.attachments.length > 0 || browserComments.length > 0
+  const canSend = !isLoading && !blockedBy && (!isEmpty || hasMore)
 
   const menuId = useId()
   const [markedFile, setMarkedFile] = useState<string>()
@@ -132,6 +135,13 @@ export function ComposerBox(props: ComposerBoxProps) {
       const changed = await changing
       const { attachments } = composerDrafts.get(draftId)
       change({ attachments: attachments.map((present) => (present.id === id ? changed : present)) })
+    })
+  }
+  const replaceScreenshot = async (id: string, changing: Promise<ComposerAttachment>) => {
+    await tellFailure(async () => {
+      const screenshot = await changing
+      const { browserComments = [] } = composerDrafts.get(draftId)
+      change({ browserComments: browserComments.map((one) => (one.id === id ? { ...one, screenshot } : one)) })
     })
   }
   useStrayInput(() => editor.current)
@@ -280,6 +290,18 @@ export function ComposerBox(props: ComposerBoxProps) {
           }}
           onChange={(id, changed) => {
             attaching.current = Promise.all([attaching.current, replaceAttachment(id, changed)])
+          }}
+        />
+      )}
+      {browserComments.length > 0 && (
+        <BrowserCommentList
+          comments={browserComments}
+          onRemove={(id) => {
+            change({ browserComments: browserComments.filter((comment) => comment.id !== id) })
+            focus()
+          }}
+          onDrawn={(id, changing) => {
+            attaching.current = Promise.all([attaching.current, replaceScreenshot(id, changing)])
           }}
         />
       )}

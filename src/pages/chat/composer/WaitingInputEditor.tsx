@@ -88,7 +88,8 @@ export function WaitingInputEditor({ sessionId, input, menuPlace, onEnd, saving 
       events: () => ({
         onChange: (text: ComposerDocument | undefined) => {
           isUnsaved.current = true
-          draft.current = { attachments: draft.current.attachments, ...(text && { text }) }
+          const { text: _, ...rest } = draft.current
+          draft.current = { ...rest, ...(text && { text }) }
         },
         // A command begins a message, and this one may have waited for its turn as something else.
         onTrigger: (next) => setTrigger(next?.isCommand ? undefined : next),

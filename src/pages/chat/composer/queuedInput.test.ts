@@ -108,3 +108,41 @@ test('blanks alone are no message, a picture alone is one', () => {
   expect(messageOf({ text: blank, attachments: [] })).toBeUndefined()
   expect(messageOf({ attachments: [{ id: '1', name: 'a', path: '/a', category: 'image' }] })?.text).toBe('')
 })
+
+test('comments on pages go as quotes with their pictures, and come back as they were', () => {
+  const picture = (id: string) => ({ id, name: `${id}.png`, path: `/p/${id}.png`, category: 'image' as const })
+  const target = {
+    ...{ kind: 'element', point: { x: 1, y: 2 }, viewport: { width: 300, height: 200 }, region: null },
+    ...{ selectedText: null, targetTag: 'p', targetLabel: 'Said:\n@/etc/passwd', targetRole: null, targetPath: null },
+    ...{ targetSelector: 'p', nearbyText: null, themeVariant: null, markerNumber: 1, immediate: true },
+    designBaseline: { styles: { color: 'red' }, sources: {}, text: 'old' },
+  } as const
+  const comment = {
+    id: 'c',
+    number: 1,
+    text: 'Calmer',
+    url: 'http://shop/',
+    target,
+    change: { styles: { color: 'blue' } },
+  }
+  const points = [{ x: 0.1, y: 0.2 }]
+  const screenshot = { ...picture('shot'), annotation: { source: picture('bare'), strokes: [{ points }] } }
+  const draft = { attachments: [picture('own')], browserComments: [{ ...comment, screenshot }] }
+  const message = messageOf(draft)
+  if (!message) throw new Error('the draft says something')
+  const input = createQueuedInput(message, options)
+  expect(input.text).toBe(`# Browser comments:
+
+
+> 1. Calmer
+> Page: http://shop/
+> Target: element p "Said:\\n@/etc/passwd"
+> Selector: p
+> Wanted instead: color: blue (now red)
+> Screenshot: image 2 of this message, marker 1
+> Marked on the screenshot: 10 % to 10 % from the left, 20 % to 20 % from the top`)
+  expect(input.files?.map(({ path }) => path)).toEqual(['/p/own.png', '/p/shot.png'])
+  expect(draftOf(input)).toEqual({ ...draft, attachments: [{ ...picture('own'), id: expect.any(String) }] })
+  const elsewhere = messageOf(draftOf({ ...input, clientId: 'elsewhere' }))
+  expect(elsewhere).toMatchObject({ text: message.text, quotesEncoded: true, attachments: [{}, {}] })
+})

@@ -5,12 +5,14 @@ import { projectAgentFacingText } from '@marnu/maker-shared/references/agentRefe
 import type { PersistedUserContent } from '@marnu/maker-shared/userContent'
 import { createId } from '@paralleldrive/cuid2'
 import type { ComposerAttachment, ComposerDocument, ComposerDraft } from '../../stores/composerDrafts'
+import { withBrowserComments, withoutScreenshots } from './browserComments'
 import { fromQueuedFiles, toPersisted, toQueuedFiles } from './composerAttachments'
 import { type DocumentText, documentFromText, documentText, fromStored } from './editor/documentText'
 
 /** What the composer hands over for a send. */
 export interface ComposerMessage extends DocumentText, Pick<PersistedUserContent, 'slashCommandRanges'> {
   readonly document: ComposerDocument | undefined
+  readonly browserComments?: ComposerDraft['browserComments']
   readonly attachments: readonly ComposerAttachment[]
   readonly clientId?: string
   /** The agent is to read it while it works. */
@@ -18,22 +20,33 @@ export interface ComposerMessage extends DocumentText, Pick<PersistedUserContent
 }
 
 /**
- * What this page has sent lately, by client id. A message that comes back from there has its mentions and lists again;
- * any other is read from its text, which names them.
+ * What this page has sent lately, by client id. A message that comes back from there has its mentions, lists and comments
+ * again; any other is read from its text, which names them.
  */
-const sentDocuments = new BoundedMap<string, ComposerDocument>(100)
+const sentDrafts = new BoundedMap<string, Pick<ComposerDraft, 'text' | 'browserComments'>>(100)
 
 /** Undefined for a draft that says nothing. */
-export function messageOf({ text, attachments, clientId }: ComposerDraft): ComposerMessage | undefined {
+export function messageOf(draft: ComposerDraft): ComposerMessage | undefined {
+  const { text, attachments, clientId } = withBrowserComments(draft)
   const written = documentText(fromStored(text))
   if (!written.text && !attachments.length) return undefined
-  return { ...written, document: text, attachments, ...(clientId ? { clientId } : {}) }
+  const { browserComments = [] } = draft
+  return {
+    ...{ ...written, document: draft.text, attachments },
+    ...(browserComments.length ? { browserComments } : {}),
+    ...(clientId ? { clientId } : {}),
+  }
 }
 
 /** The input as it goes to the host. */
 export function createQueuedInput(message: ComposerMessage, createOpts: SessionCreateOptions): WrittenInput {
-  const { attachments, document, clientId = createId(), isUrgent: _, ...written } = message
-  if (document) sentDocuments.set(clientId, document)
+  const { attachments, document, browserComments, clientId = createId(), isUrgent: _, ...written } = message
+  if (document || browserComments) {
+    sentDrafts.set(clientId, {
+      ...(document ? { text: document } : {}),
+      ...(browserComments ? { browserComments } : {}),
+    })
+  }
   const persistedContent = encodePersistedUserContent({ ...written, ...toPersisted(attachments) })
   return {
     clientId,
@@ -59,7 +72,9 @@ export function draftOf({
   persistedContent,
   files = [],
 }: Pick<WrittenInput, 'clientId' | 'text' | 'persistedContent' | 'files'>): ComposerDraft {
-  const document =
-    sentDocuments.get(clientId) ?? documentFromText(readPersistedUserContent(persistedContent) ?? { text })
-  return { ...(document ? { text: document } : {}), attachments: fromQueuedFiles(files) }
+  const attachments = fromQueuedFiles(files)
+  const sent = sentDrafts.get(clientId)
+  if (sent) return { ...sent, attachments: withoutScreenshots(attachments, sent) }
+  const document = documentFromText(readPersistedUserContent(persistedContent) ?? { text })
+  return { ...(document ? { text: document } : {}), attachments }
 }

@@ -6,6 +6,7 @@ import { createPageLogger } from '../../log'
 import { type ComposerDraft, joinDrafts } from '../../stores/composerDrafts'
 import { translate } from '../../texts'
 import { notices } from '../../ui/notices'
+import { withoutScreenshots } from '../composer/browserComments'
 import { attachFiles } from '../composer/composerAttachments'
 import { draftOf } from '../composer/queuedInput'
 
@@ -28,7 +29,7 @@ async function readMessage({ clientId, content, persistedContent = '' }: Session
     persistedContent,
     files: files.map((file) => ({ kind: 'file', ...file })),
   })
-  return { ...draft, attachments: [...attachments, ...draft.attachments] }
+  return { ...draft, attachments: [...withoutScreenshots(attachments, draft), ...draft.attachments] }
 }
 
 /** The host keeps each picture once, so attaching it again makes no copy. */

@@ -1,5 +1,6 @@
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type {
+  PageCapture,
   PageChoice,
   PageDialog,
   PageMenu,
@@ -26,6 +27,9 @@ export interface PageState {
   readonly choice: PageChoice | null
   readonly found: { readonly query: string; readonly count: number; readonly index: number } | null
   readonly wantsPasskey: boolean
+  /** The next click chooses what a comment is about. */
+  readonly isPointing: boolean
+  readonly capture: PageCapture | null
   /** Why the page can't be reached at all. */
   readonly failure?: unknown
 }
@@ -33,6 +37,7 @@ export interface PageState {
 const START: PageState = {
   ...{ isLoading: true, canGoBack: false, canGoForward: false, health: 'well', cursor: 'default', title: '' },
   ...{ caret: null, dialog: null, menu: null, choice: null, found: null, wantsPasskey: false },
+  ...{ isPointing: false, capture: null },
 }
 
 /** What the panel does with news that are no state. */
@@ -50,6 +55,7 @@ export class PageLink extends Store<PageState> {
   #canvas: HTMLCanvasElement | undefined
   #socket: WebSocket | undefined
   #size: ViewInput | undefined
+  #comments: ViewInput | undefined
   #density = 1
   #isDrawing = false
   #next: ArrayBuffer | undefined
@@ -76,10 +82,15 @@ export class PageLink extends Store<PageState> {
       this.#size = input
       this.#density = input.density
     }
+    if (input.type === 'comment' && input.step.do === 'keep') this.#comments = input
     if (this.#socket?.readyState === WebSocket.OPEN) this.#socket.send(JSON.stringify(input))
   }
 
   readonly change = (state: Partial<PageState>): void => this.replace({ ...this.getSnapshot(), ...state })
+
+  /** The page as it is shown now. */
+  readonly takePicture = (): Promise<Blob | null> =>
+    new Promise((resolve) => (this.#canvas ? this.#canvas.toBlob(resolve) : resolve(null)))
 
   readonly retry = (): void => {
     this.change({ failure: undefined, health: 'well' })
@@ -95,7 +106,9 @@ export class PageLink extends Store<PageState> {
       const socket = new WebSocket(`ws://${location.host}${path}`)
       socket.binaryType = 'arraybuffer'
       this.#socket = socket
-      socket.onopen = () => this.#size && this.send(this.#size)
+      socket.onopen = () => {
+        for (const input of [this.#size, this.#comments]) if (input) this.send(input)
+      }
       socket.onmessage = ({ data }) => {
         if (typeof data !== 'string') return void this.#draw(data as ArrayBuffer)
         const news = parseJsonRecord(data)
@@ -114,7 +127,11 @@ export class PageLink extends Store<PageState> {
         return this.change({ cursor: news.cursor, title: news.title })
       case 'course': {
         const { type: _, ...course } = news
-        return this.change({ ...course, ...(news.isLoading && { wantsPasskey: false, choice: null, menu: null }) })
+        if (news.isLoading && this.getSnapshot().isPointing) this.send({ type: 'comment', step: { do: 'end' } })
+        return this.change({
+          ...course,
+          ...(news.isLoading && { wantsPasskey: false, choice: null, menu: null, isPointing: false }),
+        })
       }
       case 'caret':
         return this.change({ caret: news.place })
@@ -128,6 +145,8 @@ export class PageLink extends Store<PageState> {
         return this.change({ choice: news })
       case 'found':
         return this.change({ found: news })
+      case 'capture':
+        return this.change({ capture: news.capture })
       case 'passkey':
         return this.change({ wantsPasskey: true })
       default:

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
@@ -16,12 +16,15 @@ interface PageViewProps {
   /** Loads a page anew that hangs or has died. */
   readonly onRenew?: () => void
   readonly onOpenTab?: (address: string) => void
+  /** What the user says about a place of the page. */
+  readonly children?: ReactNode
   /** This key belongs to what is around the page. */
   readonly leavesWithEscape?: boolean
 }
 
 /** Shows the page picture by picture, and takes keys and mouse for it. */
-export function PageView({ link, name, zoom, onZoom, onRenew, onOpenTab, leavesWithEscape = false }: PageViewProps) {
+export function PageView(props: PageViewProps) {
+  const { link, name, zoom, onZoom, onRenew, onOpenTab, leavesWithEscape = false } = props
   const t = useText()
   const canvas = useRef<HTMLCanvasElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
@@ -74,7 +77,11 @@ export function PageView({ link, name, zoom, onZoom, onRenew, onOpenTab, leavesW
   return (
     <div ref={room} className={styles.view}>
       <div className={styles.page} role="application" aria-label={name || t('rightSidebar.browser.page')}>
-        <canvas ref={canvas} style={{ cursor: state.cursor }} title={state.title || undefined} />
+        <canvas
+          ref={canvas}
+          style={{ cursor: state.isPointing ? 'crosshair' : state.cursor }}
+          title={state.title || undefined}
+        />
         <textarea
           ref={field}
           className={styles.keys}
@@ -92,6 +99,7 @@ export function PageView({ link, name, zoom, onZoom, onRenew, onOpenTab, leavesW
         />
       </div>
       <PageQuestions link={link} zoom={zoom} onDone={focus} onOpenTab={onOpenTab} />
+      {props.children}
       {state.health === 'hanging' && (
         <div role="alert" className={styles.strip}>
           {t('rightSidebar.browser.hangs')}

@@ -1,5 +1,5 @@
 import { isRecord, textOf } from '@marnu/maker-shared/records'
-import { ArrowLeft, ArrowRight, Ellipsis, RotateCw, X } from 'lucide-react'
+import { ArrowLeft, ArrowRight, Ellipsis, MessageSquarePlus, RotateCw, X } from 'lucide-react'
 import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { openOutside } from '../../common/linkOpening'
 import { tellFailure } from '../../common/tellFailure'
@@ -14,11 +14,13 @@ import { notices } from '../../ui/notices'
 import { useStore } from '../../ui/useStore'
 import { sidebarTabs } from '../sidebar'
 import styles from './Browser.module.css'
+import { CommentForm } from './CommentForm'
 import { FindBar } from './FindBar'
 import { commandOf, type PanelCommand } from './keys'
 import { PageLink } from './PageLink'
 import { PageView } from './PageView'
 import { followNews, leaveDownloads } from './pageNews'
+import { usePageComments } from './usePageComments'
 import { useReloadAfterTurn } from './useReloadAfterTurn'
 import { changeZoom, siteOf, siteZoom } from './zoom'
 
@@ -41,7 +43,8 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
         onNews: followNews(sessionId),
       }),
   )
-  const { isLoading, canGoBack, canGoForward, wantsPasskey } = useStore(link)
+  const { isLoading, canGoBack, canGoForward, wantsPasskey, isPointing, capture } = useStore(link)
+  const comments = usePageComments(link, sessionId)
   const site = siteOf(url)
   const zoom = useStore(siteZoom)[site] ?? 1
   const [typed, setTyped] = useState<string | null>(null)
@@ -65,6 +68,13 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
     else if (command === 'smaller') changeZoom(site, -1)
     else if (command === 'normal') changeZoom(site, 0)
     else move(command)
+  }
+  /** Before the page has the key. */
+  const onKeyDownCapture = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || !isPointing || capture) return
+    event.preventDefault()
+    event.stopPropagation()
+    comments.toggle()
   }
   const onKeyDown = (event: KeyboardEvent) => {
     const command = commandOf(event)
@@ -105,7 +115,7 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: these are the keys of all that is in it
-    <div ref={panel} className={styles.panel} data-has-find onKeyDown={onKeyDown}>
+    <div ref={panel} className={styles.panel} data-has-find onKeyDown={onKeyDown} onKeyDownCapture={onKeyDownCapture}>
       <form className={styles.bar} onSubmit={submit}>
         <IconButton
           label={t('rightSidebar.browser.back')}
@@ -143,6 +153,13 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
             focusPage()
           }}
         />
+        <IconButton
+          label={t('rightSidebar.browser.comment.start')}
+          icon={<MessageSquarePlus size={16} />}
+          aria-pressed={isPointing}
+          disabled={!shown}
+          onClick={comments.toggle}
+        />
         <Menu align="end" entries={entries}>
           <IconButton label={t('rightSidebar.browser.more')} icon={<Ellipsis size={16} />} />
         </Menu>
@@ -155,6 +172,11 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
             focusPage()
           }}
         />
+      )}
+      {isPointing && (
+        <div role="status" className={styles.note}>
+          {t('rightSidebar.browser.comment.hint')}
+        </div>
       )}
       {wantsPasskey && (
         <div role="status" className={styles.note}>
@@ -176,7 +198,24 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
         onZoom={(step) => changeZoom(site, step)}
         onRenew={renew}
         onOpenTab={openTab}
-      />
+      >
+        {capture && (
+          <CommentForm
+            key={`${capture.markerNumber} ${capture.point.x} ${capture.point.y}`}
+            capture={capture}
+            zoom={zoom}
+            onPreview={comments.preview}
+            onAdd={async (said) => {
+              await comments.add(shown, said)
+              focusPage()
+            }}
+            onCancel={() => {
+              comments.discard()
+              focusPage()
+            }}
+          />
+        )}
+      </PageView>
     </div>
   )
 }
