@@ -17,7 +17,6 @@ import { HistoryProvider } from './messageActions'
 import styles from './SessionView.module.css'
 import { TaskFocus } from './taskFocus/TaskFocus'
 import { SessionTimeline } from './timeline'
-import { WaitingElsewhere } from './WaitingElsewhere'
 
 /** One session: its conversation, what the agent asks, and the composer. */
 export function SessionView() {
@@ -56,7 +55,6 @@ export function SessionView() {
         </Pane>
       )}
       <QuoteSelection onQuote={quote} />
-      <WaitingElsewhere />
       <div className={styles.foot}>
         <Pane name="a question of the agent">
           <PendingInteractions

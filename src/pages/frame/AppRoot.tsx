@@ -23,6 +23,7 @@ import { useSelectAll } from './useSelectAll'
 import { useSuppressNativeContextMenu } from './useSuppressNativeContextMenu'
 import { useUsageReporting } from './useUsageReporting'
 import { useWindowTitle } from './useWindowTitle'
+import { WaitingElsewhere } from './WaitingElsewhere'
 
 const HelpAssistantPanel = lazy(async () => ({ default: (await import('../panels/help')).HelpAssistantPanel }))
 
@@ -72,6 +73,7 @@ export function AppRoot() {
           <HelpAssistantPanel onClose={helpPanel.close} />
         </Suspense>
       )}
+      <WaitingElsewhere />
       <CloseQuestion />
       <MaintenanceRun />
       <EarlierDataQuestion />

@@ -19,7 +19,6 @@ import { ComposerBox, type ComposerBoxHandle, sendInput } from '../composer'
 import { type ComposerMessage, createQueuedInput, draftOf } from '../composer/queuedInput'
 import { ModelControls, PermissionControl, useModelRows } from '../modelSelector'
 import { SubscriptionNote } from '../subscription'
-import { WaitingElsewhere } from '../WaitingElsewhere'
 import { AgentProgram, useProgram } from './AgentProgram'
 import { ExtraFolderList } from './ExtraFolderList'
 import { addExtraFolder, directoryGrants } from './extraFolders'
@@ -228,7 +227,6 @@ function SessionStart() {
         ) : (
           <p className={styles.hint}>{t('newSession.hint')}</p>
         )}
-        <WaitingElsewhere />
         <Suggestions hasFolder={folder !== ''} onChosen={focusText} />
       </div>
     </PaneMain>
