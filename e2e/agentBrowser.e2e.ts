@@ -35,11 +35,14 @@ test('an agent browses in a window of its own with the logins of the user, of wh
   ])
   const app = await startApp({ home })
   await openSession(app, model)
-  await app.page.evaluate(async () => {
-    const { agentBrowser } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+  const inUse = await app.page.evaluate(async () => {
+    const { agentBrowser, inUse } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    const before = await inUse.get()
     await agentBrowser.setKind({ kind: 'external' })
     await agentBrowser.setUseRealProfile({ enabled: true })
+    return [before.computer, (await inUse.get()).computer]
   })
+  expect(inUse).toEqual([false, true])
   await say(app.page, 'Read my mail')
   await app.page.getByText('You are signed in.').waitFor({ timeout: 100_000 })
 

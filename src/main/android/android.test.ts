@@ -56,7 +56,14 @@ describe.skipIf(!hasAdb)('a phone', () => {
           return () => {}
         },
       } as never,
-      ...{ userDataDir: home, resourcesDir: home, fetch, environment: async () => phone.env, log: log as never },
+      ...{
+        userDataDir: home,
+        resourcesDir: home,
+        fetch,
+        environment: async () => phone.env,
+        onSetUp() {},
+        log: log as never,
+      },
     })
   }, 30_000)
   afterAll(async () => {

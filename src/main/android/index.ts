@@ -13,7 +13,7 @@ import { createAdbProgram } from './adbProgram'
 import { classifyConfiguredDeviceIssue, createDeviceList, resolveTargetDevice } from './devices'
 import { assertActivityName, assertOnScreen, assertPackageName, escapeAdbText, keyCodeOf } from './input'
 import { CALL_MS } from './limits'
-import { platformToolsKey, preparePlatformTools } from './platformTools'
+import { platformToolsIn, platformToolsKey, preparePlatformTools } from './platformTools'
 import { createScreenReader, type OnDevice } from './screen'
 import {
   type Android,
@@ -40,13 +40,15 @@ export interface AndroidOptions {
   readonly fetch: typeof globalThis.fetch
   /** What the user's programs find in a terminal. */
   readonly environment: () => Promise<AdbPlaces['env']>
+  /** The user has set up something of it. */
+  readonly onSetUp: () => void
   readonly log: Logger
 }
 
 /** Android devices that are connected to this computer, by way of adb. */
 export function createAndroid(options: AndroidOptions): Android {
-  const { settings, router, userDataDir, resourcesDir, fetch, environment, log } = options
-  const preparedDir = path.join(userDataDir, 'platform-tools')
+  const { settings, router, userDataDir, resourcesDir, fetch, environment, onSetUp, log } = options
+  const preparedDir = platformToolsIn(userDataDir)
   const readSettings = () => {
     settings.invalidateIfChanged()
     return settings.read()
@@ -146,12 +148,14 @@ export function createAndroid(options: AndroidOptions): Android {
           'defaultDeviceSerial',
           serial === null ? null : requireString(serial, 'serial', { maxLength: 200 }),
         )
+        onSetUp()
         return tellStatus()
       },
       async prepareAdb() {
         const key = platformToolsKey(process.platform, process.arch)
         if (!key) throw new AndroidDriverError('ANDROID_DRIVER_ERROR', 'There is no adb to download for this computer')
         await preparePlatformTools({ folder: preparedDir, key, fetch })
+        onSetUp()
         return tellStatus()
       },
     },

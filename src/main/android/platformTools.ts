@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import fs from 'node:fs/promises'
 import path from 'node:path'
+import { isReachable } from '@marnu/host-files/isReachable'
 import { errorText } from '../foundation/errorCode'
 import { DOWNLOAD_MS, MAX_DOWNLOAD_BYTES } from './limits'
 import { AndroidDriverError } from './types'
@@ -29,6 +30,14 @@ export const adbName = (platform: NodeJS.Platform): string => (platform === 'win
 export function platformToolsKey(platform: NodeJS.Platform, arch: string): string | undefined {
   const key = `${platform}-${arch}`
   return Object.hasOwn(DOWNLOADS, key) ? key : undefined
+}
+
+/** The downloaded tools. */
+export const platformToolsIn = (userDataDir: string): string => path.join(userDataDir, 'platform-tools')
+
+export async function arePlatformToolsPrepared(userDataDir: string): Promise<boolean> {
+  const key = platformToolsKey(process.platform, process.arch)
+  return key !== undefined && isReachable(path.join(platformToolsIn(userDataDir), key))
 }
 
 export interface PrepareOptions {

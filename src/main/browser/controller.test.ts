@@ -20,6 +20,7 @@ beforeEach(() => {
 const openController = () =>
   createBackendController({
     ...{ dir, t: (key: string) => key, log: silentLogger, owner: { push: () => {} }, env: { PATH: '' } },
+    onLoginsChanged() {},
     projects: { workingDirOf: async () => null, isPathAllowed: () => true },
     embedded: async () => embedded,
     router: {

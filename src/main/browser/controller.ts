@@ -43,6 +43,8 @@ export interface BackendControllerOptions {
   readonly owner: Pick<OwnerWork, 'push'>
   /** The owner's folder for it. */
   readonly dir: string
+  /** They were copied or removed. */
+  readonly onLoginsChanged: () => void
   readonly resolveProxy: (url: string) => Promise<string | null>
   readonly env: Readonly<Record<string, string | undefined>>
   readonly log: Logger
@@ -50,7 +52,7 @@ export interface BackendControllerOptions {
 
 /** The one way to the browser that agents use, whichever that is. The user chooses it in the settings. */
 export function createBackendController(options: BackendControllerOptions): BackendController {
-  const { embedded, shell, router, owner, dir, resolveProxy, env, t, projects, log } = options
+  const { embedded, shell, router, owner, dir, resolveProxy, onLoginsChanged, env, t, projects, log } = options
   const { platform } = shell.facts
   const settings = createBrowserSettings(dir, log)
   const tellChange = () => owner.push(agentBrowserChannels.agentBrowser.onChanged, undefined)
@@ -105,11 +107,14 @@ export function createBackendController(options: BackendControllerOptions): Back
       if (!enabled) await logins.remove()
     })
     tellChange()
+    onLoginsChanged()
     return enabled
   }
 
   async function readState(): Promise<AgentBrowserState> {
-    const [source, copy] = await Promise.all([logins.sourceName(), logins.readNote()])
+    // The system takes its time to say which browser the user has: only where its logins can be copied is it asked.
+    const isExternal = kind() === 'external'
+    const [source, copy] = await Promise.all([isExternal ? logins.sourceName() : null, logins.readNote()])
     const { useRealProfile } = settings.read()
     return {
       ...{ active: kind(), useRealProfile, source, isRunning: managed.state().isRunning },
@@ -148,6 +153,7 @@ export function createBackendController(options: BackendControllerOptions): Back
           settings.reset()
           await logins.remove()
         })
+        onLoginsChanged()
         await managed.resetProfile()
         return { ok: true, active: kind() }
       },

@@ -22,6 +22,8 @@ export interface EngineStart {
   /** Empty for a browser with a window of its own, which the host orders apart. */
   readonly program: string
   readonly profileDir: string
+  /** In which sites answer where they can. */
+  readonly language?: string
   readonly texts: HeldBackTexts
   readonly artifactsDir: string
   readonly downloadsDir: string
@@ -33,7 +35,7 @@ type StartDeps = { readonly shell: Pick<Shell, 'paths'>; readonly t: HostText }
 /** The arguments of its script. */
 export const engineArguments = (
   { shell, t }: StartDeps,
-  of: Pick<EngineStart, 'program' | 'profileDir' | 'artifactsDir'>,
+  of: Pick<EngineStart, 'program' | 'profileDir' | 'artifactsDir' | 'language'>,
 ): readonly string[] => {
   const { downloads, app } = shell.paths
   const start: EngineStart = {
@@ -47,6 +49,7 @@ interface EngineProcessOptions {
   readonly shell: Pick<Shell, 'startHelper' | 'browserProgram' | 'paths'>
   readonly profileDir: () => string
   readonly t: HostText
+  readonly language?: () => string
   /** Keeps the files that pages give, while it runs. */
   readonly artifactsDir: () => string
   readonly onEvent: (event: EngineEvent) => void
@@ -56,7 +59,7 @@ interface EngineProcessOptions {
 
 /** The process that has the browser for foreign pages. One that hangs or dies takes nothing else with it. */
 export function createEngineProcess(options: EngineProcessOptions): EngineProcess {
-  const { shell, profileDir, artifactsDir, onEvent, onEnded } = options
+  const { shell, profileDir, artifactsDir, language, onEvent, onEnded } = options
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   let running: Promise<Helper> | undefined
   let count = 0
@@ -68,7 +71,10 @@ export function createEngineProcess(options: EngineProcessOptions): EngineProces
       serviceName: 'marnu-browser',
       workingDir: os.tmpdir(),
       env: { ...helperEnvironment(), HOME: os.homedir() },
-      args: engineArguments(options, { program, profileDir: profileDir(), artifactsDir: artifactsDir() }),
+      args: engineArguments(options, {
+        ...{ program, profileDir: profileDir(), artifactsDir: artifactsDir() },
+        ...(language && { language: language() }),
+      }),
     })
     helper.on('message', (message) => {
       if (!('id' in (message as EngineReply | EngineEvent))) return void (isOver || onEvent(message as EngineEvent))

@@ -39,19 +39,29 @@ export interface WebBrowserOptions {
   readonly workingDirOf: ProjectPagesOptions['workingDirOf']
   readonly isPathAllowed: ProjectPagesOptions['isPathAllowed']
   readonly t: HostText
+  /** The user's, in which sites answer where they can. */
+  readonly language?: () => string
   readonly log: Logger
 }
 
 /** Pages of foreign sites in tabs beside the conversation, which the user and the session's agent share. */
 export function createWebBrowser(options: WebBrowserOptions): BrowserBackend {
-  const { shell, router, tabs, profileDir, captchaAddress, t, log } = options
+  const { shell, router, tabs, profileDir, captchaAddress, t, language, log } = options
   const stops = createStops(log)
   const projectPages = createProjectPages(options)
   /** By tab: its session, of those whose page is open. */
   const sessions = new Map<string, string>()
   const artifactsDir = () => artifactsDirOf(profileDir())
   const onEnded = () => sessions.clear()
-  const engine = createEngineProcess({ shell, profileDir, artifactsDir, t, onEvent, onEnded })
+  const engine = createEngineProcess({
+    shell,
+    profileDir,
+    artifactsDir,
+    t,
+    ...(language && { language }),
+    onEvent,
+    onEnded,
+  })
   let stopViews = () => {}
 
   const tabsOf = async (sessionId: string) => (await tabs.list(sessionId)).tabs.filter(({ kind }) => kind === KIND)

@@ -17,6 +17,7 @@ export function connectBrowser(
   { agents, tools, records, rightsOf }: Sessions,
   sidebarTabs: ReturnType<typeof serveSidebarTabs>,
   cloud: ReturnType<typeof connectCloud>,
+  lookWhatIsInUse: () => Promise<void>,
 ): void {
   const { shell, router, accounts, texts, network, readySteps, isPathAllowed } = core
   const log = createLogger('browser')
@@ -27,10 +28,13 @@ export function connectBrowser(
     // Who signs in may belong to nobody yet.
     const profileDir = () => path.join(accounts.ownSettingsDir(), 'web-browser')
     const captchaAddress = async () => (await cloud?.())?.captchaAddress()
-    return createWebBrowser({ shell, router, tabs, profileDir, captchaAddress, ...projects, t: texts.t, log })
+    return createWebBrowser({
+      ...{ shell, router, tabs, profileDir, captchaAddress, ...projects },
+      ...{ t: texts.t, language: texts.getResolvedMainLocale, log },
+    })
   }
   const embedded = createOnDemand(core)('browser', browserChannels, load, { ofOwner: true })
-  const agentBrowserDir = () => accounts.ownerScopedUserDataPath('agent-browser')
+  const agentBrowserDir = () => agentBrowserDirOf(accounts)
   const loadController = async () => {
     const [owner, dir] = [captureOwner(), agentBrowserDir()]
     const { createBackendController } = await import('../browser/controller')
@@ -39,6 +43,7 @@ export function connectBrowser(
       ...{ embedded, shell, router, owner, dir, resolveProxy, projects, log },
       env: process.env,
       t: texts.t,
+      onLoginsChanged: () => void lookWhatIsInUse(),
     })
   }
   const browser = createOnDemand(core)('agent browser', agentBrowserChannels, loadController, { ofOwner: true })
@@ -64,4 +69,13 @@ export function connectBrowser(
     })
   })
   tools.addSource(async () => [await browserTools()])
+}
+
+const agentBrowserDirOf = (accounts: Core['accounts']) => accounts.ownerScopedUserDataPath('agent-browser')
+
+/** Of the owner at the time of the call. Loads nothing else. */
+export async function hasCopiedLogins({ accounts }: Core): Promise<boolean> {
+  const dir = agentBrowserDirOf(accounts)
+  const { copiedLoginsIn } = await import('../browser/managed/logins/place')
+  return isReachable(copiedLoginsIn(dir))
 }

@@ -1,6 +1,8 @@
 import { inUseChannels } from '@marnu/maker-shared/channels'
 import { AUTH_ACCOUNT_VAULT_KEY, type SecretFiles } from '../accounts'
 import { hasCloud } from '../cloud/addresses'
+import { isPhoneSetUp } from './android'
+import { hasCopiedLogins } from './browser'
 import { isDriverThere } from './computer'
 import type { Core } from './core'
 import type { Data } from './data'
@@ -17,7 +19,10 @@ export function serveInUse(core: Core, { captureOwner }: Data): () => Promise<vo
       looks: {
         account: async () => hasCloud(network.getClientEndpointRealmConfig()) && hasAccounts(accounts.secrets),
         schedules: async ({ db }) => Boolean(await db.queryOne('SELECT 1 FROM schedules LIMIT 1')),
-        computer: isDriverThere,
+        async computer() {
+          const looks = [hasCopiedLogins(core), isPhoneSetUp(core), isDriverThere()]
+          return (await Promise.all(looks)).includes(true)
+        },
       },
     })
   }

@@ -6,7 +6,7 @@ import { useLocation, useNavigate, useSearchParams } from 'react-router'
 import { lastPath, useRouteHistory } from '../common/RouteHistory'
 import { ViewBoundary } from '../common/ViewBoundary'
 import { account } from '../stores/account'
-import { inUse } from '../stores/inUse'
+import { followInUse, inUse } from '../stores/inUse'
 import { useText } from '../texts'
 import { useMediaQuery } from '../ui/useMediaQuery'
 import { useStore } from '../ui/useStore'
@@ -31,6 +31,8 @@ export function SettingsScreen() {
   const pageOf = (tab: SettingsTab) => pages.find(({ sections }) => sections.includes(tab))
   const chosen = SETTINGS_SECTIONS.find(({ id }) => id === query.get('tab') && pageOf(id)) ?? first
   const page = pageOf(chosen.id)
+  // The frame, which follows it elsewhere, isn't there beside the settings.
+  useEffect(followInUse, [])
   const areas = useStore(inUse())
   const [isAllShown, setAllShown] = useState(false)
   const listed = pages.filter((one) => isAllShown || one === page || !one.area || areas[one.area])

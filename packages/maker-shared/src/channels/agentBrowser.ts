@@ -9,7 +9,7 @@ export interface AgentBrowserState {
   readonly active: BrowserBackendKind
   /** The logins of the user's own browser are copied into that of the agents. */
   readonly useRealProfile: boolean
-  /** The browser whose logins are, or would be, copied. Null: there is none. */
+  /** The browser whose logins are, or would be, copied. Null: there is none, or agents browse where none can be used. */
   readonly source: string | null
   readonly copiedAt: number | null
   /** Some sites may want a new login all the same. */

@@ -67,6 +67,7 @@ beforeAll(async () => {
   engine = createPageEngine({
     program: await browserProgram(process.env),
     profileDir: path.join(folder, 'profile'),
+    language: 'zh-TW',
     texts: heldBackTexts((key) => key),
     scripts: await buildPageScripts(),
     downloadsDir: path.join(folder, 'Downloads'),
@@ -103,6 +104,11 @@ async function refOf(what: string) {
   if (!ref) throw new Error(`no ${what}: ${await read()}`)
   return ref
 }
+
+test('sites hear the language of the user', async () => {
+  await open('/form')
+  expect(await evaluate('() => navigator.languages.join()')).toBe('zh-TW,zh,en')
+})
 
 test('a form with all kinds of fields is filled in and sent', async () => {
   await open('/form')

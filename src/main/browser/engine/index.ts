@@ -26,6 +26,8 @@ export interface EngineOptions {
   readonly program: string
   /** Keeps its logins. */
   readonly profileDir: string
+  /** In which sites answer where they can. */
+  readonly language?: string
   /** What a page says that was held back. */
   readonly texts: HeldBackTexts
   /** Tells the addresses of names in place of the system. */
@@ -53,7 +55,7 @@ type Answers = { readonly [Call in keyof EngineCalls]: (input: never) => unknown
 
 /** The browser for foreign pages. It runs in a process of its own, which ends with the app, and the browser with it. */
 export function createPageEngine(options: EngineOptions): Answers & { end(): Promise<void>; dispose(): void } {
-  const { program, profileDir, downloadsDir, scripts, tell, checkAddress: check = checkAddress } = options
+  const { program, profileDir, language, downloadsDir, scripts, tell, checkAddress: check = checkAddress } = options
   const tabs = new Map<string, Tab>()
   const artifacts = new Artifacts(options.artifactsDir)
   /** Several can want the same tab while its page opens. */
@@ -73,7 +75,13 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
       // Each page has the room that people give it.
       viewport: null,
       ignoreDefaultArgs: ['--hide-scrollbars', '--mute-audio'],
-      args: ['--disable-background-networking', '--disable-component-update'],
+      args: [
+        ...['--disable-background-networking', '--disable-component-update'],
+        // Without a window the browser takes no notice of the system's language.
+        ...(language && language !== 'en'
+          ? [`--accept-lang=${[...new Set([language, language.split('-')[0], 'en'])].join(',')}`]
+          : []),
+      ],
       // Who ends this process ends it by `end`.
       ...{ handleSIGTERM: false, handleSIGINT: false, handleSIGHUP: false },
     })

@@ -12,6 +12,8 @@ interface PageViewProps {
   readonly link: PageLink
   readonly name: string
   readonly zoom: number
+  /** There is no page yet. */
+  readonly isEmpty?: boolean
   readonly onZoom?: (step: 1 | -1) => void
   /** Loads a page anew that hangs or has died. */
   readonly onRenew?: () => void
@@ -24,7 +26,7 @@ interface PageViewProps {
 
 /** Shows the page picture by picture, and takes keys and mouse for it. */
 export function PageView(props: PageViewProps) {
-  const { link, name, zoom, onZoom, onRenew, onOpenTab, leavesWithEscape = false } = props
+  const { link, name, zoom, isEmpty = false, onZoom, onRenew, onOpenTab, leavesWithEscape = false } = props
   const t = useText()
   const canvas = useRef<HTMLCanvasElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
@@ -106,6 +108,15 @@ export function PageView(props: PageViewProps) {
           <Button size="small" onClick={onRenew}>
             {t('rightSidebar.browser.reload')}
           </Button>
+        </div>
+      )}
+      {isEmpty && (
+        <div className={styles.failure}>
+          <EmptyState
+            compact
+            title={t('rightSidebar.browser.placeholder')}
+            text={t('rightSidebar.browser.sharedWithAgent')}
+          />
         </div>
       )}
       {(state.failure !== undefined || state.health === 'gone') && (

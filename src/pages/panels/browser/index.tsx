@@ -36,13 +36,16 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
   const state = isRecord(tab.state) ? tab.state : {}
   const url = textOf(state.url) ?? ''
   const shown = url === 'about:blank' ? '' : url
-  const [link] = useState(
-    () =>
-      new PageLink({
-        address: () => bridgeOf(sessionId).webBrowser.view(sessionId, tab.id),
-        onNews: followNews(sessionId),
-      }),
-  )
+  /** Nobody has named a page yet. One that a site has opened empty may still get something. */
+  const [isNew] = useState(url === '')
+  const [link] = useState(() => {
+    const opened = new PageLink({
+      address: () => bridgeOf(sessionId).webBrowser.view(sessionId, tab.id),
+      onNews: followNews(sessionId),
+    })
+    if (isNew) opened.change({ isLoading: false })
+    return opened
+  })
   const { isLoading, canGoBack, canGoForward, wantsPasskey, isPointing, capture } = useStore(link)
   const comments = usePageComments(link, sessionId)
   const site = siteOf(url)
@@ -132,6 +135,7 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
         <IconButton
           label={t(`rightSidebar.browser.${isLoading ? 'stop' : 'reload'}`)}
           icon={isLoading ? <X size={16} /> : <RotateCw size={16} />}
+          disabled={!shown && !isLoading}
           onClick={() => move(isLoading ? 'stop' : 'reload')}
         />
         <input
@@ -195,6 +199,7 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
         link={link}
         name={textOf(state.title) || shown}
         zoom={zoom}
+        isEmpty={isNew && !shown}
         onZoom={(step) => changeZoom(site, step)}
         onRenew={renew}
         onOpenTab={openTab}

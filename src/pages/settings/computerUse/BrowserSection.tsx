@@ -40,7 +40,15 @@ export function BrowserSection() {
     },
     [read, t],
   )
-  if (!browser) return failure ? <SettingGroup title={t('agentBrowser.title')}>{failure}</SettingGroup> : null
+  if (!browser) {
+    return (
+      <SettingGroup title={t('agentBrowser.title')}>
+        <SettingRow label={t('agentBrowser.kind')} hint={t('settings.computerUse.desktop.reading')} error={failure}>
+          {() => null}
+        </SettingRow>
+      </SettingGroup>
+    )
+  }
 
   const { active, useRealProfile, source, copiedAt, isCopyPartial, isRunning, health } = browser
   const isExternal = active === 'external'

@@ -151,6 +151,12 @@ const rows: readonly SettingsSearchEntry[] = [
     descriptionKey: 'settings.computerUse.desktop.hint',
     aliases: ['desktop', 'windows', 'cua-driver', 'accessibility', 'screen recording'],
   },
+  {
+    tab: 'computer-use',
+    titleKey: 'settings.computerUse.phone.title',
+    descriptionKey: 'settings.computerUse.phone.hint',
+    aliases: ['adb', 'usb'],
+  },
   { tab: 'pi-packages', titleKey: 'settings.piPackages.list', aliases: ['extensions'] },
   { tab: 'worktrees', titleKey: 'savepoint.setting.keep', descriptionKey: 'savepoint.menu', aliases: ['undo', 'git'] },
   { tab: 'github', titleKey: 'github.account', descriptionKey: 'github.accountHint', aliases: ['token'] },
