@@ -8,6 +8,7 @@ import { codexProgram } from '../src/main/agents/codex/testing'
 import { addProviderForAll, beginSession, installPi } from './support/allAgents'
 import { freshHome, startApp } from './support/app'
 import { openSession, say } from './support/conversation'
+import { pathWith } from './support/host'
 import type { ScriptedRequest } from './support/modelRequests'
 import { modelServer } from './support/modelServer'
 
@@ -78,7 +79,7 @@ test('every agent fills in a form and sends it, once the user has allowed it', a
   const folder = path.join(home, 'project')
   fs.mkdirSync(folder)
   fs.writeFileSync(path.join(folder, 'photo.txt'), 'a photo of Ada')
-  const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+  const env = { PATH: pathWith(path.dirname(codexProgram)) }
   const { page } = await startApp({ home, env })
   const providerId = await addProviderForAll(page, model)
   for (const agentKind of AGENT_KINDS) {
@@ -119,7 +120,7 @@ test('the user answers what a page asks', async () => {
   await page.keyboard.press('Enter')
   await page.getByRole('tab', { name: 'Ask' }).waitFor()
   await page.getByRole('application').click()
-  const question = page.getByRole('alertdialog', { name: 'The page asks' })
+  const question = page.getByRole('alertdialog', { name: 'The page says' })
   await question.getByText('Who are you?').waitFor()
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/browser-question.png` })
   await page.keyboard.press('Control+A')

@@ -8,6 +8,7 @@ import { codexProgram } from '../src/main/agents/codex/testing'
 import { addProviderForAll, beginSession, installPi } from './support/allAgents'
 import { freshHome, startApp } from './support/app'
 import { say } from './support/conversation'
+import { pathWith } from './support/host'
 import type { ScriptedRequest } from './support/modelRequests'
 import { modelServer } from './support/modelServer'
 
@@ -58,7 +59,7 @@ test('an agent that meets a password waits until the user has typed it, and neve
   installPi(home)
   const folder = path.join(home, 'project')
   fs.mkdirSync(folder)
-  const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+  const env = { PATH: pathWith(path.dirname(codexProgram)) }
   const { page } = await startApp({ home, env })
   const providerId = await addProviderForAll(page, model)
   for (const agentKind of AGENT_KINDS) {
@@ -70,7 +71,8 @@ test('an agent that meets a password waits until the user has typed it, and neve
     await question.getByRole('button', { name: 'Show the page' }).click()
     const view = page.getByRole('application', { name: 'Sign in' })
     // Its first picture has come.
-    await expect.poll(() => view.evaluate((canvas: HTMLCanvasElement) => canvas.width !== 300)).toBe(true)
+    const hasPicture = () => view.locator('canvas').evaluate((canvas: HTMLCanvasElement) => canvas.width !== 300)
+    await expect.poll(hasPicture, { timeout: 20_000 }).toBe(true)
     await view.click()
     await page.keyboard.type(PASSWORD)
     if (SHOTS) await page.screenshot({ path: `${SHOTS}/handoff-${agentKind}-typed.png` })

@@ -9,6 +9,7 @@ import { freshHome, startApp, until } from './support/app'
 import { idle, openConversation, openSession, say } from './support/conversation'
 import { attachToApp } from './support/host'
 import { modelServer } from './support/modelServer'
+import { toNextOwner } from './support/nextOwner'
 
 const run = promisify(execFile)
 const SHOTS = process.env.SHOTS
@@ -130,13 +131,24 @@ test('a restart cuts nothing off for who is signed out', async () => {
     await login.act({ type: 'request-code', kind: 'email', identifier: 'ada@example.com' })
   })
   const code = await until('the mailed code', async () => cloud.state.mailbox.at(-1)?.code)
-  const answers = await page.evaluate(async (mailed) => {
-    const { account, isRelaunchBlocked } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-    await account.login.act({ type: 'verify-code', code: mailed })
-    const [ada] = (await account.listSaved()).accounts
-    const { mode } = await account.logOut(ada?.accountKey ?? '')
-    return [mode, await isRelaunchBlocked()]
-  }, code ?? '')
+  type Bridge = { readonly hostBridge: HostBridge }
+  await toNextOwner(page, () =>
+    page.evaluate(
+      (mailed) => (globalThis as unknown as Bridge).hostBridge.account.login.act({ type: 'verify-code', code: mailed }),
+      code ?? '',
+    ),
+  )
+  await toNextOwner(page, () =>
+    page.evaluate(async () => {
+      const { account } = (globalThis as unknown as Bridge).hostBridge
+      const [ada] = (await account.listSaved()).accounts
+      await account.logOut(ada?.accountKey ?? '')
+    }),
+  )
+  const answers = await page.evaluate(async () => {
+    const { account, isRelaunchBlocked } = (globalThis as unknown as Bridge).hostBridge
+    return [(await account.initialize())?.mode, await isRelaunchBlocked()]
+  })
   expect(answers).toEqual(['signed-out', false])
   await cloud.close()
 })
