@@ -15,7 +15,7 @@ const SOAK_MS = 15_000
 test('nothing is lost, doubled or stuck, whatever happens in whatever order', async () => {
   const home = freshHome()
   const model = await modelServer([
-    { user: /interrupted you/, answer: { text: 'going on' } },
+    { user: /interrupted you|left off\.$/, answer: { text: 'going on' } },
     { user: /slow \w+$/, answer: ({ userText }) => ({ text: [...'a long answer ', answerTo(userText)], delayMs: 40 }) },
     {
       user: /tool \w+$/,

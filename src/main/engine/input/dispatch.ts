@@ -111,8 +111,9 @@ async function sendTo(session: LiveSession, dispatch: DispatchTurn, beside: Told
   const { state, turn, changed } = dispatch
   turn.sessionInstanceId = session.instanceId
   turn.earlier = earlierOf(dispatch)
-  turn.rights = narrowest(turn.rights, ...turn.earlier.map(({ item }) => item.authority))
-  await session.send(toAgentMessage(turn.entry, turn.earlier, beside), {
+  const untold = turn.earlier.filter(({ heardBy }) => heardBy !== session.instanceId)
+  turn.rights = narrowest(turn.rights, ...untold.map(({ item }) => item.authority))
+  await session.send(toAgentMessage(turn.entry, untold, beside), {
     rights: turn.rights,
     onAccepted(turnGeneration) {
       noteAnswer(session, turnGeneration, () => {

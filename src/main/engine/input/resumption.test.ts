@@ -45,6 +45,25 @@ test('an agent that fell over before it answered is told again what it was asked
   ])
 })
 
+test('an agent that fell over is told again, too, what was stopped before it had answered', async () => {
+  const app = startApp({ resumes: true })
+  app.coordinator.enqueue('s1', inputOf('one'))
+  await settled()
+  await app.coordinator.stop('s1')
+  app.coordinator.enqueue('s1', inputOf('two'))
+  await settled()
+  expect(app.received()).toEqual(['one', 'two'])
+  expect(app.disk.queue.map(({ clientId }) => clientId)).toEqual(['one', 'two'])
+  app.agent.handle.die()
+  await app.clock.advance(5000)
+  expect(app.received().slice(2)).toEqual([
+    expect.stringMatching(/was stopped[\s\S]*one[\s\S]*may not have reached you[\s\S]*two/),
+  ])
+  app.agent.handles.at(-1)?.emit(say('Done'), done())
+  await settled()
+  expect(app.disk.queue).toEqual([])
+})
+
 test('after the last try without an answer the error is shown, once', async () => {
   const app = await interruptedApp(fail('overloaded'))
   const waits: number[] = []

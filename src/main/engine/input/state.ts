@@ -14,6 +14,8 @@ export interface QueueEntry {
   readonly mayHaveArrived?: boolean
   /** The user does not want it done any more. */
   readonly isStopped?: boolean
+  /** The live session that knows of it, and may not have written it down: its turn was stopped before an answer. */
+  readonly heardBy?: string
 }
 
 type DispatchLifecycle = 'persisting' | 'awaiting-dispatch-hooks' | 'sending' | 'dispatched'
@@ -25,7 +27,7 @@ export interface ActiveInputTurn {
   /** The least of all that the agent got in it. */
   rights: TurnRights
   dispatchLifecycle: DispatchLifecycle
-  /** Earlier inputs that the agent gets together with this one. */
+  /** Earlier inputs that the agent gets together with this one, or knows of without having written them down. */
   earlier: readonly QueueEntry[]
   /** Inputs that joined the turn. The agent has not said anything since. */
   steered: readonly QueueEntry[]

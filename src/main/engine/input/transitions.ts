@@ -69,6 +69,10 @@ export function settleTurn(state: AgentInputState, turn: ActiveInputTurn, outcom
     return
   }
   if (isForgotten) state.undelivered.push({ ...turn.entry, isStopped: true })
+  else if (kind === 'cancelled' && !turn.isAnswered && turn.sessionInstanceId !== null) {
+    const heard = { isStopped: true, heardBy: turn.sessionInstanceId }
+    state.undelivered.push(...[...turn.earlier, turn.entry].map((entry) => ({ ...entry, ...heard })))
+  }
   state.undelivered.push(...unheard)
   // Somebody stopped the turn from elsewhere: what waits does not start by itself either.
   if (!wasStopped && kind === 'cancelled') state.queuePaused = state.pendingQueue.length > 0
