@@ -144,7 +144,8 @@ interface SnapshotItem {
  */
 export function computeQueueSnapshot(state: AgentInputState): string {
   const { activeTurn, recovery, error: message, errorReason: reason } = state
-  const items: SnapshotItem[] = state.undelivered.map(toContext)
+  // An agent that ends at rest has written down what it knows.
+  const items: SnapshotItem[] = state.undelivered.filter(({ heardBy }) => activeTurn || !heardBy).map(toContext)
   if (recovery?.kind === 'active-turn' && !recovery.wasTaken) {
     const { item, mayHaveArrived } = recovery.entry
     items.push({ item, marks: { delivery: mayHaveArrived ? 'unknown' : 'failed', failure: { message, reason } } })
