@@ -8,8 +8,8 @@ const RUN_LATER_PATTERNS: readonly RegExp[] = [
   /\/\.(?:xprofile|xinitrc|xsessionrc|envrc|pam_environment)$|\/\.config\/(?:fish|autostart|systemd|environment\.d)(?:\/|$)/i,
   /\/(?:microsoft\.\w+_)?profile\.ps1$/i,
   /\/Library\/Launch(?:Agents|Daemons)(?:\/|$)|\/Start Menu\/Programs\/Startup(?:\/|$)|\/\.local\/bin(?:\/|$)/i,
-  // Short text: of at most MAX_PATH characters.
-  /\/\.(?:claude\/(?:settings[^/]*\.json|hooks(?:\/.*)?|plugins(?:\/.*)?)|codex\/(?:config\.toml|hooks[^/]*|rules(?:\/.*)?)|mcp\.json)$/i,
+  /\/\.claude\/(?:settings[^/]*\.json$|(?:hooks|plugins)(?:\/|$))|\/\.mcp\.json$/i,
+  /\/\.codex\/(?:(?:config\.toml|hooks[^/]*)$|rules(?:\/|$))/i,
   // These tell where node, python or cargo lie, and may name a folder of the workspace.
   /\/(?:\.tool-versions|\.?mise(?:\.[\w-]+)*\.toml|rust-toolchain(?:\.toml)?)$/i,
   /\/\.pi\/(?:agent\/)?(?:settings\.json$|extensions(?:\/|$))/i,

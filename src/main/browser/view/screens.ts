@@ -15,7 +15,7 @@ const SCREEN_PX = 16_000
 
 /**
  * The browser without windows has as many screens as there are densities. A page is as sharp as the screen that its window
- * stands on, and enlarged as any browser does it: its own measures and clicks stay true.
+ * stands on, and enlarged the way browsers do it: its own measures and clicks stay true.
  */
 export function createScreens(browser: CDPSession) {
   const screens = new Map<number, Promise<number | undefined>>([[1, Promise.resolve(0)]])

@@ -1,4 +1,4 @@
-import type { AuthState, PaymentOrder, PlanChange } from '@marnu/maker-shared/channels'
+import type { PaymentOrder, PlanChange } from '@marnu/maker-shared/channels'
 import { useState } from 'react'
 import { formatCredit } from '../../common/billing/amounts'
 import { BalanceBadge, badgeOf } from '../../common/billing/BalanceBadge'
@@ -16,11 +16,11 @@ import { PlanChangeDialog } from './PlanChangeDialog'
 import { ShopDialog } from './ShopDialog'
 import { useBilling } from './useBilling'
 
-/** Credit and plan of the account. It shows itself only where there is an account that has any. */
+/** Credit and plan of the account. Without either, nothing of it shows. */
 export function BillingSection() {
   const { account } = useAccountCredit()
   if (!isOfCloud(account)) return null
-  return isPersonal(account) ? <OwnBilling key={account.ownerGeneration} account={account} /> : <Credit />
+  return isPersonal(account) ? <OwnBilling key={`${account.dataOwnerId} ${account.ownerGeneration}`} /> : <Credit />
 }
 
 type Shown =
@@ -28,9 +28,9 @@ type Shown =
   | { readonly kind: 'payment'; readonly order: PaymentOrder }
   | { readonly kind: 'change'; readonly change: PlanChange; readonly name: string }
 
-function OwnBilling({ account }: { readonly account: AuthState }) {
+function OwnBilling() {
   const t = useText()
-  const { facts, isUnknown, read } = useBilling(`${account.dataOwnerId} ${account.ownerGeneration}`)
+  const { facts, isUnknown, read } = useBilling()
   const [shown, setShown] = useState<Shown>()
   const products = facts?.catalog?.products ?? []
   const action = facts && !isUnknown ? primaryBillingActionOf(facts.subscription, facts.catalog) : undefined
