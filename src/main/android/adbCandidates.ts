@@ -36,7 +36,7 @@ export function getAdbCandidates(settings: AndroidSettings, places: AdbPlaces): 
 }
 
 /** The copy that comes with the app. */
-export function getBundledAdbCandidates({ platform, arch, resourcesDir }: AdbPlaces): AdbCandidate[] {
+function getBundledAdbCandidates({ platform, arch, resourcesDir }: AdbPlaces): AdbCandidate[] {
   const key = platformToolsKey(platform, arch)
   if (!key) return []
   return [
@@ -50,7 +50,7 @@ function getPreparedAdbCandidates({ platform, arch, preparedDir }: AdbPlaces): A
   return key ? [{ command: path.join(preparedDir, key, adbName(platform)), source: 'prepared', strict: false }] : []
 }
 
-export function getSdkAdbCandidates({ platform, home, env }: Pick<AdbPlaces, 'platform' | 'home' | 'env'>) {
+function getSdkAdbCandidates({ platform, home, env }: Pick<AdbPlaces, 'platform' | 'home' | 'env'>) {
   const sdk = (...parts: string[]): AdbCandidate => ({ command: path.join(...parts), source: 'sdk', strict: false })
   const onPath = (command: string): AdbCandidate => ({ command, source: 'path', strict: false })
   if (platform === 'win32') {

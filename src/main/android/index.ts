@@ -205,7 +205,7 @@ export function createAndroid(options: AndroidOptions): Android {
 }
 
 /** A failed look as a status, so that the settings can say what to do. */
-export function failedAndroidStatus(failure: {
+function failedAndroidStatus(failure: {
   readonly errorCode: AndroidErrorCode
   readonly message: string
   readonly data?: unknown

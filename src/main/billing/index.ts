@@ -114,7 +114,7 @@ export function createBilling({ router, accounts, cloud, network, opener }: Bill
         const cursor = parseCursor(page)
         const query = cursor === undefined ? '' : `?cursor=${encodeURIComponent(cursor)}`
         const list = projectBillingOrderList(await ask(`orders${query}`), isAllowed)
-        for (const order of list.orders) purchases.settle(order)
+        purchases.settle(...list.orders)
         return list
       },
       getOrder: readOrder,

@@ -11,8 +11,6 @@ interface Purchase {
 
 const MAX_PURCHASES = 50
 
-export type Purchases = ReturnType<typeof createPurchases>
-
 /**
  * The service makes one order for each key. The same wish keeps its key until the page has heard how it ended: a second
  * press, and one after an answer that never came or a new start of the app, finds the order that is there.
@@ -25,10 +23,11 @@ export function createPurchases(filePath: () => string) {
   const write = (purchases: readonly Purchase[]) =>
     atomicWriteFileSync(filePath(), JSON.stringify({ purchases: purchases.slice(0, MAX_PURCHASES) }))
 
-  function settle({ orderId, status }: Pick<PaymentOrder, 'orderId' | 'status'>): void {
-    if (status === 'PENDING') return
+  function settle(...orders: readonly Pick<PaymentOrder, 'orderId' | 'status'>[]): void {
+    const over = orders.filter(({ status }) => status !== 'PENDING')
+    if (!over.length) return
     const purchases = read()
-    const open = purchases.filter((one) => one.orderId !== orderId)
+    const open = purchases.filter((one) => !over.some(({ orderId }) => orderId === one.orderId))
     if (open.length < purchases.length) write(open)
   }
 

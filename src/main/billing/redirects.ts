@@ -1,4 +1,5 @@
-import { hostMatches, parseProviderUrl } from '@marnu/model-providers/addresses'
+import { parseProviderUrl } from '@marnu/model-providers/addresses'
+import { isHttpsAt } from '../foundation/download'
 
 /** Where people pay. */
 const PAYMENT_DOMAINS = ['stripe.com', 'alipay.com', 'tenpay.com', 'wechatpay.com']
@@ -7,6 +8,5 @@ const PAYMENT_DOMAINS = ['stripe.com', 'alipay.com', 'tenpay.com', 'wechatpay.co
 export function isAllowedBillingRedirectUrl(address: string, serviceAddress: string): boolean {
   const url = parseProviderUrl(address)
   if (!url || address.length > 4096) return false
-  if (url.origin === parseProviderUrl(serviceAddress)?.origin) return true
-  return url.protocol === 'https:' && !url.port && PAYMENT_DOMAINS.some((domain) => hostMatches(url.hostname, domain))
+  return url.origin === parseProviderUrl(serviceAddress)?.origin || isHttpsAt(address, PAYMENT_DOMAINS)
 }

@@ -191,7 +191,7 @@ interface BrowserSettings {
 }
 
 /** `dir`: the owner's folder for the browser. */
-export const createBrowserSettings = (dir: string, log: Logger) =>
+const createBrowserSettings = (dir: string, log: Logger) =>
   createOverrideSettingsFile<BrowserSettings>({
     filePath: () => path.join(dir, 'settings.json'),
     defaults: { kind: 'rsb-webview', useRealProfile: false },

@@ -69,9 +69,7 @@ export function getComputerMcpDeps(options: AccessOptions): ComputerAccess {
         return withoutOwn(result, await ownPids())
       }
       await refuseOwnWindow(args, caller)
-      return sessions
-        .call(sessionId, tool, args, signal)
-        .catch((error) => asResult(win32.tryInstead(tool, args, error)))
+      return sessions.call(sessionId, tool, args, signal)
     },
     isSecureTarget,
   }

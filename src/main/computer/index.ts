@@ -8,8 +8,7 @@ import {
   referenceChannels,
 } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import type { JsonRecord } from '@marnu/maker-shared/records'
-import { recordOf } from '@marnu/maker-shared/records'
+import { type JsonRecord, recordOf } from '@marnu/maker-shared/records'
 import type { Shell } from '../../shell/types'
 import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'

@@ -37,7 +37,7 @@ export function createGatewayStay(scope: OwnerScopeKey, options: StayOptions) {
   const { accounts, providers, keys, ask, clock, log } = options
   let status: ModelAccessStatus = { state: 'idle', accountTier: null }
   let failures = 0
-  let asking: Promise<unknown> | undefined
+  let asking: Promise<void> | undefined
   let cancelTimer = () => {}
   let hasEnded = false
   let rotatedAt = Number.NEGATIVE_INFINITY
@@ -133,7 +133,7 @@ export function createGatewayStay(scope: OwnerScopeKey, options: StayOptions) {
 
   /** Those who come while it is under way get its answer. */
   function refresh({ rotate = false } = {}): Promise<void> {
-    if (asking && !rotate) return asking as Promise<void>
+    if (asking && !rotate) return asking
     const before = asking?.catch(() => {}) ?? Promise.resolve()
     const mine = before
       .then(() => (isOver() ? undefined : askAll(rotate)))

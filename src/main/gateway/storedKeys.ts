@@ -1,5 +1,5 @@
 import { GATEWAY_PROVIDER_ID } from '@marnu/maker-shared/modelCatalog'
-import { isRecord, parseJsonRecord, recordOf, textOf } from '@marnu/maker-shared/records'
+import { parseJsonRecord, recordOf, textOf } from '@marnu/maker-shared/records'
 import type { Secrets } from '../accounts/types'
 
 const STORE_KEY = 'model_access_credentials'
@@ -50,7 +50,7 @@ export function createStoredKeys({ read, write, remove, providerKeys }: SecretAc
     },
     forget() {
       if (!isManual() && ofGateway() !== null) providerKeys.remove(GATEWAY_PROVIDER_ID)
-      if (isRecord(parseJsonRecord(read(STORE_KEY)))) remove(STORE_KEY)
+      if (parseJsonRecord(read(STORE_KEY))) remove(STORE_KEY)
     },
   }
 }

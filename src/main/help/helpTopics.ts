@@ -1,7 +1,7 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import type { TextKey } from '@marnu/maker-shared/texts'
-import { readFrontMatter } from '../foundation/frontMatter'
+import { readFrontMatter, textBelowHead } from '../foundation/frontMatter'
 import type { HostText } from '../foundation/types'
 
 /** Something that the app can explain about itself. */
@@ -23,7 +23,7 @@ export async function readHelpTopics(folder: string, text: HostText): Promise<re
     names.map(async (name) => {
       const content = await fs.readFile(path.join(folder, name), 'utf8')
       const { title, summary } = readFrontMatter(content)
-      const body = content.replace(/^---\n[\s\S]*?\n---\n/, '').trim()
+      const body = textBelowHead(content).trim()
       const named = body.replace(/\{\{([\w.-]+)\}\}/g, (_, key: string) => text(key as TextKey))
       return { id: name.slice(0, -3), title: String(title), summary: String(summary), text: named }
     }),

@@ -50,8 +50,6 @@ export interface PrivacyOptions {
   readonly getPreviousRunReports: LogUploadOptions['getPreviousRunReports']
 }
 
-export type Privacy = ReturnType<typeof createPrivacy>
-
 /** All that is told to the makers of the app, each part of it only while the user wants that. */
 export function createPrivacy(options: PrivacyOptions) {
   const { router, settings, network, targets, facts, captureOwner } = options

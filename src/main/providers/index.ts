@@ -375,6 +375,7 @@ export function createProviders(options: ProvidersOptions): Providers {
 
   function noteNewLogin(providerId: string): void {
     refusedLogins.forget(providerId)
+    upstreamProblems.forget(providerId)
     notifyChanged()
   }
 

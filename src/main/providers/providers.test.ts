@@ -81,6 +81,8 @@ test('a provider that fails says why until it works again; a spoilt request says
   expect(problem()).toMatchObject({ code: 'quota', retryable: false, detail: 'You have insufficient credit.' })
   app.providers.reportLoginAccepted('mine')
   expect(problem()).toBeUndefined()
+  refuse(429, 'You have insufficient credit.')
+  expect(problem()).toMatchObject({ code: 'quota' })
 })
 
 test('what a provider has refused to one owner is no concern of the next', async () => {

@@ -28,13 +28,13 @@ export function createUpstreamProblems(onChanged: () => void, now: () => number)
   return {
     of: (providerId) => problems.get(providerId),
     reportProviderUpstreamError(providerId, agent, { status, bodyText }) {
-      const body = parseJson(bodyText)
       const code = codeOf(status, bodyText)
       if (!code) return
       const key = `${agent}\n${providerId}\n${code}`
-      if (now() - (toldAt.get(key) ?? Number.NEGATIVE_INFINITY) < THROTTLE_MS) return
+      const isShown = problems.get(providerId)?.code === code
+      if (isShown && now() - (toldAt.get(key) ?? Number.NEGATIVE_INFINITY) < THROTTLE_MS) return
       toldAt.set(key, now())
-      const { detail, errorType } = wordsOf(body)
+      const { detail, errorType } = wordsOf(parseJson(bodyText))
       const retryable = code !== 'quota'
       problems.set(providerId, { agent, code, retryable, status, detail: detail ?? `HTTP ${status}`, errorType })
       onChanged()

@@ -227,4 +227,9 @@ test('a draft that has become too long to be kept says so, once', () => {
   )
   for (const length of [5, MAX_DRAFT_LENGTH + 1, MAX_DRAFT_LENGTH + 2, 6]) drafts.setItem('me.s', 'x'.repeat(length))
   expect([saved, onTooLong.mock.calls.length]).toEqual([[5, 6], 1])
+  // The next draft, once that one is sent, is another matter.
+  drafts.setItem('me.s', 'x'.repeat(MAX_DRAFT_LENGTH + 1))
+  drafts.removeItem('me.s')
+  drafts.setItem('me.s', 'x'.repeat(MAX_DRAFT_LENGTH + 1))
+  expect(onTooLong.mock.calls.length).toBe(3)
 })

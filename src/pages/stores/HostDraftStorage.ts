@@ -44,6 +44,7 @@ export class HostDraftStorage implements DraftStorage {
   }
 
   readonly removeItem = (key: string): void => {
+    this.#tooLong.delete(key)
     if (this.#texts.delete(key)) this.#save(key, null)
   }
 

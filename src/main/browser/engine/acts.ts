@@ -55,21 +55,17 @@ const ACTS: Readonly<Record<string, (act: Act) => Promise<unknown>>> = {
   async drag({ on, tab, request }) {
     const [startRef, startSelector] = [textOf(request.startRef), textOf(request.startSelector)]
     const [endRef, endSelector] = [textOf(request.endRef), textOf(request.endSelector)]
-    const end = { ref: endRef, selector: endRef ? undefined : endSelector, query: undefined, frame: request.frame }
-    const { element: goal, label } = findTarget(tab, 'drag', end)
-    const start = {
-      ref: startRef,
-      selector: startRef ? undefined : startSelector,
-      query: undefined,
-      frame: request.frame,
+    const thing = (ref: string | undefined, selector: string | undefined): Address => {
+      return { ref, selector: ref ? undefined : selector, query: undefined, frame: request.frame }
     }
+    const { element: goal, label } = findTarget(tab, 'drag', thing(endRef, endSelector))
     const whole = `${startRef ?? startSelector} -> ${label}`
     await on(
       (element, how) =>
         element.dragTo(goal, how).catch((error) => {
           throw translateLocatorError(error, whole)
         }),
-      start,
+      thing(startRef, startSelector),
     )
   },
   async select({ on, request }) {
@@ -110,7 +106,7 @@ const ACTS: Readonly<Record<string, (act: Act) => Promise<unknown>>> = {
   wait: ({ tab, request, signal }) => waitForCondition(tab, request, signal),
 }
 
-export const ACT_KINDS: readonly string[] = [...Object.keys(ACTS), 'batch']
+const ACT_KINDS: readonly string[] = [...Object.keys(ACTS), 'batch']
 
 export type ActAnswer = Readonly<Record<string, unknown>>
 
@@ -197,7 +193,7 @@ export function modifiersOf(list: unknown): (typeof MODIFIERS)[keyof typeof MODI
   return [...new Set(found)]
 }
 
-export function textsIn(value: unknown, missing: string): string[] {
+function textsIn(value: unknown, missing: string): string[] {
   const texts = Array.isArray(value) ? value.filter((one) => typeof one === 'string') : []
   if (!texts.length) throw refuse(missing)
   return texts

@@ -157,19 +157,17 @@ export class PageSecrets {
 
   /** Takes it out of whatever goes to an agent. */
   hideIn<T>(answer: T): T {
-    const secrets = this.#told([...this.#current, ...this.#past])
+    // Twice: an address can stand within another one.
+    const secrets = this.#told(this.#told([...this.#current, ...this.#past]))
     if (!secrets.length) return answer
+    const without = (text: string) => secrets.reduce((shown, secret) => shown.replaceAll(secret, HIDDEN), text)
     const hide = (value: unknown): unknown => {
-      if (typeof value === 'string') return this.#without(secrets, value)
+      if (typeof value === 'string') return without(value)
       if (Array.isArray(value)) return value.map(hide)
       if (value === null || typeof value !== 'object' || ArrayBuffer.isView(value)) return value
-      return Object.fromEntries(Object.entries(value).map(([key, inner]) => [this.#without(secrets, key), hide(inner)]))
+      return Object.fromEntries(Object.entries(value).map(([key, inner]) => [without(key), hide(inner)]))
     }
     return hide(answer) as T
-  }
-
-  #without(secrets: readonly string[], text: string): string {
-    return this.#told(secrets).reduce((shown, secret) => shown.replaceAll(secret, HIDDEN), text)
   }
 
   /** The longest first: one can be a part of another. */

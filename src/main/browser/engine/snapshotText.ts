@@ -143,7 +143,8 @@ export function compactSnapshotTree(text: string): string {
   const lines = text.split('\n')
   const leadsToRef = (at: number) => {
     const depth = depthOf(lines[at] ?? '')
-    for (const line of lines.slice(at + 1)) {
+    for (let next = at + 1; next < lines.length; next++) {
+      const line = lines[next] ?? ''
       if (depthOf(line) <= depth) return false
       if (line.includes('[ref=')) return true
     }

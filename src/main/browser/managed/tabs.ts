@@ -61,5 +61,3 @@ export function createManagedTabs(log: Logger) {
     },
   }
 }
-
-export type ManagedTabs = ReturnType<typeof createManagedTabs>

@@ -78,7 +78,7 @@ export function createBrowserRecipes({ shippedDir, userDir, log }: BrowserRecipe
   }
 }
 
-export async function loadShippedRecipes(dir: string): Promise<RecipeLayer> {
+async function loadShippedRecipes(dir: string): Promise<RecipeLayer> {
   const read = async (folder: string) => {
     const names = (await readdir(path.join(dir, folder))).filter((name) => name.endsWith('.json')).sort()
     const texts = await Promise.all(names.map((name) => readFile(path.join(dir, folder, name), 'utf8')))

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { createInterface } from 'node:readline'
+import { isReachable } from '@marnu/host-files/isReachable'
 import type { DriverStatus } from '@marnu/maker-shared/channels'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { Rectangle } from '../../../shell/types'
@@ -41,11 +42,7 @@ export async function buildMacComputerPermissionGuideHelperBinary(place: HelperP
   const stamp = `${target}.sha256`
   const digest = createHash('sha256').update(text).digest('hex')
   const known = await fs.readFile(stamp, 'utf8').catch(() => '')
-  const isBuilt = await fs.access(target).then(
-    () => true,
-    () => false,
-  )
-  if (isBuilt && known.trim() === digest) return target
+  if (known.trim() === digest && (await isReachable(target))) return target
   await fs.mkdir(folder, { recursive: true })
   const result = await run('swiftc', [source, '-O', '-o', target], BUILD_TIMEOUT_MS)
   if (result.exitCode !== 0) throw new ComputerDriverError(failureText(result, `swiftc exited ${result.exitCode}`))

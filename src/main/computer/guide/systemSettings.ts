@@ -27,25 +27,20 @@ function boundsOf({ bounds }: JsonRecord): Rectangle | undefined {
 
 const windowsIn = ({ windows }: JsonRecord) => (Array.isArray(windows) ? windows.filter(isRecord) : [])
 
-export function findSystemSettingsWindowBounds(listing: JsonRecord): Rectangle | undefined {
+export function findSystemSettingsWindow(listing: JsonRecord) {
   const fitting = windowsIn(listing).flatMap((window) => {
     const bounds = boundsOf(window)
     const isShown = window.is_on_screen !== false && window.layer !== POPUP_LAYER && isSystemSettingsWindow(window)
     if (!bounds || !isShown || bounds.width < MIN_WIDTH || bounds.height < MIN_HEIGHT) return []
-    return [{ bounds, isNamed: textOf(window.title) !== undefined }]
+    return [{ window, bounds, isNamed: textOf(window.title) !== undefined }]
   })
   const areaOf = ({ width, height }: Rectangle) => width * height
   const [first] = fitting.sort((a, b) => Number(b.isNamed) - Number(a.isNamed) || areaOf(b.bounds) - areaOf(a.bounds))
-  return first?.bounds
+  return first
 }
 
-export function findSystemSettingsWindow(listing: JsonRecord) {
-  const bounds = findSystemSettingsWindowBounds(listing)
-  if (!bounds) return undefined
-  const key = JSON.stringify(bounds)
-  const window = windowsIn(listing).find((one) => isSystemSettingsWindow(one) && JSON.stringify(boundsOf(one)) === key)
-  return window && { window, bounds }
-}
+export const findSystemSettingsWindowBounds = (listing: JsonRecord): Rectangle | undefined =>
+  findSystemSettingsWindow(listing)?.bounds
 
 const ON = ['1', 'true', 'on', 'yes', 'checked']
 const OFF = ['0', 'false', 'off', 'no', 'unchecked']

@@ -3,6 +3,7 @@ import { parseJson } from '@marnu/maker-shared/records'
 import { bundleFromJSON } from '@sigstore/bundle'
 import { TrustedRoot } from '@sigstore/protobuf-specs'
 import { toSignedEntity, toTrustMaterial, Verifier } from '@sigstore/verify'
+import { errorText } from '../../foundation/errorCode'
 import { ComputerDriverError } from '../types'
 import { REPOSITORY, tagOf } from './release'
 
@@ -35,6 +36,6 @@ export function verifyPublishedFile({ name, bytes, version, sums, bundle }: Sign
       extensions: { issuer: ISSUER },
     })
   } catch (error) {
-    throw untrusted(error instanceof Error ? error.message : String(error))
+    throw untrusted(errorText(error))
   }
 }

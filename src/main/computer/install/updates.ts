@@ -22,8 +22,6 @@ interface UpdateOptions {
   readonly now?: () => number
 }
 
-export type DriverUpdates = ReturnType<typeof createDriverUpdates>
-
 /** Whether there is a newer driver, asked for no more often than needed. */
 export function createDriverUpdates({ fetch, readVersion, log, now = Date.now }: UpdateOptions) {
   let cached: Check | undefined

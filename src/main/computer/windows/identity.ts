@@ -1,5 +1,5 @@
-import fs from 'node:fs/promises'
 import path from 'node:path'
+import { isReachable } from '@marnu/host-files/isReachable'
 import type { ListedWindow, ProcessRecord, WindowIdentity } from './types'
 
 const KINDS = [
@@ -29,12 +29,6 @@ const MAX_FOLDERS = 8
 /** Answers of one listing. */
 export type RootCache = Map<string, string | undefined>
 
-const isThere = (file: string) =>
-  fs.access(file).then(
-    () => true,
-    () => false,
-  )
-
 /** The project that a file or folder belongs to. */
 export async function findWorkspaceRootFromPath(asked: string, cache: RootCache): Promise<string | undefined> {
   const start = path.resolve(asked)
@@ -48,7 +42,7 @@ async function search(start: string): Promise<string | undefined> {
   let outermost: string | undefined
   let folder = start
   for (let visited = 0; visited < MAX_FOLDERS; visited++) {
-    const has = (name: string) => isThere(path.join(folder, name))
+    const has = (name: string) => isReachable(path.join(folder, name))
     if ((await has('.git')) || (await has('pnpm-workspace.yaml'))) return folder
     if (!folder.split(path.sep).includes('node_modules') && (await has('package.json'))) outermost = folder
     const parent = path.dirname(folder)

@@ -55,7 +55,7 @@ export const normalizeHostname = (hostname: string): string =>
     .replace(/^\[(.*)\]$/, '$1')
     .replace(/\.$/, '')
 
-export const allowsPrivateNetwork = (policy: SsrFPolicy): boolean =>
+const allowsPrivateNetwork = (policy: SsrFPolicy): boolean =>
   policy.dangerouslyAllowPrivateNetwork === true || policy.allowPrivateNetwork === true
 
 /** Answers whether the host may have private addresses, and throws where it may not be asked at all. */
@@ -73,7 +73,7 @@ export function checkHostname(hostname: string, policy: SsrFPolicy): { readonly 
 }
 
 /** Names that only ever mean this computer or its own network. */
-export const isLocalName = (hostname: string): boolean =>
+const isLocalName = (hostname: string): boolean =>
   !isIpAddress(hostname) && /(?:^|\.)(?:localhost|local|internal|localdomain|home\.arpa)$/.test(hostname)
 
 /** "*.example.com" covers what lies below that name, not the name itself. */

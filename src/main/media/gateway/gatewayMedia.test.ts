@@ -64,7 +64,7 @@ async function openGatewayMedia() {
   const disabled = { disabledProviders: {}, disabledModels: {} as Record<string, true> }
   const logged: unknown[] = []
   const credentials = (): GatewayCredentials | null =>
-    key.given === null ? null : { baseUrl: `${cloud.url}/v1`, apiKey: key.given }
+    key.given === null ? null : { baseUrl: cloud.url, apiKey: key.given }
   const owner = { isCurrent: () => true, db: database.client, push: () => {} }
   const options = {
     accounts: {

@@ -55,7 +55,7 @@ export function createGatewaySource(options: GatewaySourceOptions): MediaSource<
 
   function routeOf(kind: Kind, modelId: string): GatewayMediaModel['route'] | undefined {
     // The app's own client knows more of this protocol than a guide tells.
-    if (kind === 'image' && known.isPelimMediaModelExecutableForCatalog(kind, modelId)) return 'client'
+    if (kind === 'image' && known.isForImageClient(modelId)) return 'client'
     if (findOperations(kind, modelId).length) return 'guide'
     const { errorCode = 'GUIDE_NOT_AVAILABLE' } = known.unavailability(modelId) ?? {}
     if (errorCode !== 'GUIDE_NOT_AVAILABLE') return undefined

@@ -9,7 +9,7 @@ import type { Providers } from '../../providers/types'
 import type { MediaFiles } from '../mediaStore'
 import type { MediaSource } from '../types'
 import { createGatewayFetch } from './clients/gatewayFetch'
-import { createMediaServiceHolder, type MarnuProxyMediaService } from './clients/mediaService'
+import { createMediaServiceHolder } from './clients/mediaService'
 import { MediaInvocationError } from './failures'
 import { createGatewaySource, type GatewayMediaModel } from './gatewaySource'
 import { createAuthScopes } from './invocations/authScope'
@@ -35,8 +35,6 @@ export interface GatewayMediaOptions {
 export interface GatewayMedia extends MediaSource<GatewayMediaModel> {
   /** Any model of the gateway in steps, with a body that fits its guide. */
   readonly callMarnuMedia: CallMarnuMedia
-  /** The gateway's fixed clients, for the address that it has now. */
-  readonly mediaService: () => MarnuProxyMediaService
 }
 
 /** Pictures and films by the company's gateway, for the owner who is active now. */
@@ -74,21 +72,19 @@ export async function createGatewayMedia(options: GatewayMediaOptions): Promise<
     ...{ ask, scopes, runs },
     listAvailableMediaModels: createAvailableModels({ providers, fetchModels, known }),
   })
-  const mediaService = createMediaServiceHolder({
+  const service = createMediaServiceHolder({
     ...{ askGateway, fetch, log },
     baseUrl: () => gateway.credentials()?.baseUrl ?? '',
     isModelDisabled: (modelId) => !shownGatewayModels(providers, known.list()).some(({ id }) => id === modelId),
   })
   const source = createGatewaySource({
-    ...{ providers, gateway, known, fetch, files },
+    ...{ providers, gateway, known, service, fetch, files },
     call: callMarnuMedia,
-    service: mediaService,
   })
   await Promise.race([known.refresh(), sleep(FIRST_MODELS_TIMEOUT_MS, undefined, { ref: false })])
   return {
     ...source,
     callMarnuMedia,
-    mediaService,
     dispose() {
       known.dispose()
       stopped.abort()

@@ -44,6 +44,9 @@ export const NEVER_SENT: readonly string[] = [
   ...['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'ENETUNREACH', 'EHOSTUNREACH', 'UND_ERR_CONNECT_TIMEOUT'],
 ]
 
+/** `fetch` tells the fault of the network as the cause of its own. */
+export const causeOf = (error: unknown): unknown => (error instanceof Error && error.cause) || error
+
 export const CUT_OFF =
   'The answer of the service was lost, since the connection broke off or Marnu ended. It may have been made, and charged. Ask the user before you order it again.'
 

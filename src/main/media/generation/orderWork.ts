@@ -5,7 +5,7 @@ import { errorCode, errorText } from '../../foundation/errorCode'
 import { OwnerScopeSupersededError, type OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
 import type { MediaFiles } from '../mediaStore'
-import { CUT_OFF, MediaFailure, NEVER_SENT } from './answers'
+import { CUT_OFF, causeOf, MediaFailure, NEVER_SENT } from './answers'
 import type { Invocations, StoredOrder } from './invocations'
 import { FILM_LIMIT_MS, type POLLING } from './limits'
 import type { MediaSource, MediaWish, OrderOutcome, PlacedOrder } from './types'
@@ -193,5 +193,3 @@ const notMade = (kind: 'image' | 'video', sent: string) =>
       ? '图片通道返回的数据不是有效图片,本次生成已取消'
       : `the service has sent ${sent} in place of a film`,
   )
-
-const causeOf = (error: unknown): unknown => (error instanceof Error && error.cause) || error

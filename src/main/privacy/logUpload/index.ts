@@ -36,8 +36,6 @@ interface UploadRequest {
   readonly crash?: CrashMarker | undefined
 }
 
-export type LogUpload = ReturnType<typeof createLogUpload>
-
 /** Sends the app's own log to its makers: when the user asks for it, or after a crash if the user has allowed that. */
 export function createLogUpload(options: LogUploadOptions) {
   const { target, settings, clock, log } = options

@@ -19,7 +19,7 @@ const FALLBACK: XaiEndpoints = {
   device: 'https://auth.x.ai/oauth2/device/code',
 }
 
-export function isXaiAddress(address: string): boolean {
+function isXaiAddress(address: string): boolean {
   const url = parseProviderUrl(address)
   return url?.protocol === 'https:' && hostMatches(url.hostname, 'x.ai')
 }

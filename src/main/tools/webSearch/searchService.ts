@@ -1,5 +1,6 @@
 import { isRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { withoutTrailingSlashes } from '@marnu/model-providers/addresses'
+import { readBoundedText } from '../../foundation/boundedText'
 import { errorCode } from '../../foundation/errorCode'
 import { timeLimit } from '../../foundation/timeLimit'
 import type { Logger } from '../../foundation/types'
@@ -65,7 +66,7 @@ export function createMarnuProxySearchService(options: SearchServiceOptions): Se
       redirect: 'error',
       signal,
     })
-    return { status: response.status, text: await readBounded(response) }
+    return { status: response.status, text: await readBoundedText(response, MAX_BODY_BYTES) }
   }
 
   return async (query, asking) => {
@@ -135,15 +136,4 @@ function readResult(hit: unknown): readonly (readonly [url: string, result: Sear
   if (typeof url !== 'string' || !/^https?:\/\//i.test(url) || !URL.canParse(url)) return []
   const age = textOf(pageAge)
   return [[url, { url, title: textOf(title) ?? url, ...(age && { pageAge: age }) }]]
-}
-
-async function readBounded(response: Response): Promise<string> {
-  const pieces: Uint8Array[] = []
-  let size = 0
-  for await (const piece of response.body ?? []) {
-    size += piece.length
-    if (size > MAX_BODY_BYTES) throw new Error('the answer is too long')
-    pieces.push(piece)
-  }
-  return Buffer.concat(pieces).toString('utf8')
 }

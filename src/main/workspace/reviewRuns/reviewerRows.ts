@@ -3,8 +3,9 @@ import type { OwnerWork } from '../../foundation/ownerWork'
 import { type DbClient, repeatAfterLoss } from '../../localDb'
 import type { ReviewerOptions } from './runReviewer'
 
-// A reviewer has a session of its own that no list shows, and so has an agent that writes a skill or answers in the help. Its row stands from
-// before the work begins until all of it is done, so it also tells the next start of the app what was broken off.
+// A reviewer has a session of its own that no list shows, and so has an agent that writes a skill or answers in the help.
+// Its row stands from before the work begins until all of it is done, so it also tells the next start of the app what was
+// broken off.
 
 export interface OpenReview {
   readonly reviewerSessionId: string

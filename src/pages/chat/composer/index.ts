@@ -1,4 +1,3 @@
 export { Composer, sendInput } from './Composer'
 export { ComposerBox, type ComposerBoxHandle } from './ComposerBox'
 export { QuoteSelection } from './QuoteSelection'
-export { SignInAgainNotice } from './SignInAgainNotice'

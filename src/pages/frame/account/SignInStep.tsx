@@ -185,7 +185,7 @@ function MethodsStep({ login, state: { email, methods }, countdown }: StepProps<
   )
 }
 
-/** The puzzle that proves a person has no place here: the browser has one. */
+/** The puzzle that proves a person was not accepted. The browser has one of its own. */
 const needsBrowser = ({ problem }: Login) => problem === 'CAPTCHA_REQUIRED' || problem === 'CAPTCHA_INVALID'
 
 type BrowserMethod = Exclude<LoginMethod, { type: 'email_code' }>

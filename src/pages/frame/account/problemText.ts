@@ -4,7 +4,7 @@ import type { Translate } from '../../texts'
 const PROBLEMS: Readonly<Record<string, TextKey>> = {
   INVALID_CODE: 'accountSignIn.problem.wrongCode',
   INVALID_PARAMS: 'accountSignIn.problem.wrongEmail',
-  // The puzzle that proves a person needs a page of its own, which the browser has.
+  // The puzzle that proves a person was not accepted. The browser has one of its own.
   CAPTCHA_REQUIRED: 'accountSignIn.problem.captcha',
   CAPTCHA_INVALID: 'accountSignIn.problem.captcha',
   ORG_SSO_NOT_FOUND: 'accountSignIn.problem.noOrganization',

@@ -1,5 +1,5 @@
 import type { AppOwner } from '@marnu/maker-shared/channels'
-import { isRecord, parseJson } from '@marnu/maker-shared/records'
+import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { SIGN_IN_PATH, START_PATH } from '../../common/places'
 import { appSession } from '../../stores/appSession'
 import { resolveWindowEntry } from './windowEntry'
@@ -34,7 +34,4 @@ export function keepPlace(hash: string): void {
   if (dataOwnerId !== undefined) sessionStorage.setItem(KEY, JSON.stringify({ ...readPlaces(), [dataOwnerId]: hash }))
 }
 
-function readPlaces(): Readonly<Record<string, unknown>> {
-  const stored = parseJson(sessionStorage.getItem(KEY) ?? '')
-  return isRecord(stored) ? stored : {}
-}
+const readPlaces = () => parseJsonRecord(sessionStorage.getItem(KEY)) ?? {}

@@ -1,4 +1,5 @@
 import type { PastedContent } from '@marnu/maker-shared/webBrowserView'
+import { toDataUrl } from '../../common/pictures/renderNodeToPng'
 import { commandOf, editOf, isPaste } from './keys'
 import type { PageLink } from './PageLink'
 
@@ -137,14 +138,7 @@ async function contentOf(data: DataTransfer): Promise<PastedContent> {
   return { text, html, files: await Promise.all(read) }
 }
 
-function base64Of(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ''))
-    reader.onerror = () => reject(reader.error)
-    reader.readAsDataURL(file)
-  })
-}
+const base64Of = async (file: File) => (await toDataUrl(file)).replace(/^[^,]*,/, '')
 
 const modifiersOf = (event: MouseEvent | KeyboardEvent): number =>
   Object.entries(MODIFIERS).reduce((sum, [name, bit]) => sum + (event[name as keyof typeof MODIFIERS] ? bit : 0), 0)

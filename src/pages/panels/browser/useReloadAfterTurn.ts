@@ -39,7 +39,7 @@ export function useReloadAfterTurn({ sessionId, tabId, url, reload }: WatchedPag
   }, [sessionId, tabId, isLocal])
 }
 
-export function isLocalPage(address: string): boolean {
+function isLocalPage(address: string): boolean {
   const { protocol = '', hostname = '' } = URL.parse(address) ?? {}
   if (protocol === 'file:') return true
   return /^https?:$/.test(protocol) && /^(?:(?:.+\.)?localhost|127(?:\.\d+){3}|\[::1\]|0\.0\.0\.0)$/.test(hostname)

@@ -12,7 +12,10 @@ interface Challenge {
 class ChallengeStore extends Store<Challenge | null> {
   #isRunning = false
 
-  /** The token of a solved captcha; null when the user has closed it, or while another one is open. */
+  /**
+   * The token of a solved captcha; null when the user has closed it, or while another one is open. Fails when it can't be
+   * shown.
+   */
   readonly run = async (kind: 'email'): Promise<string | null> => {
     if (this.#isRunning) return null
     this.#isRunning = true
@@ -21,7 +24,7 @@ class ChallengeStore extends Store<Challenge | null> {
       return await new Promise((end) => this.replace({ ...page, end }))
     } catch (failure) {
       createPageLogger('renderer/captcha').warn('resolve captcha challenge url failed', failure)
-      return null
+      throw failure
     } finally {
       this.replace(null)
       this.#isRunning = false

@@ -1,4 +1,4 @@
-import type { SidebarWindowState } from '@marnu/maker-shared/channels'
+import type { SidebarCommand, SidebarWindowState } from '@marnu/maker-shared/channels'
 import { reviewRequests } from '../../common/openReview'
 import { showFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
@@ -20,35 +20,31 @@ export function openUsageWindow(): void {
   hostBridge.resourceUsageWindow.open().catch(showFailure)
 }
 
+async function isShownElsewhere(command: SidebarCommand): Promise<boolean> {
+  if (!sidebarWindow.getSnapshot().detached) return false
+  return (await hostBridge.rightSidebarWindow.routeCommand(command)) !== 'attached'
+}
+
 /** Lets the other window show what was asked for. False when this window's own sidebar is the place for it. */
 export const showInSidebarWindow = {
   async review(): Promise<boolean> {
     const request = reviewRequests.getSnapshot()
-    if (!sidebarWindow.getSnapshot().detached || request?.source.kind !== 'turns') return false
+    if (request?.source.kind !== 'turns') return false
     const { sessionId, source, path } = request
-    const command = {
+    const isElsewhere = await isShownElsewhere({
       type: 'open-turn-review',
       sessionId,
       changeSetIds: source.changeSetIds,
       selectedPath: path,
-    } as const
-    const isElsewhere = (await hostBridge.rightSidebarWindow.routeCommand(command)) !== 'attached'
+    })
     if (isElsewhere) reviewRequests.take(request)
     return isElsewhere
   },
-  async webPage(sessionId: string, url: string): Promise<boolean> {
-    if (!sidebarWindow.getSnapshot().detached) return false
-    const command = { type: 'open-web-browser', sessionId, url } as const
-    return (await hostBridge.rightSidebarWindow.routeCommand(command)) !== 'attached'
-  },
-  async tab(sessionId: string, tabId: string): Promise<boolean> {
-    if (!sidebarWindow.getSnapshot().detached) return false
-    return (await hostBridge.rightSidebarWindow.routeCommand({ type: 'open-tab', sessionId, tabId })) !== 'attached'
-  },
+  webPage: (sessionId: string, url: string) => isShownElsewhere({ type: 'open-web-browser', sessionId, url }),
+  tab: (sessionId: string, tabId: string) => isShownElsewhere({ type: 'open-tab', sessionId, tabId }),
   async file(absPath: string, line: number | undefined): Promise<boolean> {
-    const { detached, open, hostSessionId: sessionId } = sidebarWindow.getSnapshot()
-    if (!detached || !open || sessionId === null) return false
-    const command = { type: 'open-file-browser', sessionId, absPath, line: line ?? null } as const
-    return (await hostBridge.rightSidebarWindow.routeCommand(command)) !== 'attached'
+    const { open, hostSessionId: sessionId } = sidebarWindow.getSnapshot()
+    if (!open || sessionId === null) return false
+    return isShownElsewhere({ type: 'open-file-browser', sessionId, absPath, line: line ?? null })
   },
 }

@@ -9,6 +9,7 @@ import { Dialog } from '../../ui/Dialog'
 import { Field, TextField } from '../../ui/Field'
 import { SegmentedControl } from '../../ui/SegmentedControl'
 import { Select } from '../../ui/Select'
+import unseen from '../../ui/unseen.module.css'
 import { useDialogExit } from '../../ui/useDialogExit'
 import styles from './billing.module.css'
 import { showBillingFailure } from './showBillingFailure'
@@ -105,7 +106,7 @@ export function ShopDialog({ kind, products, subscription, onBought, onChangePla
         )}
         {!choices.length && <p>{t('billing.shop.nothing')}</p>}
         <fieldset className={styles.offers}>
-          <legend className={styles.legend}>{t(isPlan ? 'billing.shop.plans' : 'billing.shop.credit')}</legend>
+          <legend className={unseen.unseen}>{t(isPlan ? 'billing.shop.plans' : 'billing.shop.credit')}</legend>
           {choices.map((row) => {
             const { product, offer } = row
             return (

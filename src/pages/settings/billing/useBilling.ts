@@ -16,9 +16,9 @@ export interface Billing {
   readonly read: () => Promise<void>
 }
 
-/** The account's plan and what is for sale. `owner` changes with whoever is signed in: what was read before is dropped. */
-export function useBilling(owner: string): Billing {
-  const [known, setKnown] = useState<{ readonly owner: string; readonly facts: BillingFacts; isUnknown: boolean }>()
+/** The account's plan and what is for sale. Another account needs a view of its own. */
+export function useBilling(): Billing {
+  const [known, setKnown] = useState<Omit<Billing, 'read'>>({ facts: undefined, isUnknown: false })
   const latest = useRef(0)
   const read = useCallback(async () => {
     const mine = ++latest.current
@@ -31,13 +31,12 @@ export function useBilling(owner: string): Billing {
       subscription: current.status === 'fulfilled' ? current.value.subscription : null,
       catalog: catalog.status === 'fulfilled' ? catalog.value : null,
     }
-    setKnown({ owner, facts, isUnknown: current.status === 'rejected' })
+    setKnown({ facts, isUnknown: current.status === 'rejected' })
     void accountCredit.refresh()
-  }, [owner])
+  }, [])
   useEffect(() => {
     void read()
     return () => void latest.current++
   }, [read])
-  const isOwn = known?.owner === owner
-  return { facts: isOwn ? known.facts : undefined, isUnknown: isOwn && known.isUnknown, read }
+  return { ...known, read }
 }

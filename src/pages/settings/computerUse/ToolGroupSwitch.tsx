@@ -1,5 +1,4 @@
 import type { ToolGroup } from '@marnu/maker-shared/channels'
-import { useCallback } from 'react'
 import { tellFailure } from '../../common/tellFailure'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
@@ -14,7 +13,7 @@ interface ToolGroupSwitchProps {
 
 /** Whether agents get these tools at all. */
 export function ToolGroupSwitch({ group, label, hint }: ToolGroupSwitchProps) {
-  const { answer, failure, read } = useHostAnswer(useCallback(() => hostBridge.toolGroups.listOffEverywhere(), []))
+  const { answer, failure, read } = useHostAnswer(hostBridge.toolGroups.listOffEverywhere)
   const switchTo = async (isOn: boolean) => {
     await tellFailure(() => hostBridge.toolGroups.setEnabledEverywhere(group, isOn))
     await read()

@@ -1,5 +1,5 @@
 import { Search } from 'lucide-react'
-import { useMemo, useRef } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import { CursorList, type CursorListHandle } from '../../common/list/CursorList'
 import { useAppShortcut } from '../../common/shortcuts'
 import { useHostAnswer } from '../../common/useHostAnswer'
@@ -32,6 +32,7 @@ export function SettingsSearch({ query, onQueryChange, onChoose }: SettingsSearc
   const { answer: offers } = useHostAnswer(hostBridge.privacy.getOffers)
   const canReport = Boolean(offers?.heartbeat || offers?.analytics || offers?.logs)
   const canSignIn = useStore(account, ({ isOffered }) => isOffered)
+  const [offersUpdates] = useState(hostBridge.offersUpdates)
   const documents = useMemo(
     () =>
       buildSettingsSearchIndex(
@@ -43,10 +44,10 @@ export function SettingsSearch({ query, onQueryChange, onChoose }: SettingsSearc
           canSearchByMeaning: Boolean(meaning),
           canReport,
           canSignIn,
-          offersUpdates: hostBridge.offersUpdates(),
+          offersUpdates,
         },
       ),
-    [t, meaning, canReport, canSignIn],
+    [t, meaning, canReport, canSignIn, offersUpdates],
   )
   const found = searchSettings(documents, query)
   useAppShortcut('find-in-page', () => {

@@ -12,11 +12,16 @@ import { Switch } from '../../ui/Switch'
 import { useSettingsGroup } from '../useSettingsGroup'
 
 /** New versions of the app. Nothing shows where the app knows no address of releases. */
-export const UpdateSettings = () => (hostBridge.offersUpdates() ? <Rows /> : null)
+export function UpdateSettings() {
+  // Asked once: the page stands still until the host has answered.
+  const [isOffered] = useState(hostBridge.offersUpdates)
+  return isOffered ? <Rows /> : null
+}
 
 function Rows() {
   const t = useText()
   const status = useUpdateStatus()
+  const [hasBeta] = useState(hostBridge.supportsBetaUpdateChannel)
   const [isChecking, setChecking] = useState(false)
   const { settings: auto, accept } = useSettingsGroup({ get: hostBridge.getAutoUpdateSettings })
   const check = async () => {
@@ -53,7 +58,7 @@ function Rows() {
           )}
         </SettingRow>
       )}
-      {hostBridge.supportsBetaUpdateChannel() && <BetaRow />}
+      {hasBeta && <BetaRow />}
     </SettingGroup>
   )
 }

@@ -1,5 +1,4 @@
 import { parseJson, recordOf, textOf } from '@marnu/maker-shared/records'
-import { withoutTrailingSlashes } from '@marnu/model-providers/addresses'
 import { timeLimit } from '../../../foundation/timeLimit'
 import type { Logger } from '../../../foundation/types'
 import { shortWords } from '../../generation/answers'
@@ -34,14 +33,12 @@ export async function parseJsonResponse(response: Response, logger: Logger): Pro
 }
 
 export interface GatewayClientOptions {
+  /** Without a version: each path says its own. */
   readonly baseUrl: string
   /** In the name of the account. */
   readonly fetch: typeof globalThis.fetch
   readonly logger: Logger
 }
-
-/** Each path says its version itself. */
-export const gatewayRoot = (baseUrl: string): string => withoutTrailingSlashes(baseUrl).replace(/\/v1$/, '')
 
 /** Sends JSON to a fixed path of the gateway, and reads its answer. */
 export async function askGateway(
@@ -57,7 +54,7 @@ export async function askGateway(
     readonly signal: AbortSignal
   },
 ): Promise<unknown> {
-  const response = await fetch(gatewayRoot(baseUrl) + path, {
+  const response = await fetch(baseUrl + path, {
     method: body === undefined ? 'GET' : 'POST',
     signal: AbortSignal.any([signal, timeLimit(POLL_TIMEOUT_MS)]),
     headers: {

@@ -8,7 +8,6 @@ import { downloadMedium } from '../download'
 import { MediaInvocationError } from '../failures'
 import { formBodyOf } from '../invocations/formBody'
 import { MAX_ANSWER_BYTES, SUBMIT_TIMEOUT_MS } from '../limits'
-import { gatewayRoot } from './gatewayHttp'
 import { createGatewayVideoProviders, VideoProviderRegistry } from './videoRegistry'
 
 const GENERATE_PATH = '/v1/images/generations'
@@ -38,7 +37,7 @@ function createMarnuProxyMediaService(baseUrl: string, options: MediaServiceOpti
       }
       const fields = imageFields(model, wish)
       const image = wish.pictures.map(dataUrlOf)
-      const response = await askGateway(gatewayRoot(baseUrl) + (image.length ? EDIT_PATH : GENERATE_PATH), {
+      const response = await askGateway(baseUrl + (image.length ? EDIT_PATH : GENERATE_PATH), {
         method: 'POST',
         signal: AbortSignal.any([signal, timeLimit(SUBMIT_TIMEOUT_MS)]),
         ...(image.length

@@ -9,9 +9,6 @@ export interface MediaAuthScope {
   readonly owner: string
   readonly dbOwnerId: string
   readonly generation: number
-  /** Throws once nobody wants the result any more. */
-  readonly downloadContext?: { assertActive(): void }
-  readonly assertSourceCurrent?: () => void
 }
 
 /** An operation with its database, which stays that of its owner. */
@@ -30,21 +27,17 @@ export interface AuthScopeOptions {
 export type AuthScopes = ReturnType<typeof createAuthScopes>
 
 export function createAuthScopes({ accounts, captureOwner, account }: AuthScopeOptions) {
-  type Checks = Pick<MediaAuthScope, 'downloadContext' | 'assertSourceCurrent'>
-
-  function currentAuthScope(checks: Checks = {}): MediaAuthScope {
+  function currentAuthScope(): MediaAuthScope {
     const { mode, dataOwnerId, generation } = accounts.getActiveAppSession()
     const user = mode === 'cloud' ? account() : null
     if (!dataOwnerId || mode === 'signed-out' || (mode === 'cloud' && !user)) {
       throw new MediaInvocationError('CONNECTION_UNAVAILABLE', '当前没有可用的 Marnu 登录态')
     }
     const owner = user ? `${user.realm}:${user.userId}` : `local:${dataOwnerId}`
-    return { ...checks, owner, dbOwnerId: dataOwnerId, generation }
+    return { owner, dbOwnerId: dataOwnerId, generation }
   }
 
   function assertAuthScope(scope: MediaAuthScope, expectedOwner = scope.owner): void {
-    scope.downloadContext?.assertActive()
-    scope.assertSourceCurrent?.()
     const { owner, dbOwnerId, generation } = currentAuthScope()
     if (owner === expectedOwner && dbOwnerId === scope.dbOwnerId && generation === scope.generation) return
     throw new MediaInvocationError('ACCOUNT_CHANGED', '媒体调用期间 Marnu 账号发生变化，请在当前账号下重新准备')
@@ -55,8 +48,8 @@ export function createAuthScopes({ accounts, captureOwner, account }: AuthScopeO
 
   return {
     assertAuthScope,
-    open(checks?: Checks): InvocationPlace {
-      const scope = currentAuthScope(checks)
+    open(): InvocationPlace {
+      const scope = currentAuthScope()
       first ??= scope
       assertAuthScope(first)
       return { scope, db: captureOwner().db }

@@ -33,7 +33,7 @@ export async function prepareRequestBody(
   throw new MediaInvocationError('REQUEST_TOO_LARGE', `请求 body 超过 ${request.maxRequestBytes} 字节限制`)
 }
 
-export function setObjectPath(target: Record<string, unknown>, path: ObjectPath, value: unknown): void {
+function setObjectPath(target: Record<string, unknown>, path: ObjectPath, value: unknown): void {
   if (!path.length || path.some((key) => !key || key === '*' || FORBIDDEN_PATH_SEGMENTS.has(key))) {
     throw new MediaInvocationError('GUIDE_INVALID', '调用说明包含不安全的注入路径')
   }

@@ -98,18 +98,20 @@ export function createResults({ files, fetch, scopes, log }: ResultOptions) {
 
   async function materialize(
     invocation: MediaInvocationRecord,
-    work: { readonly body: unknown; readonly entries: readonly MediaEntry[]; readonly mode: 'sync' | 'async' },
+    body: unknown,
     place: InvocationPlace,
     source: AnswerSource,
   ): Promise<CompletedCall | FailedCall> {
-    const { id } = invocation
+    const { id, guide } = invocation
+    const { response } = guide
+    const entries = response.mode === 'sync' ? response.media : response.poll.media
     let result: JsonRecord
     try {
-      result = await materializeResults(work.body, work.entries, place, source)
+      result = await materializeResults(body, entries, place, source)
     } catch (error) {
       scopes.assertAuthScope(place.scope, invocation.owner)
       if (error instanceof MediaInvocationError) return failedCall(error, id)
-      log.warn(`${work.mode} media materialization failed`, {
+      log.warn(`${response.mode} media materialization failed`, {
         error: errorText(error),
         stack: mediaErrorStackForLog(error),
       })
@@ -138,33 +140,7 @@ export function createResults({ files, fetch, scopes, log }: ResultOptions) {
     return failedCall(new MediaInvocationError('INTERNAL', message), invocation.id)
   }
 
-  return {
-    async materializeSyncInvocation(
-      invocation: MediaInvocationRecord,
-      body: unknown,
-      place: InvocationPlace,
-      source: AnswerSource,
-    ) {
-      const { response } = invocation.guide
-      if (response.mode !== 'sync') {
-        throw new MediaInvocationError('MEDIA_RESULT_INVALID', '同步媒体调用缺少同步响应说明')
-      }
-      return materialize(invocation, { body, entries: response.media, mode: 'sync' }, place, source)
-    },
-    async materializeAsyncInvocation(
-      invocation: MediaInvocationRecord,
-      body: unknown,
-      place: InvocationPlace,
-      source: AnswerSource,
-    ) {
-      const { response } = invocation.guide
-      if (response.mode !== 'async') {
-        throw new MediaInvocationError('MEDIA_RESULT_INVALID', '异步媒体调用缺少轮询响应说明')
-      }
-      return materialize(invocation, { body, entries: response.poll.media, mode: 'async' }, place, source)
-    },
-    persistCompletedInvocation,
-  }
+  return { materialize }
 }
 
 const HINT = '请在最终回复中使用返回的 marnu-media:// 地址只嵌入展示一次；若未嵌入，客户端会用工具结果兜底展示。'

@@ -4,7 +4,7 @@ import { timeLimit } from '../../../foundation/timeLimit'
 import type { Logger } from '../../../foundation/types'
 import type { GatewayCredentials } from '../../../gateway/types'
 import { repeatAfterLoss } from '../../../localDb'
-import { CUT_OFF, LOST_ANSWERS, NEVER_SENT } from '../../generation/answers'
+import { CUT_OFF, causeOf, LOST_ANSWERS, NEVER_SENT } from '../../generation/answers'
 import { MediaInvocationError } from '../failures'
 import type { GuidePoll, PreparedMediaInvocationGuide } from '../guides/types'
 import {
@@ -148,7 +148,7 @@ export function createInvocationRuns(options: InvocationRunOptions) {
         await move(place, invocation, { to: 'pending', responseJson: text })
       }
       scopes.assertAuthScope(place.scope, invocation.owner)
-      return results.materializeSyncInvocation(invocation, body, place, source)
+      return results.materialize(invocation, body, place, source)
     }
     const [found] = valuesAt(body, guide.response.taskIdPath)
     const taskId = typeof found === 'number' ? String(found) : found
@@ -189,9 +189,9 @@ export function createInvocationRuns(options: InvocationRunOptions) {
     if (stored === undefined && !taskId) return end(place, invocation, 'unknown', outcomeUnknown())
     const connection = await scopes.inScope(place, resolveConnection(options, guide.connection.providerId, signal))
     const source = { baseUrl: connection.baseUrl, signal }
-    if (guide.response.mode === 'sync') return results.materializeSyncInvocation(invocation, stored, place, source)
+    if (guide.response.mode === 'sync') return results.materialize(invocation, stored, place, source)
     if (stored !== undefined) {
-      const outcome = await results.materializeAsyncInvocation(invocation, stored, place, source)
+      const outcome = await results.materialize(invocation, stored, place, source)
       // The address of a file holds for a while; the task itself names a new one.
       if (outcome.ok || outcome.errorCode !== 'MEDIA_GONE') return outcome
     }
@@ -229,7 +229,7 @@ export function createInvocationRuns(options: InvocationRunOptions) {
     await move(place, invocation, { to: 'pending', responseJson: text })
     scopes.assertAuthScope(place.scope, invocation.owner)
     const source = { baseUrl: connection.baseUrl, signal }
-    return results.materializeAsyncInvocation(invocation, body, place, source)
+    return results.materialize(invocation, body, place, source)
   }
 
   return {
@@ -248,8 +248,6 @@ export function createInvocationRuns(options: InvocationRunOptions) {
     },
   }
 }
-
-const causeOf = (error: unknown): unknown => (error instanceof Error && error.cause) || error
 
 function storedFailure(invocation: MediaInvocationRecord): MediaInvocationError {
   const { errorCode: code, message } = recordOf(persistedResponse(invocation))

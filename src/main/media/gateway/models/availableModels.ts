@@ -55,12 +55,8 @@ export function createAvailableModels({ providers, fetchModels, known }: Availab
       })
   }
 
-  return async (
-    capability?: MediaCapability,
-    { skipGateway = false }: { readonly skipGateway?: boolean } = {},
-  ): Promise<AvailableModels> => {
+  return async (capability?: MediaCapability): Promise<AvailableModels> => {
     const own = listOwn(capability)
-    if (skipGateway) return { models: own, unavailable: [] }
     try {
       const offered = shownGatewayModels(providers, await fetchModels(), capability)
       const models = offered.map(({ id, name, mode }) => ({ id, provider_id: GATEWAY_PROVIDER_ID, name, mode }))

@@ -11,12 +11,12 @@ import {
   parseResolvedGuidePayload,
   unavailableFromGuideError,
 } from '../guides/guideService'
-import { CAPABILITIES_OF, type GuideOperation, type ResolvedMediaInvocationGuide } from '../guides/types'
+import type { GuideOperation, ResolvedMediaInvocationGuide } from '../guides/types'
 import type { AskModelAccess } from '../types'
 import { fetchGatewayMediaModels } from './gatewayModels'
 
 /** Guides of this name describe the protocol that the fixed client for pictures speaks. */
-export const LEGACY_MARNU_REQUEST_IMAGE_GUIDE_ID = 'marnu-request-image'
+const LEGACY_MARNU_REQUEST_IMAGE_GUIDE_ID = 'marnu-request-image'
 
 export interface KnownModelsOptions {
   readonly ask: AskModelAccess
@@ -107,29 +107,22 @@ export function createKnownModels({ ask, parseModels, gateway, signal, log }: Kn
     return found && 'guide' in found ? found : undefined
   }
 
-  function findOperation(modelId: string, capability: MediaCapability, guideId?: string): GuideOperation | undefined {
-    const { guide } = guideOf(modelId) ?? {}
-    if (!guide || (guideId !== undefined && guide.guideId !== guideId)) return undefined
-    return guide.operations.find((operation) => operation.capability === capability)
-  }
-
   return {
     list: () => models,
     refresh,
     onChanged: (listener: () => void) => listeners.add(listener),
-    findOperation,
+    findOperation: (modelId: string, capability: MediaCapability): GuideOperation | undefined =>
+      guideOf(modelId)?.guide.operations.find((operation) => operation.capability === capability),
     /** Undefined for a model whose guide can be used. */
     unavailability(modelId: string): GuideUnavailability | undefined {
       const found = guides.get(modelId)
       return found && 'errorCode' in found ? found : undefined
     },
-    /** Whether the gateway can be asked for it in the way that the kind's own callers know. */
-    isPelimMediaModelExecutableForCatalog(kind: string, modelId: string, mode?: 'generate' | 'edit'): boolean {
-      if (kind !== 'image' && kind !== 'video') return true
-      const { plain, withPictures } = CAPABILITIES_OF[kind]
-      const wanted = mode === undefined ? [plain, withPictures] : [mode === 'edit' ? withPictures : plain]
-      const guideId = kind === 'image' ? LEGACY_MARNU_REQUEST_IMAGE_GUIDE_ID : undefined
-      return wanted.some((capability) => findOperation(modelId, capability, guideId) !== undefined)
+    /** Whether its guide describes what the fixed client for pictures speaks. */
+    isForImageClient(modelId: string): boolean {
+      const { guide } = guideOf(modelId) ?? {}
+      if (guide?.guideId !== LEGACY_MARNU_REQUEST_IMAGE_GUIDE_ID) return false
+      return guide.operations.some(({ capability }) => capability.startsWith('image.'))
     },
     dispose() {
       for (const stop of stops) stop()

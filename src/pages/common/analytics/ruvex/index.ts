@@ -4,8 +4,6 @@ import { startLinker } from './linker'
 import type { RuvexOptions } from './options'
 import { loadIds } from './persistence'
 
-export type { RuvexOptions } from './options'
-
 type Tag = UsageReport['tag']
 
 /** The part of the usage statistics that lives in the page. */
