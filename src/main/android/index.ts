@@ -226,7 +226,7 @@ function explain(said: string): AndroidDriverError {
   const message = said.slice(0, 2000)
   if (/device unauthorized/i.test(message)) return new AndroidDriverError('DEVICE_UNAUTHORIZED', message)
   if (/device offline/i.test(message)) return new AndroidDriverError('DEVICE_OFFLINE', message)
-  if (/device '.{0,200}' not found|no devices\/emulators found/i.test(message))
+  if (/device '[^'\n]*' not found|no devices\/emulators found/i.test(message))
     return new AndroidDriverError('NO_DEVICE', message)
   return new AndroidDriverError('ANDROID_DRIVER_ERROR', message)
 }
