@@ -114,8 +114,9 @@ test('credit and a plan are bought, changed for a smaller one, and the change is
   const { cloud, home, page } = await openSignedIn()
   const opened = path.join(home, 'opened')
   const payInBrowser = async () => {
-    await until('the page to pay at', async () => fs.existsSync(opened))
-    await cloud.browse(fs.readFileSync(opened, 'utf8').trim())
+    const address = () => (fs.existsSync(opened) ? fs.readFileSync(opened, 'utf8').trim() : '')
+    await until('the page to pay at', async () => address() !== '')
+    await cloud.browse(address())
     fs.rmSync(opened)
   }
   const pay = async () => {

@@ -161,7 +161,7 @@ test('a browser that does not start says why, and rests after three tries', asyn
 test('a browser whose process is killed leaves nothing behind, and the next wish starts another', async () => {
   const site = await serve(page('Hello'))
   const browser = startManaged()
-  await browser.call({ action: 'open', url: `http://${site}/` }, { sessionId: 'a' })
+  expect(await browser.call({ action: 'open', url: `http://${site}/` }, { sessionId: 'a' })).toMatchObject({ ok: true })
   const { data } = await browser.call({ action: 'status' }, { sessionId: 'a' })
   process.kill((data as { pid: number }).pid, 'SIGKILL')
   while (browser.state().isRunning) await wait(50)
