@@ -1,7 +1,9 @@
 import type { QueuedAgentInput, SessionCreateOptions } from './inputQueue'
 import { encodePersistedUserContent } from './persistedUserContent'
+import type { PersistedUserContent } from './userContent'
 
-interface AppMessage extends Pick<QueuedAgentInput, 'authority' | 'origin' | 'originalSyntheticTrigger'> {
+interface AppMessage
+  extends Pick<QueuedAgentInput, 'authority' | 'origin' | 'originalSyntheticTrigger' | 'imSource' | 'files'> {
   readonly clientId: string
   /** What the agent reads. */
   readonly text: string
@@ -10,6 +12,8 @@ interface AppMessage extends Pick<QueuedAgentInput, 'authority' | 'origin' | 'or
   /** What the queue shows; else what is kept. */
   readonly label?: string
   readonly createOpts: SessionCreateOptions
+  /** As the conversation keeps what came with it. */
+  readonly attached?: Pick<PersistedUserContent, 'images' | 'files'>
 }
 
 /** A message that the app puts into a session's queue, for the user or for another session. */
@@ -19,9 +23,11 @@ export function createAppInput({
   kept,
   label = kept,
   createOpts,
+  attached,
+  files,
   ...about
 }: AppMessage): QueuedAgentInput {
-  const persistedContent = encodePersistedUserContent({ text: kept })
+  const persistedContent = encodePersistedUserContent({ text: kept, ...attached })
   return {
     ...about,
     clientId,
@@ -37,5 +43,6 @@ export function createAppInput({
       agentMeta: about,
     },
     createOpts,
+    ...(files?.length && { files }),
   }
 }

@@ -20,6 +20,10 @@ export interface TurnRights {
 const RIGHTS = {
   /** In a window of the app. */
   user: { trust: 'own', reach: 'bypassPermissions' },
+  /** In the private chat with a bot of the user's own. Full access counts there once it was confirmed there. */
+  chat: { trust: 'away', reach: 'bypassPermissions' },
+  /** The user in a chat group, where others read and write. */
+  group: { trust: 'others', reach: 'ask' },
   /** Another session's agent: never more than the turn in which it wrote. */
   agent: { trust: 'own', reach: 'bypassPermissions', isUnasked: true },
   /** The app that goes on by itself, for a schedule, a goal or a turn that broke off: never more than what it continues. */
@@ -30,6 +34,10 @@ const RIGHTS = {
 
 export type Speaker = keyof typeof RIGHTS
 type PassingOn = 'agent' | 'app'
+
+/** The user has written it, wherever that was. */
+export const isUserSpeaking = ({ speaker }: { readonly speaker: Speaker }): boolean =>
+  speaker === 'user' || speaker === 'chat' || speaker === 'group'
 
 export interface Authority extends TurnRights {
   /** Who wrote the words, by the way on which they came; what a message claims about itself doesn't count. */
@@ -63,6 +71,12 @@ export const rightsOfMode = (mode: string | undefined): TurnRights => ({
 })
 
 export const authorityOf = (speaker: Exclude<Speaker, PassingOn>): Authority => ({ speaker, ...RIGHTS[speaker] })
+
+/** Of a message in the user's own chat. Unless full access was confirmed in that very chat, the reviewer looks on. */
+export const chatAuthority = (isFullAccessConfirmed: boolean): Authority => ({
+  ...authorityOf('chat'),
+  ...(!isFullAccessConfirmed && { reach: 'auto' }),
+})
 
 /** For what a turn brings about: a message to another session, a worker, its own continuation. */
 export const passOn = (speaker: PassingOn, cause: TurnRights): Authority => ({

@@ -1,5 +1,6 @@
 import type { AgentKind } from './agentKinds'
 import type { Authority, TurnRights } from './authority'
+import type { ImChannel } from './im'
 import type { SessionMessage } from './sessionRecords'
 
 /** What the engine needs to build the live session of an input when there is none. */
@@ -22,7 +23,9 @@ export interface SessionCreateOptions {
 
 /** Who put an input into a session's queue. */
 interface QueueOrigin {
-  readonly kind: 'desktop' | 'session' | 'orca' | 'scheduler' | 'bot' | 'plugin'
+  readonly kind: 'desktop' | 'session' | 'orca' | 'scheduler' | 'bot' | 'plugin' | 'im'
+  /** Of "im": the chat app. */
+  readonly channel?: ImChannel
   readonly senderSessionId?: string
   readonly senderSessionTitle?: string
   readonly scheduleId?: string
@@ -31,6 +34,21 @@ interface QueueOrigin {
   readonly displayText?: string
   /** The conversation leaves out what the agent does about it, until it calls the user. */
   readonly isQuiet?: boolean
+}
+
+/** What came with a message from a chat app beside the user's own words. */
+export interface ImSource {
+  readonly channel: ImChannel
+  /** The message holds the user's words alone; all else stands here. */
+  readonly contentFormat: 'user-text'
+  /** Somebody else has written it, and the user has passed it on. */
+  readonly isForwarded?: true
+  readonly contextSnapshot?: {
+    readonly groupContext?: string
+    readonly groupMessageCount?: number
+    readonly replyContext?: string
+    readonly replyMessageCount?: number
+  }
 }
 
 /** By what the app lets a turn go on that something has interrupted. */
@@ -79,6 +97,7 @@ export interface QueuedAgentInput {
   readonly files?: readonly QueuedFile[]
   /** For display. What the input may do, its `authority` says. */
   readonly origin?: QueueOrigin
+  readonly imSource?: ImSource
   readonly userName?: string
   readonly autoResume?: boolean
   readonly autoResumeInfo?: AutoResume

@@ -6,6 +6,7 @@ import { hasCopiedLogins } from './browser'
 import { isDriverThere } from './computer'
 import type { Core } from './core'
 import type { Data } from './data'
+import { hasChatBots } from './im'
 import { createOnDemand } from './onDemand'
 
 /** What the owner has taken into use. Whoever can change that calls the answer. */
@@ -19,6 +20,7 @@ export function serveInUse(core: Core, { captureOwner }: Data): () => Promise<vo
       looks: {
         account: async () => hasCloud(network.getClientEndpointRealmConfig()) && hasAccounts(accounts.secrets),
         schedules: async ({ db }) => Boolean(await db.queryOne('SELECT 1 FROM schedules LIMIT 1')),
+        chats: async () => hasChatBots(accounts.secrets),
         async computer() {
           const looks = [hasCopiedLogins(core), isPhoneSetUp(core), isDriverThere()]
           return (await Promise.all(looks)).includes(true)

@@ -26,6 +26,7 @@ import { connectGateway, connectWebSearch } from './gateway'
 import { connectGatewayMedia } from './gatewayMedia'
 import { connectGithub } from './github'
 import { connectHelp } from './help'
+import { connectIm } from './im'
 import { serveInUse } from './inUse'
 import { serveLocalModels } from './localModels'
 import { serveMedia } from './media'
@@ -108,6 +109,7 @@ export function serveOnDemand(
   connectBrowser(core, data, sessions, sidebarTabs, cloud, lookWhatIsInUse)
   connectComputer(core, data, sessions, sidebarTabs, lookWhatIsInUse)
   connectAndroid(core, data, sessions, lookWhatIsInUse)
+  connectIm(core, data, sessions, lookWhatIsInUse)
   serveMedia(core, data, sessions)
   connectRemoteMedia(core, data)
   const mediaSources = connectMediaGeneration(core, data, models, sessions)

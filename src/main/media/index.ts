@@ -26,6 +26,8 @@ export interface MediaStore {
   readonly files: MediaFiles
   /** Makes pictures smaller for agents and models. */
   readonly loadCodec: ReturnType<typeof createPictureCodec>
+  /** Keeps a picture that belongs to a message. */
+  readonly keepAttached: (bytes: Uint8Array, mimeType: string) => ReturnType<typeof keepAttached>
   /** Supplied by whoever reaches other devices and hosts. */
   readonly showRemote: Hook<ShowRemoteMedia>
 }
@@ -36,12 +38,13 @@ export function createMediaStore({ shell, router, userDataDir, isPathAllowed }: 
   const loadCodec = createPictureCodec({ startHelper: shell.startHelper, log: createLogger('media') })
   const showRemote = createHook<ShowRemoteMedia>(async () => null)
   shell.bridge.serve(SERVED_MEDIA_PREFIX, createMediaServer(files, isPathAllowed, showRemote.call))
+  const keep = (bytes: Uint8Array, mimeType: string) => keepAttached({ files, loadCodec }, bytes, mimeType)
   router.handle(fileChannels.storeChatImage, (_caller, image) => {
     const { buffer, mimeType } = requireObject(image, 'image')
     if (!(buffer instanceof Uint8Array)) return throwIpcError('INVALID_PARAMS', 'buffer must be bytes')
     if (!buffer.length || buffer.length > MAX_KEPT_BYTES)
       throwIpcError('INVALID_PARAMS', 'buffer is empty or too large')
-    return keepAttached({ files, loadCodec }, buffer, requireString(mimeType, 'mimeType', { allowEmpty: true }))
+    return keep(buffer, requireString(mimeType, 'mimeType', { allowEmpty: true }))
   })
-  return { files, loadCodec, showRemote }
+  return { files, loadCodec, keepAttached: keep, showRemote }
 }

@@ -25,6 +25,7 @@ import { WritableDirectoryGrants } from './requests/writableDirectoryGrants'
 import type { SessionRecords, SessionRecordsOptions } from './types'
 
 export { tellOutsideNews } from './agentSwitch/outsideNews'
+export { StreamedTexts } from './persister/streamedTexts'
 export { IS_LISTED } from './rows/isListed'
 export type * from './types'
 

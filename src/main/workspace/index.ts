@@ -31,6 +31,8 @@ export interface WorkspaceFilesOptions {
 
 export interface WorkspaceFiles {
   readonly stagedAttachments: StagedAttachments
+  /** Keeps a file that belongs to a message. */
+  stage(name: string, data: Uint8Array): Promise<{ readonly path: string }>
   /** Removes copies of attachments; other files it leaves alone. */
   removeAttachments(filePaths: readonly unknown[]): Promise<void>
   dispose(): void
@@ -125,6 +127,7 @@ export function createWorkspaceFiles(options: WorkspaceFilesOptions): WorkspaceF
 
   return {
     stagedAttachments,
+    stage,
     removeAttachments: (filePaths) => removeAttachments(filePaths, [LOCAL_DATA_OWNER_ID]),
     dispose: stops.dispose,
   }

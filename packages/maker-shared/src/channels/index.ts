@@ -21,6 +21,7 @@ import { githubChannels } from './github'
 import { goalChannels } from './goals'
 import { helpChannels } from './help'
 import { historyChannels } from './history'
+import { imChannels } from './im'
 import { inUseChannels } from './inUse'
 import { learningChannels } from './learning'
 import { localModelChannels } from './localModels'
@@ -79,6 +80,7 @@ export * from './github'
 export * from './goals'
 export * from './help'
 export * from './history'
+export * from './im'
 export * from './inUse'
 export * from './learning'
 export * from './localModels'
@@ -167,6 +169,7 @@ const families = [
   modelAccessChannels,
   billingChannels,
   appOwnerChannels,
+  imChannels,
   inUseChannels,
   learningChannels,
   localModelChannels,

@@ -1,4 +1,4 @@
-import { readAuthority } from '../authority'
+import { isUserSpeaking, readAuthority } from '../authority'
 import { isRecord, type JsonRecord } from '../records'
 import { oneLine } from './agentReferences'
 
@@ -52,7 +52,7 @@ export function messageSourceSenderFromMeta(meta: unknown): MessageSourceSender 
 }
 
 /** Whether the user wrote it, and not the app or somebody else in the user's place. For a message's metadata or an input. */
-export const isUsersOwn = (about: unknown): boolean => readAuthority(about).speaker === 'user'
+export const isUsersOwn = (about: unknown): boolean => isUserSpeaking(readAuthority(about))
 
 /** The schedule whose run has asked this. */
 export function scheduleFromMeta(meta: unknown): { readonly scheduleId: string; readonly name?: string } | undefined {
@@ -73,8 +73,8 @@ const UNKNOWN_SENDER = 'The user did not write this message, and it is not known
  * repeats the user's or says itself what it is.
  */
 export function describeOtherSpeaker(about: unknown): string | undefined {
-  const { speaker } = readAuthority(about)
-  if (speaker === 'user' || speaker === 'app') return undefined
+  const authority = readAuthority(about)
+  if (isUserSpeaking(authority) || authority.speaker === 'app') return undefined
   const sender = messageSourceSenderFromMeta(about)
   return sender ? describeMessageSourceSender(sender) : UNKNOWN_SENDER
 }
@@ -96,7 +96,7 @@ export function describeMessageSourceSender(sender: MessageSourceSender): string
 }
 
 /** As in: “Ann” (bot_id: 42), with a blank before it. */
-function formatSourceRef(name: string | undefined, idLabel: string, id: string | undefined): string {
+export function formatSourceRef(name: string | undefined, idLabel: string, id: string | undefined): string {
   const [shownName, shownId] = [sanitizeSourceName(name), sanitizeSourceId(id)]
   return `${shownName && ` “${shownName}”`}${shownId && ` (${idLabel}: ${shownId})`}`
 }

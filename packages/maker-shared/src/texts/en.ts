@@ -14,6 +14,7 @@ import frame from '../../../../resources/texts/en/frame.json'
 import github from '../../../../resources/texts/en/github.json'
 import goals from '../../../../resources/texts/en/goals.json'
 import help from '../../../../resources/texts/en/help.json'
+import im from '../../../../resources/texts/en/im.json'
 import learning from '../../../../resources/texts/en/learning.json'
 import localModels from '../../../../resources/texts/en/localModels.json'
 import media from '../../../../resources/texts/en/media.json'
@@ -60,6 +61,7 @@ export default mergeTexts(
   schedules,
   goals,
   help,
+  im,
   teams,
   updates,
   agentBrowser,

@@ -14,6 +14,7 @@ import frame from '../../../../resources/texts/ja/frame.json'
 import github from '../../../../resources/texts/ja/github.json'
 import goals from '../../../../resources/texts/ja/goals.json'
 import help from '../../../../resources/texts/ja/help.json'
+import im from '../../../../resources/texts/ja/im.json'
 import learning from '../../../../resources/texts/ja/learning.json'
 import localModels from '../../../../resources/texts/ja/localModels.json'
 import media from '../../../../resources/texts/ja/media.json'
@@ -60,6 +61,7 @@ export default [
   schedules,
   goals,
   help,
+  im,
   teams,
   updates,
   agentBrowser,

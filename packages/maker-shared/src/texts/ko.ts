@@ -14,6 +14,7 @@ import frame from '../../../../resources/texts/ko/frame.json'
 import github from '../../../../resources/texts/ko/github.json'
 import goals from '../../../../resources/texts/ko/goals.json'
 import help from '../../../../resources/texts/ko/help.json'
+import im from '../../../../resources/texts/ko/im.json'
 import learning from '../../../../resources/texts/ko/learning.json'
 import localModels from '../../../../resources/texts/ko/localModels.json'
 import media from '../../../../resources/texts/ko/media.json'
@@ -60,6 +61,7 @@ export default [
   schedules,
   goals,
   help,
+  im,
   teams,
   updates,
   agentBrowser,

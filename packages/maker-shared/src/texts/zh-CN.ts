@@ -14,6 +14,7 @@ import frame from '../../../../resources/texts/zh-CN/frame.json'
 import github from '../../../../resources/texts/zh-CN/github.json'
 import goals from '../../../../resources/texts/zh-CN/goals.json'
 import help from '../../../../resources/texts/zh-CN/help.json'
+import im from '../../../../resources/texts/zh-CN/im.json'
 import learning from '../../../../resources/texts/zh-CN/learning.json'
 import localModels from '../../../../resources/texts/zh-CN/localModels.json'
 import media from '../../../../resources/texts/zh-CN/media.json'
@@ -60,6 +61,7 @@ export default [
   schedules,
   goals,
   help,
+  im,
   teams,
   updates,
   agentBrowser,

@@ -14,6 +14,7 @@ import frame from '../../../../resources/texts/zh-TW/frame.json'
 import github from '../../../../resources/texts/zh-TW/github.json'
 import goals from '../../../../resources/texts/zh-TW/goals.json'
 import help from '../../../../resources/texts/zh-TW/help.json'
+import im from '../../../../resources/texts/zh-TW/im.json'
 import learning from '../../../../resources/texts/zh-TW/learning.json'
 import localModels from '../../../../resources/texts/zh-TW/localModels.json'
 import media from '../../../../resources/texts/zh-TW/media.json'
@@ -60,6 +61,7 @@ export default [
   schedules,
   goals,
   help,
+  im,
   teams,
   updates,
   agentBrowser,

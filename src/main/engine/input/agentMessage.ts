@@ -1,4 +1,4 @@
-import { mayJoin } from '@marnu/maker-shared/authority'
+import { isUserSpeaking, mayJoin } from '@marnu/maker-shared/authority'
 import { inertText, typedAgentText } from '@marnu/maker-shared/inertText'
 import type { QueuedAgentInput, QueuedFile } from '@marnu/maker-shared/inputQueue'
 import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
@@ -19,8 +19,8 @@ export const isTyped = ({ authority: { speaker }, origin }: QueuedAgentInput): b
   speaker === 'user' || (speaker === 'app' && origin?.kind === 'scheduler')
 
 /** The user says it, or the app that goes on for the user. */
-export const isForUser = ({ authority: { speaker, isUnasked } }: QueuedAgentInput): boolean =>
-  speaker === 'user' || (speaker === 'app' && !isUnasked)
+export const isForUser = ({ authority }: QueuedAgentInput): boolean =>
+  isUserSpeaking(authority) || (authority.speaker === 'app' && !authority.isUnasked)
 
 /** A command is recognised only at the very start of a message, so nothing may stand before it. */
 export function isAgentCommand(input: QueuedAgentInput): boolean {

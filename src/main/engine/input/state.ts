@@ -1,3 +1,4 @@
+import { isUserSpeaking } from '@marnu/maker-shared/authority'
 import type { TurnRights } from '@marnu/maker-shared/authority'
 import type { InputQueueProjection, InputRecovery, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { StoredQueuedInput } from '../contracts'
@@ -99,7 +100,7 @@ export function createInitialInputState(sessionId: string): AgentInputState {
   }
 }
 
-export const isUserInput = ({ authority }: QueuedAgentInput): boolean => authority.speaker === 'user'
+export const isUserInput = ({ authority }: QueuedAgentInput): boolean => isUserSpeaking(authority)
 
 /** The input that goes to the agent next. */
 export function nextEntry({ pendingQueue, steering }: AgentInputState): QueueEntry | undefined {

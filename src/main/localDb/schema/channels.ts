@@ -20,6 +20,26 @@ export const imBindings = sqliteTable(
   ],
 )
 
+/** One row per message from a chat. Those that are over stay for as long as a platform may send them again. */
+export const imReplies = sqliteTable('im_replies', {
+  /** Of the input that the message became. */
+  clientId: text('client_id').primaryKey(),
+  sessionId: text('session_id').notNull(),
+  channel: text('channel').notNull(),
+  botContextId: text('bot_context_id').notNull(),
+  userId: text('user_id').notNull(),
+  scopeKey: text('scope_key').notNull().default(''),
+  /** The user's message on the platform. */
+  userMessageId: text('user_message_id'),
+  /** The message in which the answer grows. */
+  liveMessageId: text('live_message_id'),
+  /** So much of the answer is there for good. */
+  sentChars: integer('sent_chars').notNull().default(0),
+  createdAt: integer('created_at').notNull(),
+  /** The last of the answer is there, or there will be none. */
+  doneAt: integer('done_at'),
+})
+
 /** One row per recorded group message. */
 export const hookGroupMessages = sqliteTable(
   'hook_group_messages',

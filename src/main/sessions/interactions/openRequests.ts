@@ -63,12 +63,12 @@ export class OpenRequests {
     return this.#settledListeners.add(listener)
   }
 
-  /** Somebody's answer. Only the user can allow something. */
+  /** Somebody's answer. Only the user can allow something, and not where others could press the button. */
   resolve(speaker: Speaker, sessionId: string, requestId: string, answer: unknown): void {
     const entry = this.#find(sessionId, requestId)
     if (!entry) throwIpcError('NOT_FOUND', 'this request is no longer open')
     const decision = parseDecision(entry.request, answer)
-    if (speaker !== 'user' && 'behavior' in decision && decision.behavior === 'allow') {
+    if (speaker !== 'user' && speaker !== 'chat' && 'behavior' in decision && decision.behavior === 'allow') {
       throwIpcError('PERMISSION_DENIED', 'only the user can allow this')
     }
     this.#settle(entry, decision)

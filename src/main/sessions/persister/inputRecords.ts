@@ -229,8 +229,9 @@ export class StoredInputs implements InputRecords {
 }
 
 function metaOf(input: QueuedAgentInput) {
-  const { authority, autoResume, origin, userName, originalSyntheticTrigger } = input
-  return { authority, autoResume, origin, userName, originalSyntheticTrigger, autoReviewUserText: typedWords(input) }
+  const { authority, autoResume, origin, userName, originalSyntheticTrigger, imSource } = input
+  const told = { authority, autoResume, origin, userName, originalSyntheticTrigger, imSource }
+  return { ...told, autoReviewUserText: typedWords(input) }
 }
 
 interface CreateColumns {

@@ -14,7 +14,7 @@ const PART_OF_SENTENCE = /^[^\n.!?。！？]*[\n.!?。！？]\s*/
  * words only say what to do with it.
  */
 export function typedWords(input: QueuedAgentInput): string | undefined {
-  if (!isUsersOwn(input)) return undefined
+  if (!isUsersOwn(input) || input.imSource?.isForwarded) return undefined
   const content = readPersistedUserContent(input.persistedContent)
   if (!content) return undefined
   const { pastedTextRanges = [], sessionReferences = [], agentReferences = [] } = content

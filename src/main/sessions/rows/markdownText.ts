@@ -1,20 +1,10 @@
 import type { Emphasis, Nodes, Strong } from 'mdast'
-import remarkCjkFriendly from 'remark-cjk-friendly'
-import remarkGfm from 'remark-gfm'
-import remarkParse from 'remark-parse'
-import { unified } from 'unified'
-
-// Reading Markdown takes a good deal of code: this file is loaded with the first answer, not with the app.
-
-const parser = unified().use(remarkParse).use(remarkGfm, { singleTilde: false }).use(remarkCjkFriendly)
-
-/** Levels of quotes and lists that nobody writes: each of them makes the parser slower. */
-const DEEP_NESTING = /(?:(?:>|(?:[-*+]|\d+[.)]) )[ \t]*){16,}/g
+import { parseMarkdown } from '../../foundation/parseMarkdown'
 
 /** Markdown as plain text on one line: the words stay, their marks go. */
 export function markdownPreviewText(markdown: string): string {
-  const source = markdown.replace(DEEP_NESTING, ' ')
-  return textOf(parser.parse(source), source).replace(/\s+/g, ' ').trim()
+  const { root, source } = parseMarkdown(markdown)
+  return textOf(root, source).replace(/\s+/g, ' ').trim()
 }
 
 /** These stand in the middle of a word or right beside one. */

@@ -73,6 +73,34 @@ export async function readSaidPart(
   return { first, messages }
 }
 
+/** All that the agent has said about one message of the user, with what it went on with by itself. */
+export async function readAnswer(db: DbClient, sessionId: string, clientId: string): Promise<string> {
+  const asked = await db.queryOne<{ at: number }>(
+    'SELECT created_at AS at FROM messages WHERE session_id = ? AND client_id = ?',
+    [sessionId, clientId],
+  )
+  if (!asked) return ''
+  const next = await db.queryOne<{ at: number }>(
+    `SELECT created_at AS at FROM messages
+     WHERE session_id = ? AND role = 'user' AND created_at > ? AND ${VISIBLE}
+       AND json_extract(agent_meta, '$.autoResume') IS NULL
+       AND coalesce(json_extract(agent_meta, '$.delivery'), '') <> 'steer'
+     ORDER BY created_at LIMIT 1`,
+    [sessionId, asked.at],
+  )
+  const rows = await db.query<{ content: string }>(
+    `SELECT content FROM messages
+     WHERE session_id = ? AND role = 'assistant' AND content <> '' AND created_at >= ? AND created_at < ?
+       AND ${VISIBLE} AND ${IS_OWN}
+     ORDER BY created_at, messages.rowid`,
+    [sessionId, asked.at, next?.at ?? Number.MAX_SAFE_INTEGER],
+  )
+  return rows
+    .map(({ content }) => extractPlainText(content)?.trim())
+    .filter(Boolean)
+    .join('\n\n')
+}
+
 /** `since`: what came before the user's message with this client id doesn't count. */
 export async function readLastAnswer(db: DbClient, sessionId: string, since = ''): Promise<string | null> {
   const last = await db.queryOne<{ content: string }>(

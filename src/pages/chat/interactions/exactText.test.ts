@@ -1,6 +1,7 @@
+import { grantsOf } from '@marnu/maker-shared/permissionGrants'
 import { expect, test } from 'vitest'
 import { visibleText } from '../../common/visibleText'
-import { grantsOf, shownParts } from './exactText'
+import { shownParts } from './exactText'
 
 test.each([
   ['echo "\u202E# list the files\u2066" ; touch x', 'echo "⟦U+202E⟧# list the files⟦U+2066⟧" ; touch x'],

@@ -1,0 +1,86 @@
+import type { HostBridge } from '@marnu/maker-shared/channels'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { startServiceProxy } from '../src/main/foundation/network/serviceProxy.testing'
+import { freshHome, startApp, until } from './support/app'
+import { TELEGRAM_TOKEN, telegramServer } from './support/chat/telegramServer'
+import { bash, openSession } from './support/conversation'
+import { modelServer, type Rule } from './support/modelServer'
+
+async function begin(rules: readonly Rule[]) {
+  const model = await modelServer(rules)
+  const telegram = telegramServer()
+  const services = await startServiceProxy({ 'api.telegram.org': telegram.service })
+  const home = freshHome()
+  const env = services.environment(home)
+  const app = await startApp({ home, env })
+  await openSession(app, model)
+  return { model, telegram, services, home, env, app, page: app.page }
+}
+
+const setUp = (page: Page, token = TELEGRAM_TOKEN) =>
+  page.evaluate(async (given) => {
+    const { im } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    return im.setUp('telegram', { token: given })
+  }, token)
+
+async function own({ page, telegram }: Awaited<ReturnType<typeof begin>>): Promise<void> {
+  const { ownerCode } = await setUp(page)
+  telegram.say(`Hello ${ownerCode}`)
+  await until('the bot to have its owner', async () => telegram.sent.some(({ text }) => /owner/.test(text)))
+}
+
+test('a message from the phone is answered there, and a command is allowed by a button', async () => {
+  const started = await begin([
+    { user: 'How is the air', answer: { text: 'The air is **clear**.' } },
+    { toolResult: 'made', answer: { text: 'There it is.' } },
+    bash('Make a file', 'touch made.txt && echo made'),
+  ])
+  const { telegram } = started
+  await own(started)
+  telegram.say('I want in', { from: 66 })
+  const asked = telegram.say('How is the air?')
+  const answer = await until('the answer', async () => telegram.sent.find(({ text }) => text.includes('<b>clear</b>')))
+  expect(answer.chat_id).toBe('42')
+  await until('the mark of the end', async () => telegram.reactions.get(asked) === '👍')
+
+  telegram.say('Make a file')
+  await until('the question', async () =>
+    telegram.sent.some(({ keyboard }) => keyboard.some(({ text }) => text === 'Allow')),
+  )
+  telegram.press('Allow', 66)
+  telegram.press('Allow')
+  await until('the second answer', async () => telegram.sent.find(({ text }) => text.includes('There it is.')), 60_000)
+  expect(telegram.sent.some(({ text }) => text.includes('Allowed'))).toBe(true)
+  await started.services.close()
+})
+
+test('after a kill the chat hears of it, nothing runs twice, and the next message goes on', async () => {
+  const long = Array.from({ length: 400 }, (_, line) => `Line ${line} of the long answer.`).join('\n\n')
+  const started = await begin([
+    // The agent hears of the first message again, beside the second one.
+    { user: 'Now all of it', answer: { text: long } },
+    { user: 'Work long', answer: { text: ['Half of it', ' and more'], until: () => false } },
+  ])
+  const { telegram, model, home, env, app } = started
+  await own(started)
+  telegram.say('Work long')
+  await until('the agent to work', async () =>
+    model.requests.some(({ body }) => JSON.stringify(body).includes('Work long')),
+  )
+  app.host.kill('SIGKILL')
+  telegram.repeatLast()
+  const again = await startApp({ home, env })
+  await until('the news', async () => telegram.sent.find(({ text }) => text.includes('ended in the middle')))
+  telegram.say('Now all of it')
+  const lines = () => telegram.sent.flatMap(({ text }) => text.match(/Line \d+/g) ?? [])
+  await until('the whole answer', async () => lines().length === 400, 60_000)
+  expect(lines()).toEqual(Array.from({ length: 400 }, (_, line) => `Line ${line}`))
+  const sessions = await again.page.evaluate(async () => {
+    const { localDb } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    return (await localDb.sessions.list({ limit: 50, status: 'active' })).filter(({ source }) => source === 'telegram')
+      .length
+  })
+  expect(sessions).toBe(1)
+  await started.services.close()
+})

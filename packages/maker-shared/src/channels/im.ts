@@ -1,0 +1,27 @@
+import type { ImBot, ImChannel, ImSessionChat } from '../im'
+import { push, request } from './define'
+
+/** Bots of chat apps, through which the user writes to agents from elsewhere. */
+export const imChannels = {
+  im: {
+    list: request<() => readonly ImBot[]>('im:list'),
+    onChanged: push<ImBot>('im:changed'),
+    /** Keeps the credentials and connects. Fails with what the user can do about it. */
+    setUp: request<(channel: ImChannel, credentials: Readonly<Record<string, string>>) => ImBot>('im:set-up'),
+    setOnline: request<(channel: ImChannel, isOnline: boolean) => ImBot>('im:set-online'),
+    /** Forgets the bot with its credentials and its owner. */
+    remove: request<(channel: ImChannel) => ImBot>('im:remove'),
+    /** Another person is to command agents through the bot: the answer holds a new code. */
+    forgetOwner: request<(channel: ImChannel) => ImBot>('im:forget-owner'),
+    beginLogin: request<(channel: ImChannel) => ImBot>('im:begin-login'),
+    answerLogin: request<(channel: ImChannel, code: string) => ImBot>('im:answer-login'),
+    cancelLogin: request<(channel: ImChannel) => ImBot>('im:cancel-login'),
+  },
+  binding: {
+    /** The chat in which a session can be followed, if any. */
+    resolveSession: request<(sessionId: string) => ImSessionChat | null>('im-binding:resolve-session'),
+    onChanged: push<{ readonly sessionId: string }>('im-binding:changed'),
+    /** The session stays; the chat goes on with another one. */
+    release: request<(sessionId: string) => void>('im-binding:release'),
+  },
+}

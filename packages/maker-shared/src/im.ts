@@ -1,0 +1,44 @@
+/** The chat apps in which the user can write to agents, each through a bot of the user's own. */
+export const IM_CHANNELS = ['telegram', 'discord', 'feishu', 'dingtalk', 'wecom', 'wechat'] as const
+export type ImChannel = (typeof IM_CHANNELS)[number]
+
+export const isImChannel = (value: unknown): value is ImChannel => IM_CHANNELS.some((channel) => channel === value)
+
+export type ImConnectorStatus =
+  /** No bot is set up. */
+  | { readonly kind: 'idle' }
+  | { readonly kind: 'connecting' }
+  | { readonly kind: 'connected'; readonly appId: string }
+  /** The user has switched the bot off. */
+  | { readonly kind: 'offline'; readonly appId: string }
+  /** `reason` is for people. "secret-unavailable": the keyring can't be read or written. */
+  | { readonly kind: 'error'; readonly reason: string; readonly code?: 'secret-unavailable' }
+
+/** A login by a code that the user scans, or by a page in the browser. */
+export interface ImLogin {
+  readonly state: 'waiting' | 'scanned' | 'needs-code' | 'expired' | 'failed'
+  /** What the QR code holds. */
+  readonly address?: string
+  readonly reason?: string
+}
+
+/** A bot as the settings show it. None of its secrets is here. */
+export interface ImBot {
+  readonly channel: ImChannel
+  readonly status: ImConnectorStatus
+  readonly name?: string
+  /** Who may command agents through it. */
+  readonly ownerId?: string
+  /** While it has no owner: whoever sends this to the bot in a private chat becomes it. */
+  readonly ownerCode?: string
+  readonly login?: ImLogin
+  /** What the user should know of how the bot is set up, such as a privacy mode that hides group messages. */
+  readonly hint?: 'group-privacy' | 'used-elsewhere'
+}
+
+/** The chat that a session is bound to. */
+export interface ImSessionChat {
+  readonly channel: ImChannel
+  /** The user has taken the session over in the chat; else the chat began it. */
+  readonly isTakenOver: boolean
+}

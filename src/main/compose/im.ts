@@ -1,0 +1,67 @@
+import { fromStoredAgentKind, type StoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import { imChannels } from '@marnu/maker-shared/channels'
+import type { SecretIo } from '../accounts'
+import { readAnswer } from '../sessions/rows/said'
+import type { Core } from './core'
+import type { Data } from './data'
+import { createOnDemand } from './onDemand'
+import type { Sessions } from './sessions'
+
+/** Bots of chat apps. They connect once the window is shown, where the user has set one up. */
+export function connectIm(
+  core: Core,
+  { captureOwner, media, workspaceFiles }: Data,
+  { records, coordinator, sessionHost }: Sessions,
+  lookWhatIsInUse: () => Promise<void>,
+): void {
+  const { accounts, router, network, readySteps, texts, shell, ownerDir, userDataDir } = core
+  const im = createOnDemand(core)(
+    'chat apps',
+    imChannels,
+    async () => {
+      const { createIm } = await import('../im')
+      return createIm({
+        ...{ captureOwner, router, network, records, coordinator, sessionHost, t: texts.t },
+        connectors: {
+          telegram: async () => (await import('../im/telegram')).createTelegramConnector,
+        },
+        secrets: accounts.secrets,
+        inputRecords: records.inputRecords,
+        dir: ownerDir() ?? userDataDir,
+        onWake: (listener) => shell.power.on('resume', listener),
+        onSetUp: () => void lookWhatIsInUse(),
+        readAnswer: (sessionId, since) => readAnswer(captureOwner().db, sessionId, since),
+        workingDirOf: (sessionId) => sessionHost.getSession(sessionId)?.workDir ?? null,
+        isFullAccessConfirmed: () => false,
+        mediaOf: async (_, text) => ({ text, paths: [] }),
+        async defaultsFor() {
+          const last = await captureOwner().db.queryOne<{ agentKind: StoredAgentKind }>(
+            `SELECT agent_kind AS agentKind FROM sessions WHERE source = 'desktop' AND model <> ''
+             ORDER BY created_at DESC LIMIT 1`,
+          )
+          return { agentKind: last ? fromStoredAgentKind(last.agentKind) : 'claude-code', permissionMode: 'ask' }
+        },
+        files: {
+          async stage({ fileName: name, buffer, mimeType = 'application/octet-stream' }) {
+            if (/^image\/(?:png|jpeg|gif|webp)$/.test(mimeType)) {
+              const { url, path: absPath } = await media.keepAttached(buffer, mimeType)
+              // What no message names is cleared away by itself.
+              return { kind: 'image', absPath, url, mimeType, name, discard: async () => {} }
+            }
+            const { path: absPath } = await workspaceFiles.stage(name, buffer)
+            const discard = () => workspaceFiles.removeAttachments([absPath])
+            return { kind: 'file', absPath, mimeType, name, discard }
+          },
+        },
+      })
+    },
+    { ofOwner: true },
+  )
+  accounts.onOwnerOpened(() =>
+    readySteps.add('chat apps', async () => void (hasChatBots(accounts.secrets) && (await im()))),
+  )
+}
+
+/** The user has set one up. */
+export const hasChatBots = (secrets: Pick<SecretIo, 'list'>): boolean =>
+  secrets.list().some((key) => key.startsWith('im_'))

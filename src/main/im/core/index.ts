@@ -1,0 +1,160 @@
+import { createHash } from 'node:crypto'
+import { createAppInput } from '@marnu/maker-shared/appInput'
+import { authorityOf, chatAuthority } from '@marnu/maker-shared/authority'
+import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
+import type { InputCoordinator, InputRecords } from '../../engine'
+import { errorText } from '../../foundation/errorCode'
+import type { CaptureOwner } from '../../foundation/ownerWork'
+import type { ImCardAction, ImInboundMessage } from '../types'
+import { agentTextOf, contextSnapshotOf } from './agentNotes'
+import type { Conversation, Conversations } from './conversations'
+import { createOpenReplies, type OpenReply } from './openReplies'
+import { createQuestions, type QuestionsDeps } from './questions'
+import { createReplies, type RepliesDeps } from './replies'
+
+export interface OrchestratorDeps extends Omit<RepliesDeps, 'openReplies' | 'coordinator' | 'records'> {
+  readonly conversations: Conversations
+  readonly captureOwner: CaptureOwner
+  readonly coordinator: RepliesDeps['coordinator'] &
+    Pick<
+      InputCoordinator,
+      'enqueue' | 'whenStored' | 'ensureQueueRestored' | 'shouldQueueNewTurn' | 'getProjection' | 'resume' | 'stop'
+    >
+  readonly records: RepliesDeps['records'] & QuestionsDeps['records']
+  readonly inputRecords: Pick<InputRecords, 'readCreateOptions'>
+  readonly workingDirOf: QuestionsDeps['workingDirOf']
+  /** What the user has confirmed in this chat: its turns may go as far as the session's mode says. */
+  readonly isFullAccessConfirmed: (conversation: Conversation, sessionId: string) => boolean
+}
+
+/** What a chat can order beside its messages. */
+export interface ChatCommands {
+  /** False for what is no command. */
+  run(conversation: Conversation, message: ImInboundMessage): Promise<boolean>
+  press(conversation: Conversation, action: ImCardAction): Promise<boolean>
+}
+
+/** Leads the messages of one bot into sessions, and what becomes of them back into its chats. */
+export function createOrchestrator(deps: OrchestratorDeps) {
+  const { connector, conversations, captureOwner, coordinator, inputRecords, isFullAccessConfirmed, t, log } = deps
+  const { channel, output } = connector
+  const openReplies = createOpenReplies(captureOwner)
+  const replies = createReplies({ ...deps, openReplies })
+  const questions = createQuestions({
+    ...deps,
+    async onShown(sessionId, waitsFor) {
+      replies.setWaitsFor(sessionId, waitsFor)
+      if (waitsFor) await replies.cut(sessionId)
+    },
+  })
+  const commands: { current: ChatCommands | undefined } = { current: undefined }
+
+  const conversationOf = (userId: string, scopeKey = ''): Conversation => ({
+    ...{ channel, botContextId: connector.botContextId, userId, scopeKey },
+  })
+
+  async function take(message: ImInboundMessage): Promise<void> {
+    const conversation = conversationOf(message.userId, message.scopeKey)
+    const clientId = clientIdOf(conversation, message.messageId)
+    if (await openReplies.isKnown(clientId)) return
+    if (await questions.answerInWords(conversation, message.text)) return
+    if (await commands.current?.run(conversation, message)) return
+    const { sessionId } =
+      (await conversations.find(conversation)) ??
+      (await conversations.begin(conversation, message.speaker !== undefined))
+    const createOpts = await inputRecords.readCreateOptions(sessionId)
+    if (!createOpts?.model) {
+      await output.sendText(message.userId, t('im.noModel'), { threadTs: message.scopeKey })
+      return
+    }
+    await coordinator.ensureQueueRestored(sessionId)
+    const waits = coordinator.shouldQueueNewTurn(sessionId)
+    coordinator.enqueue(sessionId, toInput({ conversation, message, clientId, sessionId, createOpts }))
+    await coordinator.whenStored(sessionId)
+    const about = { clientId, sessionId, userMessageId: message.messageId, liveMessageId: null, sentChars: 0 }
+    const reply: OpenReply = { ...conversation, ...about }
+    // From here on the message survives a crash, and one that comes again is known.
+    if (!(await openReplies.add(reply))) return
+    replies.follow(reply)
+    if (waits) replies.noteWaiting(clientId)
+  }
+
+  interface Taken {
+    readonly conversation: Conversation
+    readonly message: ImInboundMessage
+    readonly clientId: string
+    readonly sessionId: string
+    readonly createOpts: SessionCreateOptions
+  }
+
+  function toInput({ conversation, message, clientId, sessionId, createOpts }: Taken): QueuedAgentInput {
+    const { attachments, speaker, isForwarded, protectedContent } = message
+    const snapshot = protectedContent ? undefined : contextSnapshotOf(message)
+    const images = attachments.flatMap(({ url, mimeType, name }) => (url ? [{ url, mimeType, name }] : []))
+    const files = attachments.filter(({ url }) => !url)
+    return createAppInput({
+      authority: speaker ? authorityOf('group') : chatAuthority(isFullAccessConfirmed(conversation, sessionId)),
+      clientId,
+      text: agentTextOf(channel, message),
+      // The platform forbids to keep it: only the agent reads it.
+      kept: protectedContent ? t('im.protected') : message.text,
+      createOpts,
+      origin: { kind: 'im', channel },
+      imSource: {
+        ...{ channel, contentFormat: 'user-text' },
+        ...(isForwarded && { isForwarded }),
+        ...(snapshot && { contextSnapshot: snapshot }),
+      },
+      attached: { images, files: files.map(({ absPath: path, name, mimeType }) => ({ path, name, mimeType })) },
+      files: attachments.map(({ kind, absPath: path, ...about }) => ({ kind, path, ...about })),
+    })
+  }
+
+  /** What the last run of the app has left: an answer that was not sent, a turn that was cut off, a message that waits. */
+  async function goOn(reply: OpenReply): Promise<void> {
+    const { sessionId, clientId } = reply
+    if (replies.isFollowing(clientId)) return
+    await coordinator.ensureQueueRestored(sessionId)
+    const { pendingQueue, queuePaused, recovery } = coordinator.getProjection(sessionId)
+    // Whoever writes next lets it go on.
+    const wasCutOff = queuePaused && pendingQueue[0]?.autoResumeInfo !== undefined
+    if (wasCutOff || recovery?.kind === 'active-turn') return replies.tellInterrupted(reply)
+    // Nobody is at the desk to let it go on.
+    if (queuePaused && pendingQueue[0]?.clientId === clientId) coordinator.resume(sessionId)
+    replies.follow(reply)
+  }
+
+  return {
+    connector,
+    replies,
+    questions,
+    commands,
+    conversationOf,
+    onMessage: take,
+    async onCardAction(action: ImCardAction): Promise<void> {
+      if (await questions.press(action)) return
+      await commands.current?.press(conversationOf(action.senderId, action.scopeKey), action)
+    },
+    /** The bot is connected, for the first time or again. */
+    async resume(): Promise<void> {
+      for (const reply of await openReplies.list()) {
+        if (reply.channel !== channel || reply.botContextId !== connector.botContextId) continue
+        await goOn(reply).catch((error) => log.warn('a chat does not hear of its message', { error: errorText(error) }))
+      }
+    },
+    dispose(): void {
+      questions.dispose()
+      replies.dispose()
+    },
+  }
+}
+
+export type Orchestrator = ReturnType<typeof createOrchestrator>
+
+/** The same for the same message: what a platform sends again begins no second turn. */
+function clientIdOf({ channel, botContextId, userId }: Conversation, messageId: string): string {
+  const hash = createHash('sha256')
+    .update(JSON.stringify([botContextId, userId, messageId]))
+    .digest('hex')
+  return `im-${channel}-${hash.slice(0, 32)}`
+}

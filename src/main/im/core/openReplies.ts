@@ -1,0 +1,57 @@
+import type { CaptureOwner } from '../../foundation/ownerWork'
+import type { Conversation } from './conversations'
+
+/** An answer that a chat waits for. It outlasts the app. */
+export interface OpenReply extends Conversation {
+  readonly clientId: string
+  readonly sessionId: string
+  readonly userMessageId: string | null
+  /** The message in which the answer grows. */
+  liveMessageId: string | null
+  /** So much of the answer is there for good. */
+  sentChars: number
+}
+
+/** Platforms repeat for at most a day what they think nobody has received. */
+const KNOWN_MS = 2 * 24 * 60 * 60_000
+
+const COLUMNS = `client_id AS clientId, session_id AS sessionId, channel, bot_context_id AS botContextId,
+  user_id AS userId, scope_key AS scopeKey, user_message_id AS userMessageId, live_message_id AS liveMessageId,
+  sent_chars AS sentChars`
+
+export function createOpenReplies(captureOwner: CaptureOwner) {
+  return {
+    async list(): Promise<readonly OpenReply[]> {
+      const { db } = captureOwner()
+      await db.exec('DELETE FROM im_replies WHERE done_at < ?', [Date.now() - KNOWN_MS])
+      return db.query<OpenReply>(`SELECT ${COLUMNS} FROM im_replies WHERE done_at IS NULL ORDER BY created_at, rowid`)
+    },
+    async isKnown(clientId: string): Promise<boolean> {
+      const row = await captureOwner().db.queryOne('SELECT 1 FROM im_replies WHERE client_id = ?', [clientId])
+      return row !== undefined
+    },
+    /** False for a message that came before: the platform repeats what it thinks nobody has received. */
+    async add(reply: OpenReply): Promise<boolean> {
+      const { clientId, sessionId, channel, botContextId, userId, scopeKey, userMessageId } = reply
+      const { changes } = await captureOwner().db.exec(
+        `INSERT INTO im_replies (client_id, session_id, channel, bot_context_id, user_id, scope_key, user_message_id, created_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (client_id) DO NOTHING`,
+        [clientId, sessionId, channel, botContextId, userId, scopeKey, userMessageId, Date.now()],
+      )
+      return changes > 0
+    },
+    /** How far it has come. */
+    async note({ clientId, liveMessageId, sentChars }: OpenReply): Promise<void> {
+      await captureOwner().db.exec('UPDATE im_replies SET live_message_id = ?, sent_chars = ? WHERE client_id = ?', [
+        liveMessageId,
+        sentChars,
+        clientId,
+      ])
+    },
+    async end({ clientId }: Pick<OpenReply, 'clientId'>): Promise<void> {
+      await captureOwner().db.exec('UPDATE im_replies SET done_at = ? WHERE client_id = ?', [Date.now(), clientId])
+    },
+  }
+}
+
+export type OpenReplies = ReturnType<typeof createOpenReplies>

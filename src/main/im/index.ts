@@ -1,0 +1,178 @@
+import { imChannels } from '@marnu/maker-shared/channels'
+import { IM_CHANNELS, type ImBot, type ImChannel } from '@marnu/maker-shared/im'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import type { Secrets } from '../accounts'
+import { requireBoolean, requireEnum, requireObject, requireString } from '../foundation/arguments'
+import { errorText } from '../foundation/errorCode'
+import { createLogger } from '../foundation/logger'
+import type { Router } from '../foundation/router'
+import { createStops } from '../foundation/stops'
+import { createSerializedConnectionLifecycle } from './connectionLifecycle'
+import { createOrchestrator, type Orchestrator, type OrchestratorDeps } from './core'
+import { type ConversationsDeps, createConversations } from './core/conversations'
+import { createImSecrets, createNotes } from './storage'
+import type { CreateConnector, ImConnector, ImHost } from './types'
+
+export type * from './types'
+
+export interface ImOptions
+  extends Omit<OrchestratorDeps, 'connector' | 'conversations' | 'log'>,
+    Pick<ConversationsDeps, 'defaultsFor'> {
+  readonly records: OrchestratorDeps['records'] & ConversationsDeps['records']
+  /** Those that this build has. */
+  readonly connectors: Partial<Readonly<Record<ImChannel, () => Promise<CreateConnector>>>>
+  readonly router: Pick<Router, 'serve'>
+  readonly secrets: Parameters<typeof createImSecrets>[0] & Pick<Secrets, 'list'>
+  readonly network: ImHost['network']
+  readonly files: ImHost['files']
+  /** The owner's folder. */
+  readonly dir: string
+  readonly onWake: ImHost['onWake']
+  /** A bot was set up, or is gone. */
+  readonly onSetUp: () => void
+}
+
+interface Bot {
+  readonly connector: ImConnector
+  readonly orchestrator: Orchestrator
+}
+
+/** Bots of chat apps through which the user writes to agents from elsewhere. All of it belongs to one data owner. */
+export function createIm(options: ImOptions) {
+  const { connectors, router, secrets, network, files, dir, onWake, onSetUp, captureOwner, t } = options
+  const log = createLogger('im')
+  const owner = captureOwner()
+  const conversations = createConversations(options)
+  const bots = new Map<ImChannel, Promise<Bot>>()
+  const stops = createStops(log)
+  const wasConnected = new Set<ImChannel>()
+
+  function botOf(channel: ImChannel): Promise<Bot> {
+    const known = bots.get(channel)
+    if (known) return known
+    const load = connectors[channel]
+    if (!load) throwIpcError('UNSUPPORTED_CAPABILITY', `${channel} is not available`)
+    const made = load().then((create) => makeBot(channel, create))
+    bots.set(channel, made)
+    made.catch(() => bots.delete(channel))
+    return made
+  }
+
+  function makeBot(channel: ImChannel, create: CreateConnector): Bot {
+    const botLog = createLogger(`im-${channel}`)
+    let orchestrator: Orchestrator | undefined
+    const host: ImHost = {
+      ...{ network, files, onWake, t, log: botLog },
+      secrets: createImSecrets(secrets, channel),
+      notes: createNotes(dir, channel),
+    }
+    const connector = create(host, {
+      onMessage: async (message) => orchestrator?.onMessage(message),
+      onCardAction: async (action) => orchestrator?.onCardAction(action),
+      onChange: () => noteChange(connector),
+    })
+    orchestrator = createOrchestrator({ ...options, conversations, connector, log: botLog })
+    return { connector, orchestrator }
+  }
+
+  function noteChange(connector: ImConnector): void {
+    const { channel } = connector
+    owner.push(imChannels.im.onChanged, describe(connector))
+    const isConnected = connector.getStatus().kind === 'connected'
+    if (!isConnected) return void wasConnected.delete(channel)
+    if (wasConnected.has(channel)) return
+    wasConnected.add(channel)
+    botOf(channel)
+      .then(({ orchestrator }) => orchestrator.resume())
+      .catch((error) => log.warn('what a chat still waits for is sent later', { channel, error: errorText(error) }))
+  }
+
+  const describe = (connector: ImConnector): ImBot => ({
+    channel: connector.channel,
+    status: connector.getStatus(),
+    ...connector.describe(),
+  })
+
+  const isSetUp = (channel: ImChannel) => secrets.list().some((key) => key.startsWith(`im_${channel}_`))
+
+  const lifecycle = createSerializedConnectionLifecycle({
+    async startConnection() {
+      const channels = IM_CHANNELS.filter((channel) => connectors[channel] && isSetUp(channel))
+      await Promise.all(channels.map(async (channel) => (await botOf(channel)).connector.init()))
+    },
+    async stopConnection() {
+      for (const made of bots.values()) {
+        const bot = await made.catch(() => undefined) // it never came to be
+        await bot?.connector.dispose()
+        bot?.orchestrator.dispose()
+      }
+      bots.clear()
+    },
+    onStartError: (error) => log.error('the bots are not connected', { error: errorText(error) }),
+  })
+
+  const parseChannel = (value: unknown) => requireEnum(value, IM_CHANNELS, 'channel')
+
+  /** The page sees what became of it in the answer. */
+  const change =
+    (act: (connector: ImConnector, ...args: readonly unknown[]) => Promise<unknown>) =>
+    async (_: unknown, channel: unknown, ...args: readonly unknown[]): Promise<ImBot> => {
+      const { connector } = await botOf(parseChannel(channel))
+      await lifecycle.runWhileStarted(() => act(connector, ...args))
+      onSetUp()
+      return describe(connector)
+    }
+
+  const requireLogin = ({ login, channel }: ImConnector) =>
+    login ?? throwIpcError('UNSUPPORTED_CAPABILITY', `${channel} has no such login`)
+
+  stops.add(
+    router.serve(imChannels, {
+      im: {
+        list: () =>
+          Promise.all(
+            IM_CHANNELS.filter((channel) => connectors[channel]).map(async (channel) =>
+              isSetUp(channel)
+                ? describe((await botOf(channel)).connector)
+                : ({ channel, status: { kind: 'idle' } } satisfies ImBot),
+            ),
+          ),
+        setUp: change((connector, credentials) => {
+          const given = Object.entries(requireObject(credentials, 'credentials'))
+          return connector.setUp(
+            Object.fromEntries(
+              given.map(([name, value]) => [name, requireString(value, name, { maxLength: 4096 }).trim()]),
+            ),
+          )
+        }),
+        setOnline: change((connector, isOnline) =>
+          requireBoolean(isOnline, 'isOnline') ? connector.goOnline() : connector.goOffline(),
+        ),
+        remove: change((connector) => connector.remove()),
+        forgetOwner: change((connector) => connector.forgetOwner()),
+        beginLogin: change((connector) => requireLogin(connector).begin()),
+        answerLogin: change((connector, code) =>
+          requireLogin(connector).answer(requireString(code, 'code', { maxLength: 64 }).trim()),
+        ),
+        cancelLogin: change((connector) => requireLogin(connector).cancel()),
+      },
+      binding: {
+        async resolveSession(_, sessionId) {
+          const conversation = await conversations.of(requireString(sessionId, 'sessionId'))
+          return conversation ? { channel: conversation.channel, isTakenOver: conversation.isTakenOver } : null
+        },
+        release: async (_, sessionId) => conversations.release(requireString(sessionId, 'sessionId')),
+      },
+    }),
+  )
+
+  lifecycle.start()
+  return {
+    async dispose(): Promise<void> {
+      stops.dispose()
+      await lifecycle.stop('owner-left')
+    },
+  }
+}
+
+export type Im = ReturnType<typeof createIm>

@@ -1,0 +1,479 @@
+import { readFile, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { ImConnectorStatus } from '@marnu/maker-shared/im'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
+import { errorText } from '../../foundation/errorCode'
+import { createOwner } from '../owner'
+import { readBounded } from '../readBounded'
+import type {
+  FileSendResult,
+  ImAttachment,
+  ImConnector,
+  ImEvents,
+  ImHost,
+  ImInboundMessage,
+  RichOutput,
+  SendPlace,
+  StreamingTextHandle,
+} from '../types'
+import {
+  createTelegramApiClient,
+  filesOf,
+  type TelegramApi,
+  TelegramApiError,
+  type TelegramMessage,
+  type TelegramUpdate,
+  type TelegramUser,
+} from './api'
+import { createButtons } from './buttons'
+import { escapeHtml, markdownToTelegramHtml } from './markdownHtml'
+import { pollUpdates } from './polling'
+
+const TOKEN_KEY = 'token'
+const OFFLINE_KEY = 'offline'
+const MAX_TEXT_CHARS = 3500
+const MAX_INBOUND_BYTES = 20 * 1024 * 1024
+const MAX_OUTBOUND_BYTES = 50 * 1024 * 1024
+const MAX_PHOTO_BYTES = 10 * 1024 * 1024
+const DOWNLOAD_MS = 60_000
+const SEND_MS = 60_000
+const TYPING_MS = 4500
+const STRANGER_PAUSE_MS = 24 * 60 * 60_000
+const MAX_STRANGERS = 500
+const MAX_RETRY_AFTER_S = 60
+
+/** The user's own Telegram bot. */
+export function createTelegramConnector(host: ImHost, events: ImEvents): ImConnector {
+  const { secrets, network, files, notes, t, log } = host
+  const owner = createOwner(secrets)
+  const buttons = createButtons()
+  const inOrder = createKeyedQueue()
+  const strangers = new Map<number, number>()
+  let api: TelegramApi | undefined
+  let connection: AbortController | undefined
+  let ended: Promise<void> = Promise.resolve()
+  let status: ImConnectorStatus = { kind: 'idle' }
+  let botId = ''
+  let name: string | undefined
+  let isUsedElsewhere = false
+
+  function setStatus(next: ImConnectorStatus): void {
+    if (JSON.stringify(next) === JSON.stringify(status)) return
+    status = next
+    events.onChange()
+  }
+  const unavailable = () => setStatus({ kind: 'error', reason: t('im.failure.secrets'), code: 'secret-unavailable' })
+
+  // The connection
+
+  async function disconnect(): Promise<void> {
+    connection?.abort()
+    connection = undefined
+    api = undefined
+    await ended
+  }
+
+  async function connect(token: string): Promise<void> {
+    await disconnect()
+    const own = new AbortController()
+    connection = own
+    const client = createTelegramApiClient(token, network.fetch)
+    setStatus({ kind: 'connecting' })
+    const signal = own.signal
+    ended = (async () => {
+      const offset = Number(notes.read()) || 0
+      let isGreeted = false
+      const poll = () =>
+        pollUpdates({
+          ...{ api: client, signal, offset, onWake: host.onWake },
+          handle: (updates) => handleAll(updates),
+          saveOffset: (next) => notes.write(String(next)),
+          onState(state, error) {
+            const wasUsedElsewhere = isUsedElsewhere
+            isUsedElsewhere = state === 'used-elsewhere'
+            if (state === 'polling') setStatus({ kind: 'connected', appId: botId })
+            else if (state === 'token') setStatus({ kind: 'error', reason: t('im.failure.token') })
+            else if (state === 'used-elsewhere') setStatus({ kind: 'error', reason: t('im.failure.usedElsewhere') })
+            else if (isGreeted) setStatus({ kind: 'connecting' })
+            else setStatus({ kind: 'error', reason: errorText(error) })
+            if (wasUsedElsewhere !== isUsedElsewhere) events.onChange()
+          },
+        })
+      api = client
+      // A bot with a webhook answers no questions.
+      await client.call('deleteWebhook', {}, signal).catch(() => {}) // the first poll tells what is wrong
+      await client.call<TelegramUser>('getMe', {}, signal).then(
+        (me) => {
+          name = me.username ? `@${me.username}` : me.first_name
+          isGreeted = true
+          events.onChange()
+        },
+        () => {}, // as above
+      )
+      await poll()
+    })().catch((error) => log.error('the bot has stopped listening', { error: errorText(error) }))
+  }
+
+  // What comes in
+
+  async function handleAll(updates: readonly TelegramUpdate[]): Promise<void> {
+    const albums = new Map<string, TelegramMessage[]>()
+    for (const { message } of updates) {
+      if (!message) continue
+      const key = `${message.chat.id} ${message.media_group_id ?? message.message_id}`
+      albums.set(key, [...(albums.get(key) ?? []), message])
+    }
+    const works = [...albums.values()].flatMap((parts) => {
+      const [first] = parts
+      return first ? [inOrder(String(first.chat.id), () => handleMessage(first, parts))] : []
+    })
+    for (const { callback_query } of updates) if (callback_query) works.push(handlePress(callback_query))
+    const results = await Promise.allSettled(works)
+    const failed = results.find((result) => result.status === 'rejected')
+    // Telegram sends them all again; what was taken is known.
+    if (failed) throw failed.reason
+  }
+
+  async function handleMessage(message: TelegramMessage, parts: readonly TelegramMessage[]): Promise<void> {
+    const { chat, from } = message
+    if (!from || String(from.id) === botId || chat.type !== 'private') return
+    const userId = String(from.id)
+    const text = parts
+      .map((part) => part.text ?? part.caption ?? '')
+      .filter(Boolean)
+      .join('\n')
+    if (!owner.isOwner(userId)) {
+      if (owner.claim(userId, text)) {
+        events.onChange()
+        await output.sendText(userId, t('im.owner.welcome'))
+      } else await tellStranger(from.id, chat.id)
+      return
+    }
+    const { attachments, missing } = await download(parts)
+    const reply = message.reply_to_message
+    const inbound: ImInboundMessage = {
+      ...{ messageId: idOf(message), chatId: String(chat.id), userId, text, attachments },
+      ...(missing.length && { unavailable: missing }),
+      ...(message.has_protected_content && { protectedContent: true }),
+      ...(message.forward_origin && { isForwarded: true }),
+      ...(reply && {
+        replyTo: {
+          author: reply.from?.first_name ?? reply.chat.title ?? '',
+          isBot: reply.from?.is_bot ?? false,
+          text: reply.text ?? reply.caption ?? '',
+          attachmentCount: 0,
+        },
+      }),
+      interactionSource: { senderName: from.first_name },
+    }
+    try {
+      await events.onMessage(inbound)
+    } catch (error) {
+      await Promise.all(attachments.map((file) => file.discard()))
+      throw error
+    }
+    void call('sendChatAction', { chat_id: chat.id, action: 'typing' }).catch(() => {}) // it only comforts
+  }
+
+  async function download(parts: readonly TelegramMessage[]) {
+    const attachments: (ImAttachment & { discard(): Promise<void> })[] = []
+    const missing: { name: string; reason: string }[] = []
+    for (const file of parts.flatMap(filesOf)) {
+      try {
+        if ((file.file_size ?? 0) > MAX_INBOUND_BYTES)
+          throw new Error('larger than 20 MB, which Telegram gives to no bot')
+        const signal = AbortSignal.timeout(DOWNLOAD_MS)
+        const { file_path } = await call<{ readonly file_path?: string }>('getFile', { file_id: file.file_id })
+        const response = file_path === undefined ? undefined : await api?.file(file_path, signal)
+        if (!response?.ok) throw new Error('Telegram no longer has it')
+        const buffer = await readBounded(response, MAX_INBOUND_BYTES)
+        attachments.push(
+          await files.stage({ fileName: file.file_name, buffer, ...(file.mime_type && { mimeType: file.mime_type }) }),
+        )
+      } catch (error) {
+        missing.push({ name: file.file_name, reason: errorText(error) })
+      }
+    }
+    return { attachments, missing }
+  }
+
+  async function handlePress(query: NonNullable<TelegramUpdate['callback_query']>): Promise<void> {
+    const { id, from, data, message } = query
+    const isOwners = owner.isOwner(String(from.id))
+    const pressed = buttons.decode(data)
+    const isOld = isOwners && (!pressed || !message)
+    await call('answerCallbackQuery', {
+      callback_query_id: id,
+      ...(isOld && { text: t('im.question.expired'), show_alert: true }),
+    }).catch(() => {}) // it may be too late for that
+    if (isOld && message) {
+      const place = { chat_id: message.chat.id, message_id: message.message_id }
+      await call('editMessageReplyMarkup', { ...place, reply_markup: { inline_keyboard: [] } }).catch(() => {}) // as above
+    }
+    if (!isOwners || !pressed || !message) return
+    await events.onCardAction({
+      ...{ channelName: 'telegram', senderId: String(from.id), chatId: String(message.chat.id) },
+      ...{ messageId: idOf(message), ...pressed },
+    })
+  }
+
+  async function tellStranger(userId: number, chatId: number): Promise<void> {
+    if (Date.now() - (strangers.get(userId) ?? 0) < STRANGER_PAUSE_MS) return
+    strangers.set(userId, Date.now())
+    const [oldest] = strangers.keys()
+    if (strangers.size > MAX_STRANGERS && oldest !== undefined) strangers.delete(oldest)
+    const text = t(owner.id() === undefined ? 'im.owner.askForCode' : 'im.owner.stranger')
+    await call('sendMessage', { chat_id: chatId, text }).catch((error) =>
+      log.info('a stranger got no answer', { error: errorText(error) }),
+    )
+  }
+
+  // What goes out
+
+  function requireApi(): TelegramApi {
+    if (!api) throw new Error('the bot is not connected')
+    return api
+  }
+
+  /** Waits as long as Telegram asks for, while the connection is the same. */
+  async function send<T>(request: (client: TelegramApi, signal: AbortSignal) => Promise<T>): Promise<T> {
+    const client = requireApi()
+    const lifetime = connection?.signal ?? AbortSignal.abort()
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return await request(client, AbortSignal.any([lifetime, AbortSignal.timeout(SEND_MS)]))
+      } catch (error) {
+        const pause = error instanceof TelegramApiError && error.errorCode === 429 ? (error.retryAfter ?? 1) : 0
+        if (!pause || pause > MAX_RETRY_AFTER_S || attempt === 5) throw error
+        await wait(pause * 1000 + 200, undefined, { signal: lifetime })
+      }
+    }
+  }
+
+  const call = <T>(method: string, params: object) => send((client, signal) => client.call<T>(method, params, signal))
+
+  const targetOf = (userId: string, { threadTs, replyTo }: SendPlace = {}) => ({
+    chat_id: userId,
+    ...(threadTs && { message_thread_id: Number(threadTs) }),
+    ...(replyTo && {
+      reply_parameters: { message_id: Number(replyTo.split(':')[1]), allow_sending_without_reply: true },
+    }),
+  })
+
+  /** Telegram refuses a message whole for one mark that it doesn't like. */
+  async function sendHtml(method: string, params: object, html: string, plain: string): Promise<TelegramMessage> {
+    const preview = { link_preview_options: { is_disabled: true } }
+    try {
+      return await call(method, { ...params, ...preview, text: html, parse_mode: 'HTML' })
+    } catch (error) {
+      if (!(error instanceof TelegramApiError) || error.errorCode !== 400) throw error
+      if (/not modified/i.test(error.message)) return {} as TelegramMessage
+      log.info('a message goes without its marks', { error: error.message })
+      return call(method, { ...params, ...preview, text: plain.slice(0, 4096) })
+    }
+  }
+
+  const sendMarkdown = async (userId: string, markdown: string, place?: SendPlace) => ({
+    messageId: idOf(await sendHtml('sendMessage', targetOf(userId, place), markdownToTelegramHtml(markdown), markdown)),
+  })
+  const edit = (messageId: string, markdown: string, more: object = {}) =>
+    sendHtml('editMessageText', { ...placeOf(messageId), ...more }, markdownToTelegramHtml(markdown), markdown)
+
+  async function startStreamingText(userId: string, text: string, place?: SendPlace): Promise<StreamingTextHandle> {
+    const { messageId } = await sendMarkdown(userId, text, place)
+    let shown = text
+    let wanted = text
+    let isOver = false
+    let onItsWay: Promise<unknown> | undefined
+    const typing = setInterval(() => {
+      void call('sendChatAction', { chat_id: userId, action: 'typing' }).catch(() => {}) // it only comforts
+    }, TYPING_MS).unref()
+    const stop = () => {
+      isOver = true
+      clearInterval(typing)
+    }
+    function update(): void {
+      if (onItsWay || isOver || shown === wanted) return
+      shown = wanted
+      onItsWay = edit(messageId, shown)
+        .catch((error) => log.debug('a growing answer was not updated', { error: errorText(error) }))
+        .finally(() => {
+          onItsWay = undefined
+          update()
+        })
+    }
+    return {
+      messageId,
+      replace(next) {
+        wanted = next
+        update()
+      },
+      async finalize(last) {
+        if (isOver) return
+        clearInterval(typing)
+        wanted = last
+        await onItsWay
+        isOver = true
+        try {
+          await edit(messageId, last)
+        } catch (error) {
+          isOver = false
+          throw error
+        }
+      },
+      close: stop,
+    }
+  }
+
+  async function sendFile(
+    userId: string,
+    absPath: string,
+    { name: fileName = path.basename(absPath), ...place }: SendPlace & { readonly name?: string } = {},
+  ): Promise<FileSendResult> {
+    const found = await stat(absPath).catch(() => undefined)
+    if (!found?.isFile()) return { ok: false, reason: 'NOT_FOUND' }
+    if (!found.size) return { ok: false, reason: 'EMPTY' }
+    if (found.size > MAX_OUTBOUND_BYTES) return { ok: false, reason: 'TOO_LARGE' }
+    if (!api) return { ok: false, reason: 'SEND_FAIL' }
+    const isPhoto = /\.(?:png|jpe?g|webp)$/i.test(absPath) && found.size <= MAX_PHOTO_BYTES
+    const bytes = new Blob([await readFile(absPath)])
+    const upload = (kind: 'photo' | 'document') => {
+      const form = new FormData()
+      for (const [key, value] of Object.entries(targetOf(userId, place))) {
+        form.set(key, typeof value === 'object' ? JSON.stringify(value) : String(value))
+      }
+      form.set(kind, bytes, fileName)
+      const method = kind === 'photo' ? 'sendPhoto' : 'sendDocument'
+      return send((client, signal) => client.callForm<TelegramMessage>(method, form, signal))
+    }
+    try {
+      // Very wide or tall pictures are taken as files alone.
+      const refused = (error: unknown) => {
+        if (error instanceof TelegramApiError && error.errorCode === 400) return upload('document')
+        throw error
+      }
+      const sent = isPhoto ? await upload('photo').catch(refused) : await upload('document')
+      return { ok: true, messageId: idOf(sent) }
+    } catch (error) {
+      log.warn('a file was not sent', { error: errorText(error) })
+      const isTooLarge = error instanceof TelegramApiError && error.errorCode === 413
+      return { ok: false, reason: isTooLarge ? 'TOO_LARGE' : 'UPLOAD_FAIL' }
+    }
+  }
+
+  const output: RichOutput = {
+    kind: 'rich-card',
+    maxTextChars: MAX_TEXT_CHARS,
+    sendText: async (userId, text, place) => ({
+      messageId: idOf(await call('sendMessage', { ...targetOf(userId, place), text: text.slice(0, 4096) })),
+    }),
+    sendMarkdownText: sendMarkdown,
+    startStreamingText,
+    sendFile,
+    async sendInteractiveCard(userId, card, place) {
+      const params = { ...targetOf(userId, place), reply_markup: buttons.keyboard(card) }
+      const html = [card.title && `<b>${escapeHtml(card.title)}</b>`, markdownToTelegramHtml(card.body ?? '')]
+      const plain = [card.title, card.body].filter(Boolean).join('\n\n')
+      return { messageId: idOf(await sendHtml('sendMessage', params, html.filter(Boolean).join('\n\n'), plain)) }
+    },
+    async updateInteractiveCard(messageId, card) {
+      const title = card.title ? `**${card.title}**\n\n` : ''
+      await edit(messageId, title + (card.body ?? ''), { reply_markup: buttons.keyboard(card) })
+    },
+    patchMarkdownCard: async (messageId, markdown) => void (await edit(messageId, markdown)),
+  }
+
+  const readToken = (): string | null | undefined => {
+    const reading = secrets.read(TOKEN_KEY)
+    if (reading.kind === 'value') return reading.value
+    return reading.kind === 'missing' ? null : undefined
+  }
+
+  return {
+    channel: 'telegram',
+    get botContextId() {
+      return botId
+    },
+    output,
+    getStatus: () => status,
+    describe() {
+      const [ownerId, ownerCode] = [owner.id(), owner.code()]
+      return {
+        ...(name && { name }),
+        ...(ownerId && { ownerId }),
+        ...(ownerCode && { ownerCode }),
+        ...(isUsedElsewhere && { hint: 'used-elsewhere' }),
+      }
+    },
+    async init() {
+      const token = readToken()
+      if (token === undefined) return unavailable()
+      if (token === null) return setStatus({ kind: 'idle' })
+      botId = botIdOf(token)
+      const offline = secrets.read(OFFLINE_KEY)
+      if (offline.kind === 'error') return unavailable()
+      if (offline.kind === 'value') return setStatus({ kind: 'offline', appId: botId })
+      await connect(token)
+    },
+    dispose: disconnect,
+    async setUp({ token = '' }) {
+      if (!/^\d{5,20}:[\w-]{20,100}$/.test(token)) throwIpcError('INVALID_PARAMS', t('im.failure.tokenForm'))
+      const client = createTelegramApiClient(token, network.fetch)
+      try {
+        await client.call('getMe', {}, AbortSignal.timeout(20_000))
+      } catch (error) {
+        const isRefused = error instanceof TelegramApiError
+        throwIpcError('INVALID_PARAMS', isRefused ? t('im.failure.token') : t('im.failure.unreachable'))
+      }
+      const isOther = botIdOf(token) !== botId
+      if (!secrets.write(TOKEN_KEY, token) || !secrets.remove(OFFLINE_KEY)) {
+        unavailable()
+        throwIpcError('PRECONDITION_FAILED', t('im.failure.secrets'))
+      }
+      if ((isOther || !owner.id()) && !owner.await()) throwIpcError('PRECONDITION_FAILED', t('im.failure.secrets'))
+      if (isOther) notes.write('0')
+      botId = botIdOf(token)
+      await connect(token)
+    },
+    async goOnline() {
+      const token = readToken()
+      if (token === undefined || !secrets.remove(OFFLINE_KEY)) return unavailable()
+      if (token === null) return setStatus({ kind: 'idle' })
+      await connect(token)
+    },
+    async goOffline() {
+      const isKept = secrets.write(OFFLINE_KEY, '1')
+      // It stops in any case; without the note it would be back with the next start.
+      await disconnect()
+      if (isKept) setStatus({ kind: 'offline', appId: botId })
+      else unavailable()
+    },
+    async remove() {
+      await disconnect()
+      const isGone = [secrets.remove(TOKEN_KEY), secrets.remove(OFFLINE_KEY), owner.forget()].every(Boolean)
+      name = undefined
+      botId = ''
+      if (isGone) setStatus({ kind: 'idle' })
+      else unavailable()
+    },
+    async forgetOwner() {
+      if (!owner.await()) unavailable()
+      events.onChange()
+    },
+    async reactToMessage(messageId, emoji) {
+      await call('setMessageReaction', { ...placeOf(messageId), reaction: [{ type: 'emoji', emoji }] })
+      return emoji
+    },
+    // The next one takes its place.
+    removeMessageReaction: async () => {},
+  }
+}
+
+const botIdOf = (token: string) => token.split(':')[0] ?? ''
+const idOf = ({ chat, message_id }: Pick<TelegramMessage, 'chat' | 'message_id'>) => `${chat.id}:${message_id}`
+const placeOf = (messageId: string) => {
+  const [chat_id, id] = messageId.split(':')
+  return { chat_id, message_id: Number(id) }
+}

@@ -1,0 +1,92 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { TelegramApi, TelegramUpdate } from './api'
+import { TelegramApiError } from './api'
+
+/** A line that died unnoticed is given up soon after, so that the bot is back within a quarter of a minute. */
+const POLL_S = 8
+const GIVE_UP_MS = 13_000
+/** Parts of an album come one by one. */
+const ALBUM_MS = 900
+const FIRST_PAUSE_MS = 1000
+/** The network is gone: it may be back any time. */
+const MAX_OFFLINE_PAUSE_MS = 10_000
+/** Telegram says no: it is asked less and less. */
+const MAX_REFUSED_PAUSE_MS = 5 * 60_000
+
+export interface PollingOptions {
+  readonly api: TelegramApi
+  readonly signal: AbortSignal
+  readonly offset: number
+  /** Resolves when all of them would survive a crash. */
+  readonly handle: (updates: readonly TelegramUpdate[]) => Promise<void>
+  readonly saveOffset: (offset: number) => void
+  readonly onState: (state: 'polling' | 'offline' | 'used-elsewhere' | 'refused' | 'token', error?: unknown) => void
+  /** Ends a pause early. */
+  readonly onWake: (listener: () => void) => () => void
+}
+
+/** Asks Telegram for news until it is aborted. An update counts as received once the next question names a later one. */
+export async function pollUpdates(options: PollingOptions): Promise<void> {
+  const { api, signal, handle, saveOffset, onState, onWake } = options
+  let { offset } = options
+  let failures = 0
+  let conflicts = 0
+  const ask = (timeout: number) => {
+    const params = { offset, timeout, limit: 100, allowed_updates: ['message', 'callback_query'] }
+    return api.call<readonly TelegramUpdate[]>(
+      'getUpdates',
+      params,
+      AbortSignal.any([signal, AbortSignal.timeout(timeout * 1000 + GIVE_UP_MS - POLL_S * 1000)]),
+    )
+  }
+  async function pause(ms: number): Promise<void> {
+    const awake = new AbortController()
+    const stop = onWake(() => awake.abort())
+    await wait(ms, undefined, { signal: AbortSignal.any([signal, awake.signal]), ref: false }).catch(() => {}) // it goes on early
+    stop()
+  }
+  while (!signal.aborted) {
+    try {
+      let updates = await ask(failures ? 0 : POLL_S)
+      onState('polling')
+      failures = 0
+      conflicts = 0
+      if (updates.some(({ message }) => message?.media_group_id !== undefined)) {
+        await pause(ALBUM_MS)
+        // Until they are confirmed they all come again.
+        updates = await ask(0)
+      }
+      if (signal.aborted) return
+      await handle(updates)
+      const last = Math.max(offset - 1, ...updates.map(({ update_id }) => update_id))
+      if (last < offset) continue
+      offset = last + 1
+      saveOffset(offset)
+    } catch (error) {
+      if (signal.aborted) return
+      failures++
+      const code = error instanceof TelegramApiError ? error.errorCode : 0
+      if (code === 401 || code === 404) return onState('token', error)
+      // The own connection that was just cut can answer so once.
+      if (code === 409) conflicts++
+      const isConflict = conflicts > 1
+      onState(isConflict ? 'used-elsewhere' : code ? 'refused' : 'offline', error)
+      const asked = error instanceof TelegramApiError ? (error.retryAfter ?? 0) * 1000 : 0
+      const longest = code ? MAX_REFUSED_PAUSE_MS : MAX_OFFLINE_PAUSE_MS
+      await pause(Math.max(asked, Math.min(longest, FIRST_PAUSE_MS * 2 ** Math.min(failures - 1, 12))))
+      if (isConflict) await untilFree(pause)
+    }
+  }
+
+  /** Another program answers with this bot. Once nobody fetches its messages for a minute, it is ours again. */
+  async function untilFree(rest: typeof pause): Promise<void> {
+    for (let waiting = 0; !signal.aborted && waiting < 2; ) {
+      await rest(30_000)
+      const { pending_update_count = 0 } = await api
+        .call<{ readonly pending_update_count?: number }>('getWebhookInfo', {}, signal)
+        .catch(() => ({ pending_update_count: 0 }))
+      waiting = pending_update_count > 0 ? waiting + 1 : 0
+    }
+    conflicts = 0
+  }
+}
