@@ -36,3 +36,6 @@ export const isoBackupTotalBudgetBytes = (databaseBytes: number) => Math.max(2 *
 export const SLOW_REQUEST_MS = 40
 /** All of so much time are one line. */
 export const SLOW_REQUESTS_LOG_MS = 1000
+
+/** Nobody reads a longer answer in a chat, and a service that gets more at once takes it for spam. */
+export const MAX_OUTBOX_CHUNKS = 32

@@ -3,7 +3,7 @@ import type { OtherOwners, SessionOfOther } from './otherOwners'
 import type * as schema from './schema'
 import type { TransactionArgs, TransactionName, TransactionResult } from './transactions'
 
-export type { TransactionResult } from './transactions'
+export type { TransactionArgs, TransactionResult } from './transactions'
 export type { OtherOwners, SessionOfOther }
 
 /** What a statement that answers no rows did. */

@@ -80,11 +80,11 @@ async function listen(server: Server): Promise<number> {
 // One for all names, and protecting nothing. The next one is made with openssl: a self-signed one for 100 years, with
 // "basicConstraints=critical,CA:TRUE" and the "subjectAltName" of this one with the new names added to it.
 const CERTIFICATE = `-----BEGIN CERTIFICATE-----
-MIIC1DCCAnugAwIBAgIBATAKBggqhkjOPQQDAjATMREwDwYDVQQDDAhzZXJ2aWNl
+MIIDETCCAragAwIBAgIBAjAKBggqhkjOPQQDAjATMREwDwYDVQQDDAhzZXJ2aWNl
 czAgFw0yMDAxMDEwMDAwMDBaGA8yMTIwMDEwMTAwMDAwMFowEzERMA8GA1UEAwwI
 c2VydmljZXMwWTATBgcqhkjOPQIBBggqhkjOPQMBBwNCAAQzLE9OV81k843vvfiu
 ukU9SsardxTNrgutvUuURCLH55c+Tg3ZvlpwRfpl7WcI4gVPaTqaWEx94+lSOWUJ
-tuEjo4IBvDCCAbgwggGEBgNVHREEggF7MIIBd4INb3BlbnJvdXRlci5haYISKi5u
+tuEjo4IB9zCCAfMwggG/BgNVHREEggG2MIIBsoINb3BlbnJvdXRlci5haYISKi5u
 b3VzcmVzZWFyY2guY29tggpnaXRodWIuY29tggwqLmdpdGh1Yi5jb22CEyouZ2l0
 aHViY29waWxvdC5jb22CHCouYnVzaW5lc3MuZ2l0aHViY29waWxvdC5jb22CBiou
 eC5haYIKKi5ncm9rLmNvbYILY2hhdGdwdC5jb22CDCoub3BlbmFpLmNvbYIQKi5n
@@ -92,10 +92,11 @@ b29nbGVhcGlzLmNvbYIPKi5hbnRocm9waWMuY29tggljbGF1ZGUuYWmCCSoucXdl
 bi5haYIMKi5taW5pbWF4Lmlvgg4qLnRlbGVncmFtLm9yZ4ILZGlzY29yZC5jb22C
 DSouZGlzY29yZC5jb22CDCouZGlzY29yZC5nZ4IJc2xhY2suY29tggsqLnNsYWNr
 LmNvbYIFeC5jb22CByoueC5jb22CCyouZmVpc2h1LmNugg8qLmxhcmtzdWl0ZS5j
-b22CDyoud2VpeGluLnFxLmNvbTAPBgNVHRMBAf8EBTADAQH/MB0GA1UdDgQWBBQJ
-YVxXy21tshqcG0SPs60E+VoCRDAKBggqhkjOPQQDAgNHADBEAiBIR0hDi3qujBYP
-bON/DAn5hffaBqoghCuqEMUbt3PgKwIgEQv22bF3sQ4WdXsDSNxFZn9RBnh4L72U
-DzOL1n722L4=
+b22CDyoud2VpeGluLnFxLmNvbYITKi5jZG4ud2VpeGluLnFxLmNvbYIUKi53b3Jr
+LndlaXhpbi5xcS5jb22CDiouZGluZ3RhbGsuY29tMA8GA1UdEwEB/wQFMAMBAf8w
+HQYDVR0OBBYEFAlhXFfLbW2yGpwbRI+zrQT5WgJEMAoGCCqGSM49BAMCA0kAMEYC
+IQCAHUfqH8x4mFoyw6Ik0rJBxMkPkGrVG4gM9Ufk/JZB3gIhAODE8bhZlmcAEds1
+AuHXIIAhGabEYMKtxlki8VVPb1+Q
 -----END CERTIFICATE-----`
 const KEY = `-----BEGIN PRIVATE KEY-----
 MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgwMNeebGMQE7XA1lQ

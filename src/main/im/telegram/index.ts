@@ -4,9 +4,9 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { ImConnectorStatus } from '@marnu/maker-shared/im'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
+import { readBounded } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
 import { createOwner } from '../owner'
-import { readBounded } from '../readBounded'
 import type {
   FileSendResult,
   ImAttachment,
@@ -188,7 +188,7 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
         const { file_path } = await call<{ readonly file_path?: string }>('getFile', { file_id: file.file_id })
         const response = file_path === undefined ? undefined : await api?.file(file_path, signal)
         if (!response?.ok) throw new Error('Telegram no longer has it')
-        const buffer = await readBounded(response, MAX_INBOUND_BYTES)
+        const buffer = await readBounded(response, MAX_INBOUND_BYTES, () => new Error('it is too large'))
         attachments.push(
           await files.stage({ fileName: file.file_name, buffer, ...(file.mime_type && { mimeType: file.mime_type }) }),
         )

@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { EMBEDDING_TRANSACTIONS } from './embeddings'
 import { EMPTIED_SESSION_TRANSACTIONS } from './emptiedSessions'
+import { IM_BINDING_TRANSACTIONS } from './imBindings'
 import { MESSAGE_TRANSACTIONS } from './messages'
 import type { NamedTransaction, NamedTransactions } from './namedTransaction'
 import { SESSION_TRANSACTIONS } from './sessions'
@@ -9,6 +10,7 @@ import { SUBAGENT_RUN_TRANSACTIONS } from './subagentRuns'
 import { TOOL_RESULT_TRANSACTIONS } from './toolResults'
 import { CodedError } from './transactionErrors'
 import { TRANSCRIPT_TRANSACTIONS } from './transcript'
+import { WECHAT_TRANSACTIONS } from './wechat'
 
 /** Every named transaction by its key. A subsystem adds the record of its own file here. */
 const REGISTRY = {
@@ -20,6 +22,8 @@ const REGISTRY = {
   ...SUBAGENT_RUN_TRANSACTIONS,
   ...TRANSCRIPT_TRANSACTIONS,
   ...EMBEDDING_TRANSACTIONS,
+  ...IM_BINDING_TRANSACTIONS,
+  ...WECHAT_TRANSACTIONS,
 } satisfies NamedTransactions
 
 type Registry = typeof REGISTRY

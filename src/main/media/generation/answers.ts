@@ -1,6 +1,9 @@
 import { isRecord, type JsonRecord, parseJson, textOf } from '@marnu/maker-shared/records'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
+import { readBounded } from '../../foundation/boundedText'
 import { MAX_TOLD_CHARS } from './limits'
+
+export { readBounded }
 
 /** Nothing comes of the order. The message is for the agent. */
 export class MediaFailure extends Error {
@@ -98,22 +101,4 @@ export async function readResponseText(response: Response, service: ImageService
   const told = `response exceeds ${limit} byte limit`
   const tooLong = () => new GatewayImageError({ ...service, status: response.status, told, body: '' })
   return (await readBounded(response, limit, tooLong)).toString('utf8')
-}
-
-/** The bytes of an answer. One that is longer ends the connection, as soon as that is known. */
-export async function readBounded(response: Response, limit: number, tooLong: () => Error): Promise<Buffer> {
-  const { body, headers } = response
-  if (Number(headers.get('content-length')) > limit) {
-    await body?.cancel()
-    throw tooLong()
-  }
-  const pieces: Uint8Array[] = []
-  let length = 0
-  // Leaving the loop, by any way, cancels the source.
-  for await (const piece of (body ?? []) as AsyncIterable<Uint8Array>) {
-    length += piece.byteLength
-    if (length > limit) throw tooLong()
-    pieces.push(piece)
-  }
-  return Buffer.concat(pieces, length)
 }

@@ -1,0 +1,134 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createTestDatabase, type TestDatabase } from '../../../localDb/testing/testDatabase'
+import { WechatIlinkError } from '../ilink/ilinkError'
+import { createDataKey } from './contextToken'
+import { type DeliveryDeps, deliverDueChunks } from './delivery'
+import { createReplyChunks } from './replyChunks'
+import { type ExpiredTask, WechatTaskStore } from './taskStore'
+
+const DAY_MS = 24 * 60 * 60_000
+const bindingEpoch = 'e1'
+let database: TestDatabase
+let store: WechatTaskStore
+beforeEach(async () => {
+  database = await createTestDatabase()
+  store = new WechatTaskStore(database.client, createDataKey())
+  const activation = { bindingEpoch, expectedActiveEpoch: null, initialCursor: '', now: 1 }
+  await database.client.tx('wechatActivateBindingEpoch', activation)
+})
+afterEach(() => database.close())
+
+async function receive(
+  ids: readonly string[],
+  { peerId = 'ada', now = 10, writtenAt = now }: { peerId?: string; now?: number; writtenAt?: number } = {},
+) {
+  const times = { receivedAt: now, platformCreatedAt: writtenAt }
+  const messages = ids.map((id) => ({
+    ...{ id, platformMessageId: id, platformSeq: 1, peerId, ...times, sessionId: 's', conversationEpoch: 0 },
+    ...{ payloadJson: id, contextToken: `token of ${id}` },
+  }))
+  const files = { mediaBlobs: [], mediaRefs: [], fileAttachments: [] }
+  const cursor = { expectedCursor: '', nextCursor: '', now, maxQueuedTasks: 50 }
+  await store.commitPollBatch({ bindingEpoch, ...cursor, ...files, messages })
+}
+
+async function answer(text: string, now = 10): Promise<void> {
+  const task = await store.leaseNextTask({ bindingEpoch, now })
+  if (!task) throw new Error('nothing waits')
+  await store.markAccepted(bindingEpoch, task.id)
+  const outbox = createReplyChunks({ kind: 'final', text }, { nothing: '-', cut: '…' })
+  await store.commitTerminal({ bindingEpoch, taskId: task.id, now, outbox })
+}
+
+const due = async (now = 10, limit?: number) =>
+  (await store.listDueOutbox(bindingEpoch, now, limit)).map(({ text, contextToken }) => `${text} by ${contextToken}`)
+
+test('an answer goes out with the newest token of its person, in order, and holds nobody else up', async () => {
+  await receive(['one', 'two'])
+  await receive(['other'], { peerId: 'eve' })
+  await answer('first')
+  await answer('second')
+  await answer('third')
+  const [first] = await store.listDueOutbox(bindingEpoch, 10, 0)
+  if (!first) throw new Error('nothing is due')
+  await store.markSendFailed(first, 10, { errorCode: 'REFUSED', isRefused: true })
+  expect(await due(11)).toEqual(['third by token of other'])
+  expect(await due(60_000)).toHaveLength(3)
+  await store.refreshPendingOutboxContext({ bindingEpoch, peerId: 'ada', contextToken: 'new', now: 11 })
+  expect(await due(11)).toEqual(['first by new', 'second by new', 'third by token of other'])
+  await receive(['later'], { now: 12 })
+  const latest = { contextToken: 'token of later', sessionId: 's' }
+  expect(await store.getLatestPeerContext({ bindingEpoch, peerId: 'ada' })).toEqual(latest)
+})
+
+test('what can not be read any more is given up, and the rest goes on', async () => {
+  await receive(['lost', 'moved', 'sound', 'lost later'])
+  await answer('gone')
+  await answer('sent to somebody else')
+  await answer('arrives')
+  const exec = (sql: string) => database.connection.exec(sql)
+  exec("UPDATE wechat_inbox SET context_tag = 'AAAA' WHERE id IN ('lost', 'lost later')")
+  exec(`UPDATE wechat_inbox SET (context_nonce, context_ciphertext, context_tag) =
+    (SELECT context_nonce, context_ciphertext, context_tag FROM wechat_inbox WHERE id = 'sound') WHERE id = 'moved'`)
+  expect(await due()).toEqual(['arrives by token of sound'])
+  expect(await store.leaseNextTask({ bindingEpoch, now: 10 })).toBeUndefined()
+  expect(await store.countQueuedTasks(bindingEpoch)).toBe(0)
+  store.destroy()
+  // A store without its key must not take everything for unreadable.
+  await expect(due()).rejects.toThrow('closed')
+  expect(database.connection.prepare("SELECT id FROM wechat_inbox WHERE status <> 'failed_terminal'").all()).toEqual([
+    { id: 'sound' },
+  ])
+})
+
+test('after a week off, last week’s orders are named and not run', async () => {
+  const now = 8 * DAY_MS
+  await receive(['deploy', 'delete it'], { now, writtenAt: DAY_MS })
+  await receive(['hello'], { now, writtenAt: now - DAY_MS / 2 })
+  const describe = (tasks: readonly ExpiredTask[]) =>
+    createReplyChunks(
+      { kind: 'error', text: `Too old: ${tasks.map((task) => task.payloadJson)}` },
+      { nothing: '', cut: '' },
+    )
+  await store.answerExpired({ bindingEpoch, now, describe })
+  await store.answerExpired({ bindingEpoch, now, describe })
+  expect(await due(now)).toEqual(['Too old: deploy,delete it by token of delete it'])
+  expect(await store.leaseNextTask({ bindingEpoch, now })).toMatchObject({
+    id: 'hello',
+    contextToken: 'token of hello',
+  })
+})
+
+test('an answer arrives whatever becomes of its pictures', async () => {
+  const said: string[] = []
+  let refusals = 0
+  const deps: DeliveryDeps = {
+    store,
+    transport: {
+      sendMessage: async ({ text }) => void said.push(text),
+      uploadMedia: async ({ fileName, kind }) => ({ kind, fileName, encryptedQuery: 'q', aesKeyBase64: 'k' }),
+      async sendMedia({ uploaded }) {
+        if (uploaded.fileName !== 'good.png') throw new WechatIlinkError('REFUSED', `no: ${++refusals}`, true)
+        said.push(uploaded.fileName)
+      },
+    },
+    readFile: async (file) => {
+      if (file === '/gone.png') throw Object.assign(new Error('gone'), { code: 'ENOENT' })
+      return { bytes: Buffer.from('x'), fileName: file.slice(1), kind: 'image' }
+    },
+    describeMissing: (name) => `without ${name}`,
+    log: { warn: () => {} },
+    now: () => now,
+  }
+  let now = 10
+  await receive(['draw'])
+  await store.markAccepted(bindingEpoch, (await store.leaseNextTask({ bindingEpoch, now }))?.id ?? '')
+  const mediaAbsPaths = ['/gone.png', '/refused.png', '/good.png']
+  const outbox = createReplyChunks({ kind: 'final', text: '**Done**', mediaAbsPaths }, { nothing: '', cut: '' })
+  await store.commitTerminal({ bindingEpoch, taskId: 'draw', now, outbox })
+  const { signal } = new AbortController()
+  for (; now < DAY_MS && said.length < 4; now += 60_000) await deliverDueChunks(deps, bindingEpoch, signal)
+  expect(said).toEqual(['Done', 'without gone.png', 'without refused.png', 'good.png'])
+  expect(refusals).toBeGreaterThan(1)
+  expect(refusals).toBeLessThan(6)
+})

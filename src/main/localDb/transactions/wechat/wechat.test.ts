@@ -1,0 +1,219 @@
+import type { Database } from 'better-sqlite3'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { addMessage, addSession } from '../../schema/testRows'
+import { createTestDatabase } from '../../testing/testDatabase'
+import { runNamedTransaction, type TransactionArgs, type TransactionName, type TransactionResult } from '..'
+
+let connection: Database
+beforeEach(async () => {
+  connection = (await createTestDatabase()).connection
+  activate('e1', null)
+})
+afterEach(() => connection.close())
+
+const run = <Name extends TransactionName>(name: Name, args: TransactionArgs<Name>) =>
+  runNamedTransaction(connection, name, args) as TransactionResult<Name>
+const activate = (bindingEpoch: string, expectedActiveEpoch: string | null, initialCursor = 'c0') =>
+  run('wechatActivateBindingEpoch', { bindingEpoch, expectedActiveEpoch, initialCursor, now: 1 })
+const statuses = () =>
+  Object.fromEntries(connection.prepare('SELECT id, status FROM wechat_inbox ORDER BY rowid').raw().all() as never[])
+const count = (table: string) => connection.prepare(`SELECT count(*) FROM ${table}`).pluck().get()
+
+type Batch = TransactionArgs<'wechatCommitPollBatch'>
+const HASH = 'a'.repeat(64)
+const context = { nonce: 'n', ciphertext: 'c', tag: 't' }
+const message = (id: string, more: Partial<Batch['messages'][number]> = {}): Batch['messages'][number] => ({
+  id,
+  platformMessageId: `message:${id}`,
+  platformSeq: 1,
+  peerId: 'ada',
+  receivedAt: 10,
+  platformCreatedAt: 10,
+  expiresAt: 100,
+  sessionId: 's',
+  conversationEpoch: 0,
+  payloadJson: '{}',
+  context,
+  ...more,
+})
+const mediaOf = (taskId: string) => ({ taskId, id: `ref-${taskId}`, hash: HASH, label: null, createdAt: 1 })
+const fileOf = (taskId: string) => ({
+  ...{ taskId, id: `file-${taskId}`, sessionId: 's', absPath: `/staged/${taskId}`, originalName: 'a.txt' },
+  ...{ mimeType: 'text/plain', bytes: 1, createdAt: 1 },
+})
+const commit = (ids: readonly string[], more: Partial<Batch> = {}) =>
+  run('wechatCommitPollBatch', {
+    ...{ bindingEpoch: 'e1', expectedCursor: 'c0', nextCursor: 'c1', now: 10, maxQueuedTasks: 10 },
+    messages: ids.map((id) => message(id)),
+    mediaBlobs: [{ hash: HASH, ext: '.png', bytes: 3, createdAt: 1 }],
+    mediaRefs: ids.map(mediaOf),
+    fileAttachments: ids.map(fileOf),
+    ...more,
+  })
+const chunk = (chunkIndex: number, id = `part-${chunkIndex}`) =>
+  ({ id, clientId: id, kind: 'final', chunkIndex, text: id }) as const
+const task = (taskId: string, bindingEpoch = 'e1') => ({ bindingEpoch, taskId })
+/** Leases the next one and lets an agent have it. */
+const begin = (now = 10) => {
+  const { id = '' } = run('wechatLeaseNextTask', { bindingEpoch: 'e1', now, leaseUntil: now + 5 }) ?? {}
+  run('wechatMarkAccepted', task(id))
+  return id
+}
+
+describe('an epoch', () => {
+  test('becomes active only from the one that the caller saw, and goes on at its own cursor', () => {
+    expect(activate('e2', null)).toEqual({ activated: false, previousActiveEpoch: 'e1', activeBindingEpoch: 'e1' })
+    expect(activate('e2', 'e1')).toEqual({ activated: true, previousActiveEpoch: 'e1', activeBindingEpoch: 'e2' })
+    activate('e1', 'e2', 'ignored')
+    expect(commit(['a'])).toMatchObject({ committed: true })
+  })
+
+  test('ends its messages when it is closed, and goes with all that is left', () => {
+    addSession(connection, 's')
+    commit(['answered', 'running', 'kept', 'leased', 'waiting'])
+    begin()
+    run('wechatCommitTerminal', { ...task('answered'), now: 10, outbox: [chunk(0)] })
+    begin()
+    begin()
+    // Its message stands in the session, though nobody could note that its file belongs there.
+    addMessage(connection, 's', 'kept')
+    run('wechatLeaseNextTask', { bindingEpoch: 'e1', now: 10, leaseUntil: 20 })
+    expect(() => run('wechatUnbindCleanup', { bindingEpoch: 'e1' })).toThrow(
+      'active binding epoch must be closed first',
+    )
+
+    expect(run('wechatCloseBindingEpoch', { bindingEpoch: 'e1', now: 20 })).toEqual({ closed: true })
+    const ended = {
+      ...{ answered: 'delivery_pending', running: 'interrupted', kept: 'interrupted' },
+      ...{ leased: 'cancelled', waiting: 'cancelled' },
+    }
+    expect(statuses()).toEqual(ended)
+    run('wechatCloseBindingEpoch', { bindingEpoch: 'e1', now: 21 })
+    expect(statuses()).toEqual(ended)
+    expect(run('wechatMarkAccepted', task('leased'))).toBe(false)
+
+    expect(run('wechatUnbindCleanup', { bindingEpoch: 'e1' })).toEqual({
+      deletedTasks: 5,
+      deletedMediaRefs: 1,
+      filePaths: ['answered', 'leased', 'running', 'waiting'].map((id) => `/staged/${id}`),
+    })
+    expect(['wechat_inbox', 'wechat_outbox', 'wechat_file_attachments', 'media_refs'].map(count)).toEqual([0, 0, 0, 0])
+    expect(run('wechatCloseBindingEpoch', { bindingEpoch: 'e1', now: 22 })).toEqual({ closed: false })
+    const nothing = { deletedTasks: 0, deletedMediaRefs: 0, filePaths: [] }
+    expect(run('wechatUnbindCleanup', { bindingEpoch: 'e1' })).toEqual(nothing)
+  })
+})
+
+describe('what a poll has brought', () => {
+  test('is stored once, together with its cursor', () => {
+    expect(commit(['a', 'b'])).toEqual({ committed: true, acceptedTaskIds: ['a', 'b'] })
+    expect(commit(['late'])).toEqual({ committed: false, acceptedTaskIds: [] })
+    const next = { expectedCursor: 'c1', nextCursor: 'c2' }
+    const again = message('again', { platformMessageId: 'message:a' })
+    const repeated = { ...next, messages: [message('a'), again, message('c')], mediaRefs: [mediaOf('again')] }
+    expect(commit(['again', 'c'], repeated)).toEqual({ committed: true, acceptedTaskIds: ['c'] })
+    expect(Object.keys(statuses())).toEqual(['a', 'b', 'c'])
+    expect(['media_blobs', 'media_refs', 'wechat_file_attachments'].map(count)).toEqual([1, 2, 3])
+  })
+
+  test('is answered at once when too much waits', () => {
+    const overloadReply = { outboxId: 'busy', clientId: 'busy', text: 'Later, please.' }
+    const messages = ['a', 'b'].map((id) => message(id, { overloadReply }))
+    expect(commit(['a', 'b'], { messages, maxQueuedTasks: 1 })).toEqual({ committed: true, acceptedTaskIds: ['a'] })
+    expect(statuses()).toEqual({ a: 'pending', b: 'delivery_pending' })
+    expect(connection.prepare('SELECT task_id, kind, text FROM wechat_outbox').raw().all()).toEqual([
+      ['b', 'overload', 'Later, please.'],
+    ])
+  })
+
+  test.each<[path: string, Partial<Batch>]>([
+    [
+      'messages.1.expiresAt must not be earlier than receivedAt',
+      { messages: [message('a'), message('b', { expiresAt: 9 })] },
+    ],
+    ['mediaRefs.0.hash', { mediaRefs: [{ ...mediaOf('a'), hash: '../x' }] }],
+    ['fileAttachments.1.absPath', { fileAttachments: [fileOf('a'), { ...fileOf('b'), absPath: 'x'.repeat(32_769) }] }],
+  ])('leaves nothing behind when it breaks a rule: %s', (path, broken) => {
+    expect(() => commit(['a', 'b'], broken)).toThrow(path)
+    expect([count('wechat_inbox'), count('media_refs')]).toEqual([0, 0])
+    expect(commit(['a'])).toMatchObject({ committed: true })
+  })
+})
+
+describe('a message', () => {
+  test('is leased in order, and again when nobody has taken it', () => {
+    commit(['a', 'b'])
+    const lease = (now: number) => run('wechatLeaseNextTask', { bindingEpoch: 'e1', now, leaseUntil: now + 5 })
+    expect([lease(10), lease(11), lease(12)?.id]).toMatchObject([
+      { id: 'a', attempts: 1, context },
+      { id: 'b' },
+      undefined,
+    ])
+    expect(lease(15)).toMatchObject({ id: 'a', attempts: 2 })
+  })
+
+  test('that came too late is not run but told of', () => {
+    commit(['a', 'b', 'tried'])
+    run('wechatLeaseNextTask', { bindingEpoch: 'e1', now: 10, leaseUntil: 20 })
+    const expire = (taskIds: string[]) =>
+      run('wechatCommitExpired', { bindingEpoch: 'e1', taskIds, now: 100, outbox: [chunk(0)] })
+    expect([expire(['a']), expire(['b', 'tried'])]).toEqual([false, true])
+    // An earlier try may have reached an agent.
+    expect(begin(100)).toBe('a')
+    expect(statuses()).toEqual({ a: 'accepted_running', b: 'expired', tried: 'delivery_pending' })
+  })
+
+  test('takes no step in an epoch that does not hold', () => {
+    commit(['a', 'b'])
+    begin()
+    activate('e2', 'e1')
+    const answer = { now: 10, outbox: [chunk(0)] }
+    expect([
+      run('wechatLeaseNextTask', { bindingEpoch: 'e1', now: 10, leaseUntil: 20 }),
+      run('wechatSetWaitingDesktop', { ...task('a'), waiting: true }),
+      run('wechatCommitTerminal', { ...task('a'), ...answer }),
+      run('wechatCommitTerminal', { ...task('a', 'e2'), ...answer }),
+      run('wechatCommitInterrupted', { ...task('a'), now: 10, errorCode: 'X' }),
+      run('wechatCommitPollBatch', { ...emptyBatch, bindingEpoch: 'e1' }).committed,
+    ]).toEqual([null, false, false, false, false, false])
+    expect(statuses()).toEqual({ a: 'accepted_running', b: 'pending' })
+  })
+  const emptyBatch = {
+    ...{ expectedCursor: 'c1', nextCursor: 'c2', now: 10, maxQueuedTasks: 1 },
+    ...{ messages: [], mediaBlobs: [], mediaRefs: [], fileAttachments: [] },
+  }
+
+  test('is answered once, with parts of which each is another one', () => {
+    commit(['a', 'b'])
+    const id = begin()
+    const fail = (outbox: TransactionArgs<'wechatCommitTerminal'>['outbox']) =>
+      run('wechatCommitPreDispatchFailure', { ...task('b'), now: 10, errorCode: 'missing_auth', outbox })
+    expect(() => fail([])).toThrow('outbox must contain at least one chunk')
+    expect(() => fail([chunk(1, 'x'), chunk(1, 'y')])).toThrow('outbox contains duplicate chunkIndex')
+    expect(fail([chunk(0)])).toBe(false)
+    const answer = { ...task(id), now: 10, outbox: [chunk(1), chunk(0)] }
+    expect([run('wechatCommitTerminal', answer), run('wechatCommitTerminal', answer)]).toEqual([true, false])
+    const sent = (outboxId: string) => run('wechatNoteSent', { bindingEpoch: 'e1', outboxId, now: 10 })
+    expect([sent('part-0'), sent('part-0'), statuses().a]).toEqual([true, false, 'delivery_pending'])
+    expect([sent('part-1'), statuses().a, count('media_refs')]).toEqual([true, 'completed', 1])
+  })
+})
+
+test('a session has one conversation, and a conversation one session', () => {
+  const bind = (userId: string, targetSessionId: string) =>
+    run('im.replaceBinding', {
+      ...{ channel: 'wechat', botContextId: 'bot', userId, scopeKey: '' },
+      ...{ targetSessionId, attachedAt: 1, attachedViaCardMessageId: null },
+    })
+  const bound = () => connection.prepare('SELECT user_id, target_session_id FROM im_bindings ORDER BY 1').raw().all()
+  bind('ada', 's1')
+  bind('eve', 's2')
+  bind('eve', 's1')
+  expect(bound()).toEqual([['eve', 's1']])
+  bind('ada', 's2')
+  const ada = { channel: 'wechat', botContextId: 'bot', userId: 'ada', scopeKey: '' }
+  const broken = { ...ada, userId: 1 as never }
+  expect(() => run('im.deleteBindings', { identities: [ada, broken] })).toThrow('identities.1.userId')
+  run('im.deleteBindings', { identities: [ada, { ...ada, userId: 'eve', scopeKey: 'thread' }] })
+  expect(bound()).toEqual([['eve', 's1']])
+})
