@@ -1,10 +1,9 @@
 import type { HostBridge } from '@marnu/maker-shared/channels'
-import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startServiceProxy } from '../src/main/foundation/network/serviceProxy.testing'
 import { freshHome, startApp, until } from './support/app'
 import { TELEGRAM_TOKEN, telegramServer } from './support/chat/telegramServer'
-import { bash, openSession } from './support/conversation'
+import { bash, openConversation, openSession } from './support/conversation'
 import { modelServer, type Rule } from './support/modelServer'
 
 async function begin(rules: readonly Rule[]) {
@@ -18,16 +17,20 @@ async function begin(rules: readonly Rule[]) {
   return { model, telegram, services, home, env, app, page: app.page }
 }
 
-const setUp = (page: Page, token = TELEGRAM_TOKEN) =>
-  page.evaluate(async (given) => {
-    const { im } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-    return im.setUp('telegram', { token: given })
-  }, token)
-
 async function own({ page, telegram }: Awaited<ReturnType<typeof begin>>): Promise<void> {
-  const { ownerCode } = await setUp(page)
-  telegram.say(`Hello ${ownerCode}`)
+  const address = await page.evaluate(() => location.hash)
+  await page.evaluate(() => {
+    location.hash = '#/settings?tab=im-bot'
+  })
+  await page.getByRole('button', { name: 'Connect' }).first().click()
+  await page.getByLabel('Bot token').fill(TELEGRAM_TOKEN)
+  await page.getByRole('dialog').getByRole('button', { name: 'Connect' }).click()
+  await page.getByText('Connected').waitFor()
+  telegram.say('Hello?')
+  telegram.say(`Hello ${await page.locator('code').textContent()}`)
   await until('the bot to have its owner', async () => telegram.sent.some(({ text }) => /owner/.test(text)))
+  await page.getByText('Choose another owner').waitFor()
+  await openConversation(page, address)
 }
 
 test('a message from the phone is answered there, and a command is allowed by a button', async () => {

@@ -9,6 +9,7 @@ import {
   Keyboard,
   Layers,
   type LucideIcon,
+  MessagesSquare,
   SlidersHorizontal,
   Sparkles,
   UserRound,
@@ -40,6 +41,8 @@ const ToolServerSettings = lazy(async () => ({ default: (await import('./toolSer
 
 const ComputerUseSettings = lazy(async () => ({ default: (await import('./computerUse')).ComputerUseSettings }))
 
+const ChatAppSettings = lazy(async () => ({ default: (await import('./chatApps')).ChatAppSettings }))
+
 const SkillSettings = lazy(async () => ({ default: (await import('./skills')).SkillSettings }))
 
 const PiPackageSettings = lazy(async () => ({ default: (await import('./piPackages')).PiPackageSettings }))
@@ -62,6 +65,7 @@ export const SETTINGS_SECTIONS = [
   { id: 'skills', titleKey: 'skills.title', Panel: SkillSettings },
   { id: 'tools', titleKey: 'toolServers.title', Panel: ToolServerSettings },
   { id: 'computer-use', titleKey: 'settings.computerUse.title', Panel: ComputerUseSettings },
+  { id: 'im-bot', titleKey: 'im.title', Panel: ChatAppSettings },
   { id: 'about', titleKey: 'settings.about.title', Panel: AboutSettings },
 ] as const satisfies readonly { readonly id: string; readonly titleKey: TextKey; readonly Panel: ComponentType }[]
 
@@ -97,5 +101,12 @@ export const SETTINGS_PAGES: readonly SettingsPage[] = [
   { groupKey: 'settings.groups.tools', titleKey: 'skills.title', icon: Sparkles, sections: ['skills'] },
   { titleKey: 'toolServers.title', icon: Wrench, sections: ['tools'] },
   { titleKey: 'settings.computerUse.title', icon: AppWindow, sections: ['computer-use'], area: 'computer' },
+  {
+    groupKey: 'settings.groups.elsewhere',
+    titleKey: 'im.title',
+    icon: MessagesSquare,
+    sections: ['im-bot'],
+    area: 'chats',
+  },
   { titleKey: 'settings.about.title', icon: Info, sections: ['about'] },
 ]

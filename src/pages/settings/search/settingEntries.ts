@@ -157,6 +157,12 @@ const rows: readonly SettingsSearchEntry[] = [
     descriptionKey: 'settings.computerUse.phone.hint',
     aliases: ['adb', 'usb'],
   },
+  {
+    tab: 'im-bot',
+    titleKey: 'im.settings.bots',
+    descriptionKey: 'im.settings.hint',
+    aliases: ['telegram', 'discord', 'feishu', 'lark', 'dingtalk', 'wecom', 'wechat', 'bot', 'phone'],
+  },
   { tab: 'pi-packages', titleKey: 'settings.piPackages.list', aliases: ['extensions'] },
   { tab: 'worktrees', titleKey: 'savepoint.setting.keep', descriptionKey: 'savepoint.menu', aliases: ['undo', 'git'] },
   { tab: 'github', titleKey: 'github.account', descriptionKey: 'github.accountHint', aliases: ['token'] },

@@ -1,0 +1,23 @@
+import type { ImBot } from '@marnu/maker-shared/im'
+import { useText } from '../../texts'
+import { SettingGroup, SettingRow } from '../../ui/SettingRow'
+import { BotRows } from './BotRows'
+import { useBots } from './useBots'
+
+/** Bots through which the user writes to agents from elsewhere. */
+export function ChatAppSettings() {
+  const t = useText()
+  const { bots, failure, accept } = useBots()
+  return (
+    <SettingGroup title={t('im.settings.bots')} hint={t('im.settings.hint')}>
+      {failure && (
+        <SettingRow label={t('im.title')} error={failure}>
+          {() => null}
+        </SettingRow>
+      )}
+      {bots?.map((bot: ImBot) => (
+        <BotRows key={bot.channel} bot={bot} onChange={accept} />
+      ))}
+    </SettingGroup>
+  )
+}

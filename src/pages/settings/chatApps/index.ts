@@ -1,0 +1,1 @@
+export { ChatAppSettings } from './ChatAppSettings'
