@@ -2,7 +2,7 @@ import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
 import { startServiceProxy } from '../src/main/foundation/network/serviceProxy.testing'
 import { freshHome, startApp, until } from './support/app'
-import { TELEGRAM_TOKEN, telegramServer } from './support/chat/telegramServer'
+import { TELEGRAM_TOKEN, telegramServer } from '../src/main/im/testing/telegramServer'
 import { bash, openConversation, openSession } from './support/conversation'
 import { modelServer, type Rule } from './support/modelServer'
 

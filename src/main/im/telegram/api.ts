@@ -1,6 +1,6 @@
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 
-const BASE = process.env.TOVRA_TELEGRAM_API_URL || 'https://api.telegram.org'
+const BASE = 'https://api.telegram.org'
 
 /** An answer that says no. A network that fails says nothing. */
 export class TelegramApiError extends Error {

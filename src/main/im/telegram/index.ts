@@ -1,12 +1,11 @@
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { ImConnectorStatus } from '@marnu/maker-shared/im'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import { readBounded } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
-import { createOwner } from '../owner'
+import { type Credentials, createBot, type Link } from '../bot'
 import type {
   FileSendResult,
   ImAttachment,
@@ -31,8 +30,6 @@ import { createButtons } from './buttons'
 import { escapeHtml, markdownToTelegramHtml } from './markdownHtml'
 import { pollUpdates } from './polling'
 
-const TOKEN_KEY = 'token'
-const OFFLINE_KEY = 'offline'
 const MAX_TEXT_CHARS = 3500
 const MAX_INBOUND_BYTES = 20 * 1024 * 1024
 const MAX_OUTBOUND_BYTES = 50 * 1024 * 1024
@@ -40,80 +37,57 @@ const MAX_PHOTO_BYTES = 10 * 1024 * 1024
 const DOWNLOAD_MS = 60_000
 const SEND_MS = 60_000
 const TYPING_MS = 4500
-const STRANGER_PAUSE_MS = 24 * 60 * 60_000
-const MAX_STRANGERS = 500
 const MAX_RETRY_AFTER_S = 60
 
 /** The user's own Telegram bot. */
 export function createTelegramConnector(host: ImHost, events: ImEvents): ImConnector {
-  const { secrets, network, files, notes, t, log } = host
-  const owner = createOwner(secrets)
+  const { network, files, notes, t, log } = host
   const buttons = createButtons()
   const inOrder = createKeyedQueue()
-  const strangers = new Map<number, number>()
   let api: TelegramApi | undefined
-  let connection: AbortController | undefined
-  let ended: Promise<void> = Promise.resolve()
-  let status: ImConnectorStatus = { kind: 'idle' }
-  let botId = ''
+  let lifetime = AbortSignal.abort()
   let name: string | undefined
   let isUsedElsewhere = false
+  const tokenOf = ({ token = '' }: Credentials) => token
+  const bot = createBot(host, events, {
+    parse({ token = '' }) {
+      if (!/^\d{5,20}:[\w-]{20,100}$/.test(token)) throwIpcError('INVALID_PARAMS', t('im.failure.tokenForm'))
+      return { token }
+    },
+    botIdOf: (credentials) => tokenOf(credentials).split(':')[0] ?? '',
+    async verify(credentials) {
+      const client = createTelegramApiClient(tokenOf(credentials), network.fetch)
+      try {
+        await client.call('getMe', {}, AbortSignal.timeout(20_000))
+      } catch (error) {
+        const isRefused = error instanceof TelegramApiError
+        throwIpcError('INVALID_PARAMS', t(isRefused ? 'im.failure.token' : 'im.failure.unreachable'))
+      }
+    },
+    run,
+    tell: (userId, text) => call('sendMessage', { chat_id: userId, text }),
+  })
 
-  function setStatus(next: ImConnectorStatus): void {
-    if (JSON.stringify(next) === JSON.stringify(status)) return
-    status = next
-    events.onChange()
-  }
-  const unavailable = () => setStatus({ kind: 'error', reason: t('im.failure.secrets'), code: 'secret-unavailable' })
-
-  // The connection
-
-  async function disconnect(): Promise<void> {
-    connection?.abort()
-    connection = undefined
-    api = undefined
-    await ended
-  }
-
-  async function connect(token: string): Promise<void> {
-    await disconnect()
-    const own = new AbortController()
-    connection = own
-    const client = createTelegramApiClient(token, network.fetch)
-    setStatus({ kind: 'connecting' })
-    const signal = own.signal
-    ended = (async () => {
-      const offset = Number(notes.read()) || 0
-      let isGreeted = false
-      const poll = () =>
-        pollUpdates({
-          ...{ api: client, signal, offset, onWake: host.onWake },
-          handle: (updates) => handleAll(updates),
-          saveOffset: (next) => notes.write(String(next)),
-          onState(state, error) {
-            const wasUsedElsewhere = isUsedElsewhere
-            isUsedElsewhere = state === 'used-elsewhere'
-            if (state === 'polling') setStatus({ kind: 'connected', appId: botId })
-            else if (state === 'token') setStatus({ kind: 'error', reason: t('im.failure.token') })
-            else if (state === 'used-elsewhere') setStatus({ kind: 'error', reason: t('im.failure.usedElsewhere') })
-            else if (isGreeted) setStatus({ kind: 'connecting' })
-            else setStatus({ kind: 'error', reason: errorText(error) })
-            if (wasUsedElsewhere !== isUsedElsewhere) events.onChange()
-          },
-        })
-      api = client
-      // A bot with a webhook answers no questions.
-      await client.call('deleteWebhook', {}, signal).catch(() => {}) // the first poll tells what is wrong
-      await client.call<TelegramUser>('getMe', {}, signal).then(
-        (me) => {
-          name = me.username ? `@${me.username}` : me.first_name
-          isGreeted = true
-          events.onChange()
-        },
-        () => {}, // as above
-      )
-      await poll()
-    })().catch((error) => log.error('the bot has stopped listening', { error: errorText(error) }))
+  async function run(credentials: Credentials, link: Link): Promise<void> {
+    const { signal } = link
+    const client = createTelegramApiClient(tokenOf(credentials), network.fetch)
+    api = client
+    lifetime = signal
+    // A bot with a webhook answers no questions.
+    await client.call('deleteWebhook', {}, signal).catch(() => {}) // the first poll tells what is wrong
+    const me = await client.call<TelegramUser>('getMe', {}, signal).catch(() => undefined) // as above
+    if (me) name = me.username ? `@${me.username}` : me.first_name
+    await pollUpdates({
+      ...{ api: client, signal, offset: Number(notes.read()) || 0, onWake: host.onWake, handle: handleAll },
+      saveOffset: (next) => notes.write(String(next)),
+      onState(state) {
+        isUsedElsewhere = state === 'used-elsewhere'
+        if (state === 'polling') link.connected()
+        else if (state === 'token') link.failed(t('im.failure.token'))
+        else if (state === 'used-elsewhere') link.failed(t('im.failure.usedElsewhere'))
+        else link.connecting()
+      },
+    })
   }
 
   // What comes in
@@ -138,19 +112,13 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
 
   async function handleMessage(message: TelegramMessage, parts: readonly TelegramMessage[]): Promise<void> {
     const { chat, from } = message
-    if (!from || String(from.id) === botId || chat.type !== 'private') return
+    if (!from || from.is_bot || chat.type !== 'private') return
     const userId = String(from.id)
     const text = parts
       .map((part) => part.text ?? part.caption ?? '')
       .filter(Boolean)
       .join('\n')
-    if (!owner.isOwner(userId)) {
-      if (owner.claim(userId, text)) {
-        events.onChange()
-        await output.sendText(userId, t('im.owner.welcome'))
-      } else await tellStranger(from.id, chat.id)
-      return
-    }
+    if (!(await bot.admit(userId, text))) return
     const { attachments, missing } = await download(parts)
     const reply = message.reply_to_message
     const inbound: ImInboundMessage = {
@@ -201,7 +169,7 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
 
   async function handlePress(query: NonNullable<TelegramUpdate['callback_query']>): Promise<void> {
     const { id, from, data, message } = query
-    const isOwners = owner.isOwner(String(from.id))
+    const isOwners = bot.owner.isOwner(String(from.id))
     const pressed = buttons.decode(data)
     const isOld = isOwners && (!pressed || !message)
     await call('answerCallbackQuery', {
@@ -219,17 +187,6 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
     })
   }
 
-  async function tellStranger(userId: number, chatId: number): Promise<void> {
-    if (Date.now() - (strangers.get(userId) ?? 0) < STRANGER_PAUSE_MS) return
-    strangers.set(userId, Date.now())
-    const [oldest] = strangers.keys()
-    if (strangers.size > MAX_STRANGERS && oldest !== undefined) strangers.delete(oldest)
-    const text = t(owner.id() === undefined ? 'im.owner.askForCode' : 'im.owner.stranger')
-    await call('sendMessage', { chat_id: chatId, text }).catch((error) =>
-      log.info('a stranger got no answer', { error: errorText(error) }),
-    )
-  }
-
   // What goes out
 
   function requireApi(): TelegramApi {
@@ -240,14 +197,14 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
   /** Waits as long as Telegram asks for, while the connection is the same. */
   async function send<T>(request: (client: TelegramApi, signal: AbortSignal) => Promise<T>): Promise<T> {
     const client = requireApi()
-    const lifetime = connection?.signal ?? AbortSignal.abort()
+    const connection = lifetime
     for (let attempt = 1; ; attempt++) {
       try {
-        return await request(client, AbortSignal.any([lifetime, AbortSignal.timeout(SEND_MS)]))
+        return await request(client, AbortSignal.any([connection, AbortSignal.timeout(SEND_MS)]))
       } catch (error) {
         const pause = error instanceof TelegramApiError && error.errorCode === 429 ? (error.retryAfter ?? 1) : 0
         if (!pause || pause > MAX_RETRY_AFTER_S || attempt === 5) throw error
-        await wait(pause * 1000 + 200, undefined, { signal: lifetime })
+        await wait(pause * 1000 + 200, undefined, { signal: connection })
       }
     }
   }
@@ -385,83 +342,19 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
     patchMarkdownCard: async (messageId, markdown) => void (await edit(messageId, markdown)),
   }
 
-  const readToken = (): string | null | undefined => {
-    const reading = secrets.read(TOKEN_KEY)
-    if (reading.kind === 'value') return reading.value
-    return reading.kind === 'missing' ? null : undefined
-  }
-
   return {
-    channel: 'telegram',
+    ...bot.common,
+    // Spreading would freeze what it was at first.
     get botContextId() {
-      return botId
+      return bot.common.botContextId
     },
+    channel: 'telegram',
     output,
-    getStatus: () => status,
-    describe() {
-      const [ownerId, ownerCode] = [owner.id(), owner.code()]
-      return {
-        ...(name && { name }),
-        ...(ownerId && { ownerId }),
-        ...(ownerCode && { ownerCode }),
-        ...(isUsedElsewhere && { hint: 'used-elsewhere' }),
-      }
-    },
-    async init() {
-      const token = readToken()
-      if (token === undefined) return unavailable()
-      if (token === null) return setStatus({ kind: 'idle' })
-      botId = botIdOf(token)
-      const offline = secrets.read(OFFLINE_KEY)
-      if (offline.kind === 'error') return unavailable()
-      if (offline.kind === 'value') return setStatus({ kind: 'offline', appId: botId })
-      await connect(token)
-    },
-    dispose: disconnect,
-    async setUp({ token = '' }) {
-      if (!/^\d{5,20}:[\w-]{20,100}$/.test(token)) throwIpcError('INVALID_PARAMS', t('im.failure.tokenForm'))
-      const client = createTelegramApiClient(token, network.fetch)
-      try {
-        await client.call('getMe', {}, AbortSignal.timeout(20_000))
-      } catch (error) {
-        const isRefused = error instanceof TelegramApiError
-        throwIpcError('INVALID_PARAMS', isRefused ? t('im.failure.token') : t('im.failure.unreachable'))
-      }
-      const isOther = botIdOf(token) !== botId
-      if (!secrets.write(TOKEN_KEY, token) || !secrets.remove(OFFLINE_KEY)) {
-        unavailable()
-        throwIpcError('PRECONDITION_FAILED', t('im.failure.secrets'))
-      }
-      if ((isOther || !owner.id()) && !owner.await()) throwIpcError('PRECONDITION_FAILED', t('im.failure.secrets'))
-      if (isOther) notes.write('0')
-      botId = botIdOf(token)
-      await connect(token)
-    },
-    async goOnline() {
-      const token = readToken()
-      if (token === undefined || !secrets.remove(OFFLINE_KEY)) return unavailable()
-      if (token === null) return setStatus({ kind: 'idle' })
-      await connect(token)
-    },
-    async goOffline() {
-      const isKept = secrets.write(OFFLINE_KEY, '1')
-      // It stops in any case; without the note it would be back with the next start.
-      await disconnect()
-      if (isKept) setStatus({ kind: 'offline', appId: botId })
-      else unavailable()
-    },
-    async remove() {
-      await disconnect()
-      const isGone = [secrets.remove(TOKEN_KEY), secrets.remove(OFFLINE_KEY), owner.forget()].every(Boolean)
-      name = undefined
-      botId = ''
-      if (isGone) setStatus({ kind: 'idle' })
-      else unavailable()
-    },
-    async forgetOwner() {
-      if (!owner.await()) unavailable()
-      events.onChange()
-    },
+    describe: () => ({
+      ...(name && { name }),
+      ...bot.describeOwner(),
+      ...(isUsedElsewhere && { hint: 'used-elsewhere' as const }),
+    }),
     async reactToMessage(messageId, emoji) {
       await call('setMessageReaction', { ...placeOf(messageId), reaction: [{ type: 'emoji', emoji }] })
       return emoji
@@ -471,7 +364,6 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
   }
 }
 
-const botIdOf = (token: string) => token.split(':')[0] ?? ''
 const idOf = ({ chat, message_id }: Pick<TelegramMessage, 'chat' | 'message_id'>) => `${chat.id}:${message_id}`
 const placeOf = (messageId: string) => {
   const [chat_id, id] = messageId.split(':')

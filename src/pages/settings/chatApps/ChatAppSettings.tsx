@@ -11,7 +11,7 @@ export function ChatAppSettings() {
   return (
     <SettingGroup title={t('im.settings.bots')} hint={t('im.settings.hint')}>
       {failure && (
-        <SettingRow label={t('im.title')} error={failure}>
+        <SettingRow label={t('im.settings.bots')} error={failure}>
           {() => null}
         </SettingRow>
       )}

@@ -1,12 +1,7 @@
 import { createCipheriv, randomBytes } from 'node:crypto'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import {
-  createWechatServer,
-  WECHAT_HOSTS,
-  WECHAT_LOGIN,
-  type WechatServer,
-} from '../../../../../e2e/support/chat/wechatServer'
 import { type ServiceProxy, startServiceProxy } from '../../../foundation/network/serviceProxy.testing'
+import { createWechatServer, WECHAT_HOSTS, WECHAT_LOGIN, type WechatServer } from '../../testing/wechatServer'
 import { requiredTencentQrUrl, validateTencentIlinkBaseUrl } from './addresses'
 import { downloadWechatMedia, parseAesKey, uploadWechatCiphertext } from './media'
 import { decodeMessage, decodeQuote, type InboundMedia, stableInboundMessageId } from './messages'

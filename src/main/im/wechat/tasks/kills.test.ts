@@ -1,12 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import {
-  createWechatServer,
-  WECHAT_HOSTS,
-  WECHAT_LOGIN,
-  type WechatServer,
-} from '../../../../../e2e/support/chat/wechatServer'
 import { type ServiceProxy, startServiceProxy } from '../../../foundation/network/serviceProxy.testing'
 import { createTestDatabase, type TestDatabase } from '../../../localDb/testing/testDatabase'
+import { createWechatServer, WECHAT_HOSTS, WECHAT_LOGIN, type WechatServer } from '../../testing/wechatServer'
 import { WechatIlinkTransport } from '../ilink/transport'
 import { createLife } from '../lives.testing'
 import { createDataKey } from './contextToken'

@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http'
-import type { Service } from '../../../src/main/foundation/network/serviceProxy.testing'
+import type { Service } from '../../foundation/network/serviceProxy.testing'
 
 export const TELEGRAM_TOKEN = '700100200:AAscripted-token-for-tests-0123456789'
 

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Service } from '../../../src/main/foundation/network/serviceProxy.testing'
+import type { Service } from '../../foundation/network/serviceProxy.testing'
 
 /** What somebody's phone shows of the bot. */
 export interface ShownMessage {
