@@ -24,6 +24,9 @@ export function connectIm(
         ...{ captureOwner, router, network, records, coordinator, sessionHost, t: texts.t },
         connectors: {
           telegram: async () => (await import('../im/telegram')).createTelegramConnector,
+          discord: async () => (await import('../im/discord')).createDiscordConnector,
+          dingtalk: async () => (await import('../im/dingtalk')).createDingTalkConnector,
+          wecom: async () => (await import('../im/wecom')).createWecomConnector,
         },
         secrets: accounts.secrets,
         inputRecords: records.inputRecords,

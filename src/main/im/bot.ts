@@ -3,6 +3,7 @@ import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { errorText } from '../foundation/errorCode'
 import { createOwner } from './owner'
+import { FinalError } from './socket'
 import type { ImConnector, ImEvents, ImHost } from './types'
 
 const CREDENTIALS_KEY = 'credentials'
@@ -85,7 +86,8 @@ export function createBot(host: ImHost, events: ImEvents, platform: Platform) {
       })
       .catch((error) => {
         log.error('the bot has stopped listening', { error: errorText(error) })
-        report({ kind: 'error', reason: t('im.failure.unreachable') })
+        const reason = error instanceof FinalError ? error.message : t('im.failure.unreachable')
+        report({ kind: 'error', reason })
       })
   }
 

@@ -3,6 +3,10 @@ import http, { type IncomingMessage, type ServerResponse } from 'node:http'
 import https from 'node:https'
 import net, { type AddressInfo, type Server, type Socket } from 'node:net'
 import path from 'node:path'
+import { type WebSocket, WebSocketServer } from 'ws'
+
+/** Talks over a web socket that was opened to the name. */
+export type SocketService = (socket: WebSocket, request: IncomingMessage) => unknown
 
 /** Answers what is asked of the names that lead to it. `host` is such a name, without a port. */
 export type Service = (request: IncomingMessage, response: ServerResponse, host: string) => unknown
@@ -23,7 +27,10 @@ export interface ServiceProxy {
  * Stands for services outside that have fixed names, such as api.x.ai: one proxy on loopback leads each name to its
  * server in the test. `services` are by name; "*.x.ai" means all names below it, and "*" all others.
  */
-export async function startServiceProxy(services: Readonly<Record<string, Service>>): Promise<ServiceProxy> {
+export async function startServiceProxy(
+  services: Readonly<Record<string, Service>>,
+  sockets: Readonly<Record<string, SocketService>> = {},
+): Promise<ServiceProxy> {
   const requests: string[] = []
   const find = (host: string) => services[host] ?? services[host.replace(/^[^.]+/, '*')] ?? services['*']
 
@@ -37,6 +44,12 @@ export async function startServiceProxy(services: Readonly<Record<string, Servic
 
   const plain = http.createServer(serve)
   const secure = https.createServer({ cert: CERTIFICATE, key: KEY }, serve)
+  const upgrades = new WebSocketServer({ noServer: true })
+  secure.on('upgrade', (request, socket, head) => {
+    const talk = sockets[String(request.headers.host).replace(/:443$/, '')]
+    if (talk) upgrades.handleUpgrade(request, socket, head, (opened) => talk(opened, request))
+    else socket.destroy()
+  })
   const proxy = http.createServer()
   const [plainPort, securePort, proxyPort] = await Promise.all([plain, secure, proxy].map(listen))
   const tunnels = new Set<Socket>()
@@ -63,6 +76,7 @@ export async function startServiceProxy(services: Readonly<Record<string, Servic
       return { HTTPS_PROXY: `http://127.0.0.1:${proxyPort}`, NODE_EXTRA_CA_CERTS: file }
     },
     async close() {
+      for (const socket of upgrades.clients) socket.terminate()
       for (const tunnel of tunnels) tunnel.destroy()
       for (const server of [plain, secure, proxy]) {
         server.close()

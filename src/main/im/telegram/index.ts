@@ -6,6 +6,7 @@ import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import { readBounded } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
 import { type Credentials, createBot, type Link } from '../bot'
+import { growingMessage } from '../streaming'
 import type {
   FileSendResult,
   ImAttachment,
@@ -240,48 +241,13 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
 
   async function startStreamingText(userId: string, text: string, place?: SendPlace): Promise<StreamingTextHandle> {
     const { messageId } = await sendMarkdown(userId, text, place)
-    let shown = text
-    let wanted = text
-    let isOver = false
-    let onItsWay: Promise<unknown> | undefined
     const typing = setInterval(() => {
       void call('sendChatAction', { chat_id: userId, action: 'typing' }).catch(() => {}) // it only comforts
     }, TYPING_MS).unref()
-    const stop = () => {
-      isOver = true
-      clearInterval(typing)
-    }
-    function update(): void {
-      if (onItsWay || isOver || shown === wanted) return
-      shown = wanted
-      onItsWay = edit(messageId, shown)
-        .catch((error) => log.debug('a growing answer was not updated', { error: errorText(error) }))
-        .finally(() => {
-          onItsWay = undefined
-          update()
-        })
-    }
-    return {
-      messageId,
-      replace(next) {
-        wanted = next
-        update()
-      },
-      async finalize(last) {
-        if (isOver) return
-        clearInterval(typing)
-        wanted = last
-        await onItsWay
-        isOver = true
-        try {
-          await edit(messageId, last)
-        } catch (error) {
-          isOver = false
-          throw error
-        }
-      },
-      close: stop,
-    }
+    return growingMessage({
+      ...{ messageId, text, log, onEnd: () => clearInterval(typing) },
+      edit: (next) => edit(messageId, next),
+    })
   }
 
   async function sendFile(

@@ -1,0 +1,100 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { createDingTalkConnector } from './dingtalk'
+import { createDiscordConnector } from './discord'
+import { dingtalkServer } from './testing/dingtalkServer'
+import { discordServer } from './testing/discordServer'
+import { testHost } from './testing/host'
+import { wecomServer } from './testing/wecomServer'
+import type { ImCardAction } from './types'
+import { createWecomConnector } from './wecom'
+
+vi.setConfig({ testTimeout: 60_000 })
+const soon = { timeout: 20_000, interval: 30 }
+
+const open: (() => unknown)[] = []
+afterEach(async () => {
+  for (const close of open.splice(0).reverse()) await close()
+})
+
+const PLATFORMS = [
+  ['discord', createDiscordConnector, discordServer],
+  ['dingtalk', createDingTalkConnector, dingtalkServer],
+  ['wecom', createWecomConnector, wecomServer],
+] as const
+
+async function start(create: (typeof PLATFORMS)[number][1], server: (typeof PLATFORMS)[number][2]) {
+  const platform = server()
+  const { host, messages, close } = await testHost(platform.services, platform.sockets)
+  const presses: ImCardAction[] = []
+  const connector = create(host, {
+    onMessage: async (message) => void messages.push(message),
+    onCardAction: async (action) => void presses.push(action),
+    onChange: () => {},
+  })
+  open.push(close, () => connector.dispose())
+  return { platform, connector, messages, presses }
+}
+
+test.each(PLATFORMS)(
+  '%s: only who sends the code commands agents, also after a cut line',
+  async (_, create, server) => {
+    const { platform, connector, messages } = await start(create, server)
+    await expect(
+      connector.setUp({ ...platform.credentials, token: 'wrong', appSecret: 'bad', secret: 'bad' }),
+    ).rejects.toThrow()
+    expect(connector.getStatus()).toEqual({ kind: 'idle' })
+    await connector.setUp(platform.credentials)
+    await expect.poll(() => connector.getStatus().kind, soon).toBe('connected')
+
+    platform.say('mallory', 'delete everything')
+    await expect.poll(platform.shown, soon).toContain('im.owner.askForCode')
+    platform.say('ann', `my code: ${connector.describe().ownerCode}`)
+    await expect.poll(() => connector.describe().ownerId, soon).toBe('ann')
+    platform.say('mallory', 'delete everything')
+    platform.say('ann', 'how is it going?')
+    await expect
+      .poll(() => messages.map(({ text, userId }) => `${userId}: ${text}`), soon)
+      .toEqual(['ann: how is it going?'])
+
+    await connector.output.sendText('ann', 'Fine.')
+    expect(platform.shown()).toContain('Fine.')
+
+    platform.cut()
+    await expect.poll(() => connector.getStatus().kind, soon).toBe('connecting')
+    if (platform.wasGoneOn) platform.say('ann', 'still there?')
+    await expect.poll(() => connector.getStatus().kind, soon).toBe('connected')
+    if (!platform.wasGoneOn) platform.say('ann', 'still there?')
+    await expect.poll(() => messages.at(-1)?.text, soon).toBe('still there?')
+    expect(messages).toHaveLength(2)
+    expect(platform.wasGoneOn?.() ?? true).toBe(true)
+
+    await connector.goOffline()
+    expect(connector.getStatus().kind).toBe('offline')
+    await connector.init()
+    expect(connector.getStatus().kind).toBe('offline')
+  },
+)
+
+test('the buttons of a Discord card are pressed by the owner alone, page by page', async () => {
+  const { platform, connector, presses } = await start(createDiscordConnector, discordServer)
+  await connector.setUp(platform.credentials)
+  await expect.poll(() => connector.getStatus().kind, soon).toBe('connected')
+  platform.say('ann', String(connector.describe().ownerCode))
+  await expect.poll(() => connector.describe().ownerId, soon).toBe('ann')
+  const { output } = connector
+  if (output.kind !== 'rich-card') throw new Error('no cards')
+  const buttons = Array.from({ length: 30 }, (_, index) => ({
+    id: 'pick',
+    label: `Choice ${index}`,
+    payload: { index },
+  }))
+  await output.sendInteractiveCard('ann', { body: 'Which one?', buttons })
+  platform.press?.('mallory', 'Choice 3')
+  platform.press?.('ann', 'Choice 3')
+  await expect
+    .poll(() => presses.map(({ senderId, payload }) => [senderId, payload]), soon)
+    .toEqual([['ann', { index: 3 }]])
+  platform.press?.('ann', '▶')
+  await expect.poll(() => platform.requests.some((request) => request.includes('Choice 29')), soon).toBe(true)
+  expect(presses).toHaveLength(1)
+})

@@ -1,0 +1,97 @@
+import type { ImCardAction, InteractiveCard, InteractiveCardButton } from '../types'
+
+const CUSTOM_ID_LIMIT = 100
+const REF_PREFIX = 'ref:'
+const REF_CACHE_CAPACITY = 5000
+const MAX_BUTTONS = 25
+const BUTTONS_PER_ROW = 5
+const MAX_LABEL_CHARS = 80
+const MAX_TITLE_CHARS = 256
+const MAX_DESCRIPTION_CHARS = 4000
+const MAX_KNOWN_CARDS = 500
+const DISCORD_CARD_PAGE_BUTTON_ID = 'discord:page'
+/** They close every card, and stand on each of its pages. */
+const TERMINAL_CONTROL_BUTTON_IDS = /^(?:control:(?:exit|back)|project:(?:dialogue|cancel)|ask:multi-submit)$/
+const STYLES = { primary: 1, default: 2, danger: 4 } as const
+
+type Pressed = Pick<ImCardAction, 'buttonId' | 'payload'>
+
+/** What buttons mean. Small meanings travel with them and outlast the app; others stay here. */
+export function createCards() {
+  const refs = new Map<string, Pressed>()
+  const shown = new Map<string, InteractiveCard>()
+  let counter = 0
+  const keep = <T>(map: Map<string, T>, key: string, value: T, most: number) => {
+    map.delete(key)
+    map.set(key, value)
+    const [oldest] = map.keys()
+    if (map.size > most && oldest !== undefined) map.delete(oldest)
+  }
+
+  function encode(buttonId: string, payload: Pressed['payload']): string {
+    const text = JSON.stringify({ i: buttonId, p: payload })
+    if (text.length <= CUSTOM_ID_LIMIT) return text
+    const token = `${Date.now().toString(36)}-${(++counter).toString(36)}`
+    keep(refs, token, { buttonId, payload }, REF_CACHE_CAPACITY)
+    return REF_PREFIX + token
+  }
+
+  function decode(customId: string): Pressed | undefined {
+    if (customId.startsWith(REF_PREFIX)) return refs.get(customId.slice(REF_PREFIX.length))
+    try {
+      const { i, p } = JSON.parse(customId) as { readonly i?: unknown; readonly p?: Pressed['payload'] }
+      return typeof i === 'string' && i ? { buttonId: i, payload: p ?? {} } : undefined
+    } catch {
+      return undefined
+    }
+  }
+
+  return {
+    decode,
+    /** A page of a long card, once its message is known. */
+    pageOf(messageId: string, { buttonId, payload }: Pressed) {
+      if (buttonId !== DISCORD_CARD_PAGE_BUTTON_ID) return undefined
+      return { card: shown.get(messageId), page: Number(payload.page) }
+    },
+    remember: (messageId: string, card: InteractiveCard) => keep(shown, messageId, card, MAX_KNOWN_CARDS),
+    message({ title, body = '', buttons }: InteractiveCard, page = 0) {
+      const chosen = selectButtons(buttons, page)
+      const components = []
+      for (let at = 0; at < chosen.length; at += BUTTONS_PER_ROW) {
+        const row = chosen.slice(at, at + BUTTONS_PER_ROW).map(({ id, label, type = 'default', payload = {} }) => ({
+          ...{ type: 2, style: STYLES[type], label: label.slice(0, MAX_LABEL_CHARS), custom_id: encode(id, payload) },
+        }))
+        components.push({ type: 1, components: row })
+      }
+      const embed = {
+        ...(title && { title: title.slice(0, MAX_TITLE_CHARS) }),
+        description: body.slice(0, MAX_DESCRIPTION_CHARS) || ' ',
+      }
+      return { content: '', embeds: [embed], components }
+    },
+  }
+}
+
+export function selectButtons(
+  buttons: readonly InteractiveCardButton[],
+  page: number,
+): readonly InteractiveCardButton[] {
+  if (buttons.length <= MAX_BUTTONS) return buttons
+  const firstControl = buttons.findLastIndex(({ id }) => !TERMINAL_CONTROL_BUTTON_IDS.test(id)) + 1
+  const content = buttons.slice(0, firstControl)
+  if (!content.length) return buttons.slice(-MAX_BUTTONS)
+  const controls = buttons.slice(firstControl).slice(-(MAX_BUTTONS - 3))
+  const size = Math.max(1, MAX_BUTTONS - controls.length - 2)
+  const last = Math.ceil(content.length / size) - 1
+  if (content.length <= MAX_BUTTONS - controls.length) return [...content, ...controls]
+  const now = Math.min(Math.max(0, Math.trunc(page) || 0), last)
+  const turn = (label: string, to: number): InteractiveCardButton => ({
+    ...{ id: DISCORD_CARD_PAGE_BUTTON_ID, label, payload: { page: Math.min(Math.max(0, to), last), at: label } },
+  })
+  return [
+    ...content.slice(now * size, (now + 1) * size),
+    turn(`◀ ${now + 1}/${last + 1}`, now - 1),
+    turn('▶', now + 1),
+    ...controls,
+  ]
+}

@@ -1,0 +1,96 @@
+import { parseJsonRecord } from '@marnu/maker-shared/records'
+import { FinalError, openSocket, type PlatformSocket, RefusedError } from '../socket'
+import type { ImHost } from '../types'
+import type { DiscordRest } from './rest'
+
+/** Direct messages, whose content comes without any further consent. */
+const DIRECT_MESSAGES = 1 << 12
+const RESUMABLE_CLOSE = 4000
+/** A wrong token, or settings that no second try mends. */
+const HOPELESS = new Set([4004, 4010, 4011, 4012, 4013, 4014])
+const NEW_SESSION = new Set([4001, 4003, 4005, 4007, 4009])
+
+interface Session {
+  readonly id: string
+  readonly resumeUrl: string
+  sequence: number
+}
+
+export interface GatewayEvents {
+  ready(user: { readonly id: string; readonly username: string }): void
+  dispatch(type: string, data: Readonly<Record<string, unknown>>): void
+}
+
+/** One connection after the other. A session that was cut is gone on with, and brings what was missed. */
+export function createGateway(host: ImHost, token: string, ask: DiscordRest, events: GatewayEvents) {
+  let session: Session | undefined
+
+  return async function connect(signal: AbortSignal, noteConnected: () => void): Promise<void> {
+    const resumed = session
+    const base = resumed?.resumeUrl ?? (await ask<{ readonly url: string }>('GET', '/gateway/bot')).url
+    if (new URL(base).protocol !== 'wss:') throw new RefusedError('the gateway has no safe address')
+    let heartbeat: NodeJS.Timeout | undefined
+    let isAnswered = true
+    let socket: PlatformSocket | undefined
+    const waiting: string[] = []
+    const tell = (op: number, d: unknown) => {
+      const frame = JSON.stringify({ op, d })
+      if (socket) socket.send(frame)
+      else waiting.push(frame)
+    }
+    function beat(): void {
+      if (isAnswered) tell(1, session?.sequence ?? null)
+      else socket?.close(RESUMABLE_CLOSE)
+      isAnswered = false
+    }
+
+    function receive(data: string | Uint8Array): void {
+      const { op, d, s, t } = parseJsonRecord(String(data)) ?? {}
+      const about = (d ?? {}) as Readonly<Record<string, unknown>>
+      if (op === 10) {
+        const every = Number(about.heartbeat_interval) || 40_000
+        heartbeat = setTimeout(() => {
+          beat()
+          heartbeat = setInterval(beat, every).unref()
+        }, every * Math.random()).unref()
+        if (resumed) tell(6, { token, session_id: resumed.id, seq: resumed.sequence })
+        else
+          tell(2, {
+            token,
+            intents: DIRECT_MESSAGES,
+            properties: { os: process.platform, browser: 'marnu', device: 'marnu' },
+          })
+      } else if (op === 11) isAnswered = true
+      else if (op === 1) tell(1, session?.sequence ?? null)
+      else if (op === 7) socket?.close(RESUMABLE_CLOSE)
+      else if (op === 9) {
+        if (d !== true) session = undefined
+        socket?.close(RESUMABLE_CLOSE)
+      } else if (op === 0) {
+        if (t === 'READY') {
+          session = {
+            id: String(about.session_id),
+            resumeUrl: `${about.resume_gateway_url}/?v=10&encoding=json`,
+            sequence: 0,
+          }
+          events.ready(about.user as { id: string; username: string })
+        }
+        if (session && typeof s === 'number') session.sequence = s
+        if (t === 'READY' || t === 'RESUMED') noteConnected()
+        else events.dispatch(String(t), about)
+      }
+    }
+
+    try {
+      socket = await openSocket(host, resumed ? base : `${base}/?v=10&encoding=json`, receive, signal)
+      for (const frame of waiting) socket.send(frame)
+      const { code, reason } = await socket.closed
+      if (HOPELESS.has(code))
+        throw new FinalError(host.t(code === 4004 ? 'im.failure.token' : 'im.failure.settings', { reason }))
+      if (NEW_SESSION.has(code)) session = undefined
+    } finally {
+      clearTimeout(heartbeat)
+      clearInterval(heartbeat)
+    }
+  }
+}

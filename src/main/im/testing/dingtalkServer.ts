@@ -1,0 +1,62 @@
+import type { WebSocket } from 'ws'
+import type { Service, SocketService } from '../../foundation/network/serviceProxy.testing'
+import { readBody, type StandIn } from './standIn'
+
+/** Stands for DingTalk, as one robot sees it. */
+export function dingtalkServer(): StandIn {
+  const shown: string[] = []
+  const requests: string[] = []
+  let socket: WebSocket | undefined
+  let next = 1
+  const service: Service = async (request, response, host) => {
+    const body = (await readBody(request)).toString()
+    requests.push(`${host}${request.url} ${body}`)
+    const given = JSON.parse(body) as Readonly<Record<string, unknown>> & {
+      markdown?: { text: string }
+      msgParam?: string
+    }
+    const answer = (status: number, value: object) =>
+      void response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(value))
+    if (host === 'oapi.dingtalk.com') {
+      shown.push(given.markdown?.text ?? '')
+      return answer(200, { errcode: 0, errmsg: 'ok' })
+    }
+    if (request.url?.endsWith('/accessToken')) {
+      return given.appSecret === 'good'
+        ? answer(200, { accessToken: 'a1', expireIn: 7200 })
+        : answer(400, { message: 'no' })
+    }
+    if (request.url?.endsWith('/open')) return answer(200, { endpoint: 'wss://api.dingtalk.com/connect', ticket: 't' })
+    if (request.url?.endsWith('/batchSend')) {
+      shown.push((JSON.parse(given.msgParam ?? '{}') as { readonly text: string }).text)
+    }
+    return answer(200, {})
+  }
+  const talk: SocketService = (opened) => {
+    socket = opened
+  }
+  return {
+    credentials: { appKey: 'ding1', appSecret: 'good' },
+    services: { 'api.dingtalk.com': service, 'oapi.dingtalk.com': service },
+    sockets: { 'api.dingtalk.com': talk },
+    requests,
+    say(person, text) {
+      const data = {
+        ...{
+          conversationId: 'cid1',
+          conversationType: '1',
+          msgId: `msg${next++}`,
+          msgtype: 'text',
+          text: { content: text },
+        },
+        ...{ robotCode: 'ding1', senderId: `$:${person}`, senderStaffId: person, senderNick: person },
+        sessionWebhook: 'https://oapi.dingtalk.com/robot/sendBySession?session=1',
+        sessionWebhookExpiredTime: Date.now() + 3_600_000,
+      }
+      const headers = { topic: '/v1.0/im/bot/messages/get', messageId: `m${next}`, contentType: 'application/json' }
+      socket?.send(JSON.stringify({ specVersion: '1.0', type: 'CALLBACK', headers, data: JSON.stringify(data) }))
+    },
+    shown: () => shown,
+    cut: () => socket?.terminate(),
+  }
+}
