@@ -1,8 +1,9 @@
 import crypto from 'node:crypto'
 import http from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { type Duplex, Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { listenOnLoopback } from '@marnu/host-files/loopback'
+import { isSameSecret } from '@marnu/host-files/sameSecret'
 import { createPageFiles } from './pageFiles'
 import type { PageFileAnswer, PageFileRequest, Unsubscribe } from './types'
 
@@ -56,10 +57,7 @@ export async function createPageServer(pagesDir: string): Promise<PageServer> {
     return files(request, response, url)
   }
 
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject)
-    server.listen(0, '127.0.0.1', resolve)
-  })
+  const port = await listenOnLoopback(server)
 
   function route(prefix: string, serve: Serve): Unsubscribe {
     if (routes.has(prefix)) throw new Error(`two routes for ${prefix}`)
@@ -68,7 +66,7 @@ export async function createPageServer(pagesDir: string): Promise<PageServer> {
   }
 
   return {
-    port: (server.address() as AddressInfo).port,
+    port,
     cookie,
     route,
     serveFiles: (prefix, handler) =>
@@ -161,12 +159,7 @@ function addressOf(request: http.IncomingMessage): URL | null {
 
 function hasCookie(request: http.IncomingMessage, cookie: string): boolean {
   const sent = (request.headers.cookie ?? '').split('; ').find((pair) => pair.startsWith(`${COOKIE_NAME}=`))
-  return sent !== undefined && sameSecret(sent.slice(COOKIE_NAME.length + 1), cookie)
-}
-
-function sameSecret(sent: string, secret: string): boolean {
-  const [a, b] = [Buffer.from(sent), Buffer.from(secret)]
-  return a.length === b.length && crypto.timingSafeEqual(a, b)
+  return sent !== undefined && isSameSecret(sent.slice(COOKIE_NAME.length + 1), cookie)
 }
 
 export function deferred<T>() {

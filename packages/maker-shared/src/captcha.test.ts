@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isCaptchaAddress, parseCaptchaCallback } from './captcha'
+import { parseCaptchaCallback } from './captcha'
 
 const page = 'https://cloud.example/captcha'
 const long = 'a'.repeat(16_384)
@@ -18,9 +18,4 @@ test.each([
   expect(parseCaptchaCallback(`${page}?action=email${fragment}`, page)).toEqual(result)
   expect(parseCaptchaCallback(`https://cloud.example/other${fragment}`, page)).toBeNull()
   expect(parseCaptchaCallback(`https://evil.example/captcha${fragment}`, page)).toBeNull()
-})
-
-test('captcha pages come over https, or from this computer', () => {
-  const addresses = [page, 'http://127.0.0.1:80/captcha', 'http://cloud.example/captcha', 'file:///captcha']
-  expect(addresses.map(isCaptchaAddress)).toEqual([true, true, false, false])
 })

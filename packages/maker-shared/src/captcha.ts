@@ -5,12 +5,6 @@ const MAX_TOKEN = 16_384
 export type CaptchaResult =
   { readonly status: 'ok'; readonly token: string } | { readonly status: 'err'; readonly code: string }
 
-/** Captcha pages are reached safely, or lie on this computer. */
-export function isCaptchaAddress(address: string): boolean {
-  const { protocol, hostname } = urlOf(address) ?? {}
-  return protocol === 'https:' || (protocol === 'http:' && (hostname === 'localhost' || hostname === '127.0.0.1'))
-}
-
 /** Whether both addresses are those of one page, whatever they hand to it. */
 export function isSamePage(address: string, other: string): boolean {
   const [one, two] = [urlOf(address), urlOf(other)]

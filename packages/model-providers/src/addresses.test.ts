@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { appendProviderRequestPath, isLoopbackProviderUrl, isProviderRequestPath } from './addresses'
+import { appendProviderRequestPath, isLoopbackProviderUrl, isProviderRequestPath, isSafeUrl } from './addresses'
 import { bindProviderPresetRuntime, providerEndpointBindings, rebaseModelRoutes } from './endpointBinding'
 import { providerBaseUrlForApi } from './wireProtocols'
 
@@ -15,6 +15,18 @@ test.each([
   ['ftp://localhost', false],
 ])('a provider without a key may run at %s: %s', (address, expected) => {
   expect(isLoopbackProviderUrl(address)).toBe(expected)
+})
+
+test.each([
+  ['https://cloud.example/captcha', true],
+  ['http://127.0.0.1:80/captcha', true],
+  ['http://cloud.example/captcha', false],
+  ['https://user:secret@cloud.example', false],
+  ['http://localhost.evil.example', false],
+  ['file:///captcha', false],
+  ['', false],
+])('nobody on the way to "%s" reads or changes anything: %s', (address, expected) => {
+  expect(isSafeUrl(address)).toBe(expected)
 })
 
 test.each([

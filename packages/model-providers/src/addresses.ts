@@ -27,6 +27,10 @@ export function isLoopbackProviderUrl(text: string | undefined): boolean {
   return isLoopbackHost(typed) && isLoopbackHost(url.hostname)
 }
 
+/** Nobody on the way reads or changes what goes there: it is encrypted, or stays on this computer. */
+export const isSafeUrl = (address: string): boolean =>
+  parseProviderUrl(address)?.protocol === 'https:' || isLoopbackProviderUrl(address)
+
 function isLoopbackHost(host: string): boolean {
   if (host === 'localhost' || host === '[::1]') return true
   const parts = host.split('.')

@@ -2,10 +2,11 @@ import { createHash } from 'node:crypto'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { isReachable } from '@marnu/host-files/isReachable'
+import { readBoundedBytes } from '../foundation/boundedText'
 import { errorText } from '../foundation/errorCode'
-import { DOWNLOAD_MS, MAX_DOWNLOAD_BYTES } from './limits'
+import { listZip } from '../foundation/unzip'
+import { DOWNLOAD_MS, MAX_DOWNLOAD_BYTES, MAX_UNPACKED_BYTES } from './limits'
 import { AndroidDriverError } from './types'
-import { unzipOnly } from './unzip'
 
 interface Download {
   readonly address: string
@@ -67,7 +68,9 @@ export async function preparePlatformTools({
   const unfinished = `${target}.new`
   await fs.rm(unfinished, { recursive: true, force: true })
   await fs.mkdir(unfinished, { recursive: true, mode: 0o700 })
-  for (const { name, bytes } of await unzipOnly(archive, WANTED)) {
+  for (const { name, read } of listZip(archive)) {
+    if (!WANTED.test(name)) continue
+    const bytes = await read(MAX_UNPACKED_BYTES)
     await fs.writeFile(path.join(unfinished, path.posix.basename(name)), bytes, { mode: 0o755 })
   }
   await fs.rm(target, { recursive: true, force: true })
@@ -88,19 +91,7 @@ export async function downloadPlatformToolsZip(
       await response.body?.cancel()
       throw fail(`failed HTTP ${response.status}`)
     }
-    const pieces: Uint8Array[] = []
-    let size = Number(response.headers.get('content-length') ?? 0)
-    if (size > MAX_DOWNLOAD_BYTES) {
-      await response.body?.cancel()
-      throw fail('is too large')
-    }
-    size = 0
-    for await (const piece of (response.body ?? []) as AsyncIterable<Uint8Array>) {
-      size += piece.length
-      if (size > MAX_DOWNLOAD_BYTES) throw fail('is too large')
-      pieces.push(piece)
-    }
-    return Buffer.concat(pieces)
+    return await readBoundedBytes(response, MAX_DOWNLOAD_BYTES, () => fail('is too large'))
   } catch (error) {
     if (error instanceof AndroidDriverError) throw error
     if (signal.aborted) throw fail(`timed out after ${timeoutMs}ms`, error)

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
-import { isCaptchaAddress } from '@marnu/maker-shared/captcha'
 import { browserChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { isRecord, textOf } from '@marnu/maker-shared/records'
 import type { SidebarTab } from '@marnu/maker-shared/sidebarTabs'
+import { isSafeUrl } from '@marnu/model-providers/addresses'
 import type { FileDialog, Shell } from '../../shell/types'
 import { requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
@@ -182,7 +182,7 @@ export function createWebBrowser(options: WebBrowserOptions): BrowserBackend {
       captcha: {
         async open(_, kind) {
           const page = URL.parse((await captchaAddress()) ?? '')
-          if (!page || !isCaptchaAddress(page.href)) throwIpcError('PRECONDITION_FAILED', 'there is no captcha page')
+          if (!page || !isSafeUrl(page.href)) throwIpcError('PRECONDITION_FAILED', 'there is no captcha page')
           page.searchParams.set('action', requireString(kind, 'kind', { maxLength: 20 }))
           await engine.ask('renew', { tabId: CAPTCHA, url: page.href, sessionId: '', isBound: true })
           return { view: await viewOf(CAPTCHA), address: page.href }

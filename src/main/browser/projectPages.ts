@@ -2,9 +2,9 @@ import { randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import fs from 'node:fs/promises'
 import http, { type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import { listenOnLoopback } from '@marnu/host-files/loopback'
 import { isWithin } from '@marnu/host-files/places'
 
 const TYPES: Readonly<Record<string, string>> = {
@@ -56,12 +56,8 @@ export function createProjectPages({ workingDirOf, isPathAllowed }: ProjectPages
   }
 
   function listen(): Promise<number> {
-    const created = http.createServer((request, response) => void answer(request, response))
-    server = created
-    return new Promise((resolve, reject) => {
-      created.on('error', reject)
-      created.listen(0, '127.0.0.1', () => resolve((created.address() as AddressInfo).port))
-    })
+    server = http.createServer((request, response) => void answer(request, response))
+    return listenOnLoopback(server)
   }
 
   return {

@@ -1,4 +1,4 @@
-import { isLoopbackProviderUrl, parseProviderUrl } from '@marnu/model-providers/addresses'
+import { isSafeUrl } from '@marnu/model-providers/addresses'
 import { createLogger } from '../foundation/logger'
 import type { ClientEndpointOptions } from '../foundation/network'
 
@@ -28,7 +28,7 @@ export function readCloudAddresses(env: Environment, region: 'cn' | 'global' | '
 export function readAddress(env: Environment, name: string): string | undefined {
   const address = env[name]?.trim()
   if (!address) return undefined
-  if (parseProviderUrl(address)?.protocol === 'https:' || isLoopbackProviderUrl(address)) return address
+  if (isSafeUrl(address)) return address
   createLogger('cloud').warn('this setting is no address with https and counts for nothing', { name })
   return undefined
 }

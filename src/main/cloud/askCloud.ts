@@ -1,5 +1,6 @@
 import { parseJson } from '@marnu/maker-shared/records'
-import { isLoopbackProviderUrl } from '@marnu/model-providers/addresses'
+import { isSafeUrl } from '@marnu/model-providers/addresses'
+import { readBoundedText } from '../foundation/boundedText'
 import { timeLimit } from '../foundation/timeLimit'
 
 export const REQUEST_LIMIT_MS = 20_000
@@ -45,14 +46,18 @@ export async function askCloud(fetch: typeof globalThis.fetch, request: CloudReq
     redirect: 'error',
     signal: signal ? AbortSignal.any([signal, limit]) : limit,
   })
-  return { status: response.status, headers: response.headers, body: parseJson(await readText(response)) }
+  return {
+    status: response.status,
+    headers: response.headers,
+    body: parseJson(await readBoundedText(response, MAX_ANSWER_BYTES)),
+  }
 }
 
 /** Fails for a base address over which a secret could be read, and for a path that leads off it. */
 export function cloudAddress(baseUrl: string, path: string): URL {
   if (!baseUrl) throw new Error('this cloud service has no address')
   const base = new URL(baseUrl)
-  if (base.protocol !== 'https:' && !isLoopbackProviderUrl(baseUrl)) throw new Error('a cloud service needs https')
+  if (!isSafeUrl(baseUrl)) throw new Error('a cloud service needs https')
   const address = new URL(`${baseUrl.replace(/(?<!\/)\/+$/, '')}${path}`)
   // A path with ".." in it, or with what begins a query, is another one once it is read.
   const wanted = `${base.pathname.replace(/(?<!\/)\/+$/, '')}${path.replace(/\?.*/s, '')}`
@@ -60,15 +65,4 @@ export function cloudAddress(baseUrl: string, path: string): URL {
     throw new Error('the path leads somewhere else')
   }
   return address
-}
-
-async function readText(response: Response): Promise<string> {
-  const pieces: Uint8Array[] = []
-  let size = 0
-  for await (const piece of response.body ?? []) {
-    size += piece.length
-    if (size > MAX_ANSWER_BYTES) throw new Error('the answer is too long')
-    pieces.push(piece)
-  }
-  return Buffer.concat(pieces).toString('utf8')
 }

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { storageChannels } from '@marnu/maker-shared/channels'
-import { isLoopbackProviderUrl, parseProviderUrl } from '@marnu/model-providers/addresses'
+import { isSafeUrl } from '@marnu/model-providers/addresses'
 import { requireBoolean } from '../foundation/arguments'
 import type { Core } from './core'
 import type { Data } from './data'
@@ -64,6 +64,5 @@ export function connectSemanticSearch(core: Core, { captureOwner }: Data, { reco
 
 /** What the user says travels encrypted, or stays on this computer. */
 function readGatewayAddress(address = ''): URL | null {
-  const isSafe = parseProviderUrl(address)?.protocol === 'https:' || isLoopbackProviderUrl(address)
-  return isSafe ? new URL(address.endsWith('/') ? address : `${address}/`) : null
+  return isSafeUrl(address) ? new URL(address.endsWith('/') ? address : `${address}/`) : null
 }

@@ -114,6 +114,9 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     for (const { id } of sessionHost.listActiveSessions()) void sessionHost.refreshWhenResting(id)
   }
   /** How far the turn goes that runs in a session. */
-  const rightsOf = (sessionId: string) => sessionHost.getSession(sessionId)?.rights
+  const rightsOf = (sessionId: string) => {
+    const live = sessionHost.getSession(sessionId)
+    return live && { ...live.rights, instanceId: live.instanceId, turn: live.getTurnGeneration() }
+  }
   return { agents, records, sessionHost, coordinator, adoptedConversations, tools, refreshAgents, rightsOf }
 }

@@ -1,14 +1,7 @@
-/** The text of an answer, which may be as long as its server likes: beyond the limit it fails. */
-export async function readBoundedText(
-  response: Response,
-  maxBytes: number,
-  tooLong = () => new Error('the answer is too long'),
-): Promise<string> {
-  return (await readBounded(response, maxBytes, tooLong)).toString('utf8')
-}
+const endless = () => new Error('the answer is too long')
 
-/** The bytes of an answer. One that is longer ends the connection, as soon as that is known. */
-export async function readBounded(response: Response, limit: number, tooLong: () => Error): Promise<Buffer> {
+/** The bytes of an answer, which may be as long as its server likes: beyond the limit it fails, and the connection ends. */
+export async function readBoundedBytes(response: Response, limit: number, tooLong = endless): Promise<Buffer> {
   const { body, headers } = response
   if (Number(headers.get('content-length')) > limit) {
     await body?.cancel()
@@ -24,3 +17,6 @@ export async function readBounded(response: Response, limit: number, tooLong: ()
   }
   return Buffer.concat(pieces, length)
 }
+
+export const readBoundedText = async (response: Response, limit: number, tooLong = endless): Promise<string> =>
+  new TextDecoder().decode(await readBoundedBytes(response, limit, tooLong))

@@ -1,5 +1,6 @@
 import { randomInt } from 'node:crypto'
 import type { Server } from 'node:http'
+import { listenOnLoopback } from '@marnu/host-files/loopback'
 import { errorCode, errorText } from './errorCode'
 import type { Logger } from './types'
 
@@ -20,8 +21,7 @@ export async function listenOnFetchSafeLoopbackPort(
   for (let attempt = 1; attempt <= LOOPBACK_BIND_MAX_ATTEMPTS; attempt++) {
     const port = candidate()
     try {
-      await listen(server, host, port)
-      return port
+      return await listenOnLoopback(server, port, host)
     } catch (error) {
       if (!RETRYABLE.has(errorCode(error) ?? '')) throw error
       last = `; last error ${errorText(error)}`
@@ -31,18 +31,4 @@ export async function listenOnFetchSafeLoopbackPort(
   throw new Error(
     `${name}: failed to bind Fetch-safe loopback port after ${LOOPBACK_BIND_MAX_ATTEMPTS} attempts${last}`,
   )
-}
-
-function listen(server: Server, host: string, port: number): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const failed = (error: Error) => {
-      server.off('listening', bound)
-      reject(error)
-    }
-    const bound = () => {
-      server.off('error', failed)
-      resolve()
-    }
-    server.once('error', failed).once('listening', bound).listen(port, host)
-  })
 }

@@ -1,3 +1,5 @@
+import { readBoundedBytes } from './boundedText'
+
 const REMOTE_IMAGE_MAX_BYTES = 20 * 1024 * 1024
 const REMOTE_IMAGE_LIMIT_MS = 30_000
 const TOO_LARGE = '图片过大,无法下载'
@@ -19,17 +21,10 @@ export async function fetchRemoteImage(
   try {
     const response = await fetch(address, { signal: request.signal })
     if (!response.ok) throw new Error(`HTTP ${response.status}`)
-    if (Number(response.headers.get('content-length')) > REMOTE_IMAGE_MAX_BYTES) throw new Error(TOO_LARGE)
     if (!response.body) throw new Error('empty response body')
-    const pieces: Uint8Array[] = []
-    let size = 0
-    for await (const piece of response.body) {
-      size += piece.length
-      if (size > REMOTE_IMAGE_MAX_BYTES) throw new Error(TOO_LARGE)
-      pieces.push(piece)
-    }
+    const buffer = await readBoundedBytes(response, REMOTE_IMAGE_MAX_BYTES, () => new Error(TOO_LARGE))
     const type = (response.headers.get('content-type') ?? '').split(';')[0]?.trim() ?? ''
-    return { buffer: Buffer.concat(pieces), ...(type.startsWith('image/') && { mimeType: type }) }
+    return { buffer, ...(type.startsWith('image/') && { mimeType: type }) }
   } catch (error) {
     // What is still on its way is not waited for.
     request.abort()

@@ -1,4 +1,4 @@
-import { isLoopbackProviderUrl, parseProviderUrl, withoutTrailingSlashes } from '@marnu/model-providers/addresses'
+import { isSafeUrl, withoutTrailingSlashes } from '@marnu/model-providers/addresses'
 import { isProviderId } from '@marnu/model-providers/catalogDocument'
 import * as z from 'zod'
 
@@ -6,9 +6,9 @@ import * as z from 'zod'
 
 /** Keys go there, so nobody on the way may read along, and the address says nothing but the place. */
 export function isServiceAddress(address: string): boolean {
-  const url = parseProviderUrl(address)
-  if (!url || url.username || url.password || url.search || url.hash) return false
-  return url.protocol === 'https:' || isLoopbackProviderUrl(address)
+  if (!isSafeUrl(address)) return false
+  const { search, hash } = new URL(address)
+  return !search && !hash
 }
 
 const endpoint = z.string().max(2048).refine(isServiceAddress).transform(withoutTrailingSlashes)

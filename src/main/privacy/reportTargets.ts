@@ -1,6 +1,6 @@
 import type { LegalDocument, UsageReporting } from '@marnu/maker-shared/channels'
 import { isRecord, type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
-import { isLoopbackProviderUrl, parseProviderUrl } from '@marnu/model-providers/addresses'
+import { isSafeUrl } from '@marnu/model-providers/addresses'
 import { createLogger } from '../foundation/logger'
 
 // Where reports go: settings, since no service of the makers is part of the app. The start reads them, so this file needs
@@ -60,7 +60,7 @@ export function parseInjectedTarget(text: string): LogUploadTarget | null {
 function parseUsageTarget(text: string): UsageTarget | null {
   const given = parseJsonRecord(text)
   const { address, appId, publicKey, keyVersion, persistence = 'localStorage' } = trimmedTexts(given)
-  if (!address || !appId || !isSafeAddress(address)) return null
+  if (!address || !appId || !isSafeUrl(address)) return null
   return {
     address,
     appId,
@@ -79,13 +79,10 @@ function parseDocuments(text: string): readonly LegalDocument[] | null {
   const given = trimmedTexts(parseJsonRecord(text))
   const documents = (['privacyPolicy', 'termsOfUse'] as const).flatMap((kind) => {
     const address = given[kind]
-    return address && isSafeAddress(address) ? [{ kind, address }] : []
+    return address && isSafeUrl(address) ? [{ kind, address }] : []
   })
   return documents.length ? documents : null
 }
-
-const isSafeAddress = (address: string) =>
-  parseProviderUrl(address)?.protocol === 'https:' || isLoopbackProviderUrl(address)
 
 function trimmedTexts(given: JsonRecord | undefined): Readonly<Record<string, string>> {
   const entries = Object.entries(isRecord(given) ? given : {}).flatMap(([key, value]) =>

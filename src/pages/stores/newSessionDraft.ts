@@ -6,6 +6,7 @@ import {
   type StoredAgentKind,
   toStoredAgentKind,
 } from '@marnu/maker-shared/agentKinds'
+import { rulesOfMode } from '@marnu/maker-shared/permissionModes'
 import { ownerPreference } from './ownerPreference'
 
 export interface AgentSelection {
@@ -36,7 +37,7 @@ export interface NewMakerDraft {
 const DEFAULT_PERMISSION_MODE = 'ask'
 
 /** What was allowed for one task: the next one can be in a folder that others have filled. */
-const ALLOWED_ONCE = 'bypassPermissions'
+export const isAllowedOnce = (mode: string): boolean => rulesOfMode(mode).decides === 'nobody'
 
 const nothingChosen: AgentSelection = {
   model: '',
@@ -78,7 +79,7 @@ function readSelection(stored: unknown): AgentSelection | undefined {
     model,
     providerId: typeof providerId === 'string' ? providerId : null,
     permissionMode:
-      typeof permissionMode === 'string' && permissionMode !== ALLOWED_ONCE ? permissionMode : DEFAULT_PERMISSION_MODE,
+      typeof permissionMode === 'string' && !isAllowedOnce(permissionMode) ? permissionMode : DEFAULT_PERMISSION_MODE,
   }
 }
 
@@ -108,7 +109,7 @@ export function withAgentSelection(
   const vendor = toStoredAgentKind(agent)
   const last = selectionOf(draft, agent)
   const { permissionMode = last.permissionMode } = patch
-  const kept = permissionMode === ALLOWED_ONCE ? last.permissionMode : permissionMode
+  const kept = isAllowedOnce(permissionMode) ? last.permissionMode : permissionMode
   return {
     ...draft,
     lastByVendor: { ...draft.lastByVendor, [vendor]: { ...last, ...patch, permissionMode: kept } },

@@ -62,8 +62,8 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     const route = await findRoute(deps.modelRoute, login, { sessionId, workingDir, providerId, model, isTrusted })
     const findTools = async () => {
       const networkEnvironment = await deps.networkEnvironment?.()
-      const { sessionInstanceId, reviewMode } = start
-      const request = { sessionId, sessionInstanceId, workingDir, agentKind: 'claude-code' } as const
+      const { reviewMode } = start
+      const request = { sessionId, workingDir, agentKind: 'claude-code' } as const
       return { networkEnvironment, tools: reviewMode ? undefined : await deps.connectTools?.(request) }
     }
     const { networkEnvironment, tools } = await findTools().catch((error) => {

@@ -1,6 +1,6 @@
 import http from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
+import { listenOnLoopback } from '@marnu/host-files/loopback'
 import { isRecord, textOf } from '@marnu/maker-shared/records'
 import type { AppServerHost } from './appServer/appServerHost'
 import type { CodexThread } from './appServer/protocol'
@@ -17,8 +17,7 @@ export async function readFallbackInstructions(host: AppServerHost, cwd: string)
     })
     setTimeout(() => reject(new Error('Codex did not ask')), ASK_LIMIT_MS).unref()
   })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const { port } = server.address() as AddressInfo
+  const port = await listenOnLoopback(server)
   const provider = { name: 'Nobody', base_url: `http://127.0.0.1:${port}`, wire_api: 'responses' }
   const retries = { request_max_retries: 0, stream_max_retries: 0, supports_websockets: false }
   try {

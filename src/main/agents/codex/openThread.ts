@@ -26,7 +26,7 @@ import { findKeptFromReview } from './sandbox/reviewedFolders'
 import type { SubagentModel } from './subagentModels'
 import { CodexThread, type CodexThreadOptions, type OpenCodex } from './thread'
 import { isToldInstructions, markInstructions, toldInstructions } from './toldInstructions'
-import { type CodexSettings, turnPermissions } from './turnSettings'
+import { type CodexSettings, mapPermissionToCodex, turnPermissions } from './turnSettings'
 
 export interface OpenThreadDeps {
   readonly hosts: CodexHosts
@@ -89,10 +89,10 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
     guard?.release()
   }
   try {
-    const { sessionId, sessionInstanceId, workingDir, reviewMode } = start
+    const { sessionId, workingDir, reviewMode } = start
     // A review only reads. Tools could do more.
     if (!reviewMode) {
-      const caller = { sessionId, sessionInstanceId, workingDir, agentKind: 'codex' } as const
+      const caller = { sessionId, workingDir, agentKind: 'codex' } as const
       tools = await deps.connectTools?.(caller)
       guard = await (await deps.callGuard()).connect(caller, request.judgeCall)
     }
@@ -153,7 +153,9 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
 const hasUnguardedDirs = (
   { permissionMode, writableDirs }: CodexSettings,
   { guardedDirs }: Pick<Place, 'guardedDirs'>,
-) => ['acceptEdits', 'auto'].includes(permissionMode) && writableDirs.some((dir) => !guardedDirs.includes(dir))
+) =>
+  mapPermissionToCodex(permissionMode).sandbox === 'workspace-write' &&
+  writableDirs.some((dir) => !guardedDirs.includes(dir))
 
 async function requireLogin({ host }: HostLease, mayUse: boolean): Promise<void> {
   const { authMethod, requiresOpenaiAuth } = await readAuthStatus((method, params) => host.request(method, params))

@@ -1,4 +1,5 @@
 import type { InteractionDecision, PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
+import { rulesOfMode } from '@marnu/maker-shared/permissionModes'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { displayCommand } from '@marnu/maker-shared/toolCalls/shellWords'
 import { runsInterpreter } from '../../foundation/commandInterpreters'
@@ -228,7 +229,7 @@ async function askPermission(
   if (context.refusesAll()) return 'decline'
   const grants = grantsFor(request)
   const isGranted = grants.length > 0 && grants.every((grant) => context.grants.has(grant))
-  if (isGranted || context.mode() === 'bypassPermissions') return 'accept'
+  if (isGranted || rulesOfMode(context.mode()).decides === 'nobody') return 'accept'
   const session = context.describeSession()
   const decision = await askForPermission(context, request, { ...session, cwd: session.workingDir, ...call })
   if (decision.kind !== 'permission' || context.refusesAll()) return 'decline'

@@ -1,4 +1,4 @@
-import type { PermissionMode } from '@marnu/maker-shared/permissionModes'
+import { type PermissionMode, rulesOfMode } from '@marnu/maker-shared/permissionModes'
 import type { AgentStartOptions } from '../../engine/types'
 import { inSandbox } from './sandbox/profiles'
 
@@ -86,7 +86,7 @@ export function turnParams(settings: CodexSettings, { workingDir, choosesModels,
     if (turn.isReview || turn.toolsDisabled) return inSandbox('read', [workingDir, ...extraDirs, ...writableDirs])
     if (sandbox === 'read-only') return inSandbox('ask', [workingDir, ...extraDirs, ...writableDirs])
     const known = [workingDir, ...writableDirs.filter((dir) => guardedDirs.includes(dir))]
-    return inSandbox(permissionMode === 'auto' ? 'auto' : 'acceptEdits', known)
+    return inSandbox(rulesOfMode(permissionMode).decides === 'reviewer' ? 'auto' : 'acceptEdits', known)
   }
   return {
     approvalPolicy,

@@ -1,6 +1,8 @@
 import crypto from 'node:crypto'
 import http from 'node:http'
 import net, { type AddressInfo, type Socket } from 'node:net'
+import { listenOnLoopback } from '@marnu/host-files/loopback'
+import { isSameSecret } from '@marnu/host-files/sameSecret'
 import { errorText } from '../../foundation/errorCode'
 import {
   bareHost,
@@ -37,7 +39,7 @@ export function createNetworkBridge({ network, log, environment }: NetworkBridge
   const sockets = new Set<Socket>()
   /** Others on this computer reach the port as well, but not the way out. */
   const password = crypto.randomBytes(24).toString('base64url')
-  const login = Buffer.from(`Basic ${Buffer.from(`${USER}:${password}`).toString('base64')}`)
+  const login = `Basic ${Buffer.from(`${USER}:${password}`).toString('base64')}`
   let listening: Promise<http.Server> | undefined
 
   async function findProxy(url: string) {
@@ -50,10 +52,7 @@ export function createNetworkBridge({ network, log, environment }: NetworkBridge
     return proxy ? openTunnel(proxy, host, port) : connectDirectly(host, port)
   }
 
-  function hasLogin({ headers }: http.IncomingMessage): boolean {
-    const given = Buffer.from(headers['proxy-authorization'] ?? '')
-    return given.length === login.length && crypto.timingSafeEqual(given, login)
-  }
+  const hasLogin = ({ headers }: http.IncomingMessage) => isSameSecret(headers['proxy-authorization'] ?? '', login)
 
   async function serveTunnel(request: http.IncomingMessage, client: Socket, head: Buffer): Promise<void> {
     track(client)
@@ -82,18 +81,14 @@ export function createNetworkBridge({ network, log, environment }: NetworkBridge
     return socket.on('error', () => socket.destroy()).once('close', () => sockets.delete(socket))
   }
 
-  function listen(): Promise<http.Server> {
+  async function listen(): Promise<http.Server> {
     const server = http.createServer((_, response) => {
       response.writeHead(405, { 'content-type': 'text/plain', connection: 'close' }).end('CONNECT only\n')
     })
     server.on('connect', (request, client: Socket, head) => void serveTunnel(request, client, head))
-    return new Promise((resolve, reject) => {
-      server.on('error', (error) => {
-        log.warn('proxy bridge server error', { error: errorText(error) })
-        reject(error)
-      })
-      server.listen(0, '127.0.0.1', () => resolve(server.unref()))
-    })
+    server.on('error', (error) => log.warn('proxy bridge server error', { error: errorText(error) }))
+    await listenOnLoopback(server)
+    return server.unref()
   }
 
   async function findEnvironment(): Promise<Readonly<Record<string, string>>> {

@@ -1,8 +1,9 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { mkdir, readFile } from 'node:fs/promises'
 import type { IncomingHttpHeaders } from 'node:http'
 import path from 'node:path'
 import { replaceFileDurably } from '@marnu/host-files/durableFiles'
+import { isSameSecret } from '@marnu/host-files/sameSecret'
 
 /** Whoever has it steers the browser of the agents. */
 export interface BrowserControlAuth {
@@ -45,7 +46,5 @@ export function isAllowedIn(headers: IncomingHttpHeaders, auth: BrowserControlAu
 }
 
 function isSame(given: string | readonly string[] | undefined, wanted: string | undefined): boolean {
-  if (typeof given !== 'string' || !wanted) return false
-  const [a, b] = [Buffer.from(given), Buffer.from(wanted)]
-  return a.length === b.length && timingSafeEqual(a, b)
+  return typeof given === 'string' && !!wanted && isSameSecret(given, wanted)
 }

@@ -1,5 +1,6 @@
 import http from 'node:http'
 import { text } from 'node:stream/consumers'
+import { listenOnLoopback } from '@marnu/host-files/loopback'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
@@ -65,9 +66,7 @@ export async function startBrowserControlService({ env, dir, call, log }: Contro
       () => response.destroy(), // whoever asked has gone
     )
   })
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject).listen(port, '127.0.0.1', resolve)
-  })
+  await listenOnLoopback(server, port)
   log.info('Browser control service ready', { port })
   return {
     close() {

@@ -1,6 +1,7 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import http from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { listenOnLoopback } from '@marnu/host-files/loopback'
+import { isSameSecret } from '@marnu/host-files/sameSecret'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { WebSocketServer } from 'ws'
 import type { DevToolsMessage, DevToolsPipe, PipeMember } from './devtoolsPipe'
@@ -20,7 +21,7 @@ export async function openRelay(pipe: DevToolsPipe): Promise<Relay> {
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 256 * 1024 * 1024 })
   const server = http.createServer((_, response) => void response.writeHead(404).end())
   server.on('upgrade', (request, socket, head) => {
-    if (request.headers.origin !== undefined || !isSame(request.url ?? '', path)) return void socket.destroy()
+    if (request.headers.origin !== undefined || !isSameSecret(request.url ?? '', path)) return void socket.destroy()
     sockets.handleUpgrade(request, socket, head, (accepted) => {
       const early: DevToolsMessage[] = []
       let member: PipeMember | undefined
@@ -43,19 +44,12 @@ export async function openRelay(pipe: DevToolsPipe): Promise<Relay> {
         )
     })
   })
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject).listen(0, '127.0.0.1', resolve)
-  })
+  const port = await listenOnLoopback(server)
   return {
-    address: `ws://127.0.0.1:${(server.address() as AddressInfo).port}${path}`,
+    address: `ws://127.0.0.1:${port}${path}`,
     close() {
       for (const socket of sockets.clients) socket.terminate()
       server.close()
     },
   }
-}
-
-function isSame(text: string, secret: string): boolean {
-  const [given, wanted] = [Buffer.from(text), Buffer.from(secret)]
-  return given.length === wanted.length && timingSafeEqual(given, wanted)
 }

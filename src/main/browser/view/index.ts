@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import http from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { listenOnLoopback } from '@marnu/host-files/loopback'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { BrowserContext, Page } from 'playwright-core'
 import { WebSocketServer } from 'ws'
@@ -45,9 +45,7 @@ export function createViews() {
         page.attach(viewer).catch(() => viewer.close(4404)) // it has closed
       })
     })
-    return new Promise((resolve) => {
-      server.listen(0, '127.0.0.1', () => resolve((server.address() as AddressInfo).port))
-    })
+    return listenOnLoopback(server)
   }
 
   const devtoolsOf = async (context: BrowserContext) => {

@@ -1,6 +1,6 @@
 import type { LoginMethod } from '@marnu/maker-shared/channels'
 import { ACCOUNT_REALMS } from '@marnu/maker-shared/channels'
-import { isLoopbackProviderUrl } from '@marnu/model-providers/addresses'
+import { isSafeUrl } from '@marnu/model-providers/addresses'
 import * as z from 'zod'
 
 // What the account service answers. All of it is read here, and nothing else of it reaches the app.
@@ -17,7 +17,7 @@ const lineOrNull = line.nullish().transform((text) => text?.trim() || null)
 const picture = z
   .string()
   .max(2048)
-  .refine((text) => (URL.canParse(text) && new URL(text).protocol === 'https:') || isLoopbackProviderUrl(text))
+  .refine(isSafeUrl)
   .nullish()
   .catch(null)
   .transform((text) => text ?? null)

@@ -1,5 +1,6 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import { narrowest, rightsOfMode, type TurnRights } from '@marnu/maker-shared/authority'
+import { rulesOfMode } from '@marnu/maker-shared/permissionModes'
 import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import type { Logger } from '../../foundation/types'
 import { type AgentSessionHandle, NotSupportedError } from '../types'
@@ -117,7 +118,7 @@ export class SessionModes {
         fromMode,
         toMode: mode,
         generation: state.generation,
-        ...(mode === 'bypassPermissions' && fromMode !== mode && { widenedToBypass: true }),
+        ...(rulesOfMode(mode).decides === 'nobody' && fromMode !== mode && { widenedToBypass: true }),
       })
       return state
     })

@@ -1,7 +1,7 @@
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
-import { readBounded, readBoundedText } from '../../foundation/boundedText'
+import { readBoundedBytes, readBoundedText } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
 import { type Credentials, createBot, type Link } from '../bot'
 import { createRecentIds } from '../recentIds'
@@ -161,7 +161,7 @@ export function createDingTalkConnector(host: ImHost, events: ImEvents): ImConne
     if (!/^https:/.test(url)) throw new Error('it has no safe address')
     const response = await network.fetch(url, { signal: AbortSignal.any([lifetime, AbortSignal.timeout(REQUEST_MS)]) })
     if (!response.ok) throw new Error(`DingTalk answers ${response.status}`)
-    const buffer = await readBounded(response, MAX_IMAGE_BYTES, () => new Error('it is too large'))
+    const buffer = await readBoundedBytes(response, MAX_IMAGE_BYTES, () => new Error('it is too large'))
     const mimeType = response.headers.get('content-type')?.split(';')[0] || 'image/jpeg'
     return files.stage({ fileName: `picture-${index + 1}.jpg`, buffer, mimeType })
   }

@@ -2,7 +2,7 @@ import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
-import { readBounded } from '../../foundation/boundedText'
+import { readBoundedBytes } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
 import { type Credentials, createBot, type Link } from '../bot'
 import { keepUp } from '../socket'
@@ -113,7 +113,7 @@ export function createDiscordConnector(host: ImHost, events: ImEvents): ImConnec
         if (size > MAX_INBOUND_BYTES) throw new Error('too large')
         const response = await network.fetch(url, { signal: AbortSignal.timeout(DOWNLOAD_MS) })
         if (!response.ok) throw new Error(`Discord answers ${response.status}`)
-        const buffer = await readBounded(response, MAX_INBOUND_BYTES, () => new Error('too large'))
+        const buffer = await readBoundedBytes(response, MAX_INBOUND_BYTES, () => new Error('too large'))
         staged.push(
           await files.stage({
             fileName: filename,

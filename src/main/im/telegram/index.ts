@@ -3,7 +3,7 @@ import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
-import { readBounded } from '../../foundation/boundedText'
+import { readBoundedBytes } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
 import { type Credentials, createBot, type Link } from '../bot'
 import { growingMessage } from '../streaming'
@@ -157,7 +157,7 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
         const { file_path } = await call<{ readonly file_path?: string }>('getFile', { file_id: file.file_id })
         const response = file_path === undefined ? undefined : await api?.file(file_path, signal)
         if (!response?.ok) throw new Error('Telegram no longer has it')
-        const buffer = await readBounded(response, MAX_INBOUND_BYTES, () => new Error('it is too large'))
+        const buffer = await readBoundedBytes(response, MAX_INBOUND_BYTES, () => new Error('it is too large'))
         attachments.push(
           await files.stage({ fileName: file.file_name, buffer, ...(file.mime_type && { mimeType: file.mime_type }) }),
         )

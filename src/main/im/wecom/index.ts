@@ -4,7 +4,7 @@ import path from 'node:path'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { isRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
-import { readBounded } from '../../foundation/boundedText'
+import { readBoundedBytes } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
 import { type Credentials, createBot, type Link } from '../bot'
 import { createRecentIds } from '../recentIds'
@@ -176,7 +176,7 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
     if (!/^https:/.test(url)) throw new Error('it has no safe address')
     const response = await network.fetch(url, { signal: AbortSignal.timeout(60_000) })
     if (!response.ok) throw new Error(`WeCom answers ${response.status}`)
-    const bytes = await readBounded(response, MAX_MEDIA_BYTES, () => new Error('it is too large'))
+    const bytes = await readBoundedBytes(response, MAX_MEDIA_BYTES, () => new Error('it is too large'))
     const buffer = typeof media.aeskey === 'string' ? decipher(bytes, media.aeskey) : bytes
     const mimeType = mimeTypeOf(buffer)
     return files.stage({ fileName, buffer, ...(mimeType && { mimeType }) })

@@ -1,9 +1,7 @@
 import { isRecord, type JsonRecord, parseJson, textOf } from '@marnu/maker-shared/records'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
-import { readBounded } from '../../foundation/boundedText'
+import { readBoundedText } from '../../foundation/boundedText'
 import { MAX_TOLD_CHARS } from './limits'
-
-export { readBounded }
 
 /** Nothing comes of the order. The message is for the agent. */
 export class MediaFailure extends Error {
@@ -100,5 +98,5 @@ export async function readResponseText(response: Response, service: ImageService
   if (limit === undefined) return response.text()
   const told = `response exceeds ${limit} byte limit`
   const tooLong = () => new GatewayImageError({ ...service, status: response.status, told, body: '' })
-  return (await readBounded(response, limit, tooLong)).toString('utf8')
+  return readBoundedText(response, limit, tooLong)
 }

@@ -1,6 +1,7 @@
 import { parseJson } from '@marnu/maker-shared/records'
+import { readBoundedText } from '../../foundation/boundedText'
 import { detectChatgptBridgeAuthInvalidationReason } from '../../providers'
-import { codeOf, MediaFailure, parseResponse, readBounded, shortWords, toldReason } from './answers'
+import { codeOf, MediaFailure, parseResponse, shortWords, toldReason } from './answers'
 import { ask, type Connection } from './connection'
 import { IMAGE_LIMIT_MS, MAX_IMAGE_ANSWER_BYTES, MAX_STATUS_BYTES } from './limits'
 import { bytesOf, dataUrlOf, imageFields } from './openaiImages'
@@ -20,7 +21,7 @@ export async function makeCodexImage(connection: Connection, model: string, wish
 
 async function httpError(response: Response): Promise<MediaFailure> {
   const { status } = response
-  const body = (await readBounded(response, MAX_STATUS_BYTES, () => new Error('too long')).catch(() => '')).toString()
+  const body = await readBoundedText(response, MAX_STATUS_BYTES).catch(() => '')
   const told = toldReason(parseJson(body)) ?? (shortWords(body) || '未知错误')
   const message = `Codex 图像请求失败(HTTP ${status}):${told}`
   const endsLogin = detectChatgptBridgeAuthInvalidationReason(status, body) !== null

@@ -1,7 +1,8 @@
 import { hostMatches, isLoopbackProviderUrl, parseProviderUrl } from '@marnu/model-providers/addresses'
 import type { HeaderMap } from '../../accounts/types'
+import { readBoundedBytes } from '../../foundation/boundedText'
 import { timeLimit } from '../../foundation/timeLimit'
-import { MediaFailure, readBounded } from './answers'
+import { MediaFailure } from './answers'
 import { DOWNLOAD_LIMIT_MS } from './limits'
 
 /** The way to a service, with what opens it. */
@@ -98,5 +99,5 @@ export async function download(
     const message = `the file can't be fetched (HTTP ${status})`
     throw isPassing(status) ? new Error(message) : new MediaFailure(message)
   }
-  return readBounded(response, limit, () => new MediaFailure(words.tooLong(limit)))
+  return readBoundedBytes(response, limit, () => new MediaFailure(words.tooLong(limit)))
 }

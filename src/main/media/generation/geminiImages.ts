@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord, parseJson, recordOf, textOf } from '@marnu/maker-shared/records'
-import { codeOf, MediaFailure, readBounded, shortWords, toldReason } from './answers'
+import { readBoundedText } from '../../foundation/boundedText'
+import { codeOf, MediaFailure, shortWords, toldReason } from './answers'
 import { ask, type Connection } from './connection'
 import { IMAGE_LIMIT_MS, MAX_IMAGE_ANSWER_BYTES } from './limits'
 import type { MediaWish } from './types'
@@ -21,7 +22,7 @@ export async function makeGeminiImage(connection: Connection, model: string, wis
   const path = `/models/${encodeURIComponent(model)}:generateContent`
   const response = await ask(connection, path, { body, limitMs: IMAGE_LIMIT_MS })
   const tooLong = () => new MediaFailure(`response exceeds ${MAX_IMAGE_ANSWER_BYTES} byte limit`)
-  const text = (await readBounded(response, MAX_IMAGE_ANSWER_BYTES, tooLong)).toString('utf8')
+  const text = await readBoundedText(response, MAX_IMAGE_ANSWER_BYTES, tooLong)
   if (!response.ok) throw humanizeGeminiHttpError(response.status, text, model)
   return extractImage(recordOf(parseJson(text)), model)
 }

@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord, parseJson, textOf } from '@marnu/maker-shared/records'
-import { codeOf, MediaFailure, readBounded, shortWords, toldReason } from './answers'
+import { readBoundedText } from '../../foundation/boundedText'
+import { codeOf, MediaFailure, shortWords, toldReason } from './answers'
 import { ask, type Connection, download, isPassing, pathPart } from './connection'
 import { MAX_FILM_BYTES, MAX_STATUS_BYTES, REQUEST_LIMIT_MS } from './limits'
 import { dataUrlOf } from './openaiImages'
@@ -48,7 +49,7 @@ export async function fetchXaiVideo(connection: Connection, id: string): Promise
 
 async function readAnswer(response: Response): Promise<JsonRecord> {
   const tooLong = () => new MediaFailure(`response exceeds ${MAX_STATUS_BYTES} byte limit`)
-  const text = (await readBounded(response, MAX_STATUS_BYTES, tooLong)).toString('utf8')
+  const text = await readBoundedText(response, MAX_STATUS_BYTES, tooLong)
   const answer = parseJson(text)
   return isRecord(answer) ? answer : { message: text.slice(0, 200) }
 }

@@ -1,5 +1,6 @@
 import fs from 'node:fs/promises'
 import { resolveCatalogUrl } from '@marnu/model-providers/catalogAddress'
+import { readBoundedText } from '../../foundation/boundedText'
 import { timeLimit } from '../../foundation/timeLimit'
 import { DEFAULT_REMOTE_CATALOG_BUDGET_MS, MAX_CATALOG_BYTES } from './limits'
 
@@ -39,23 +40,11 @@ export async function fetchText(
     const signal = AbortSignal.any([timeout, stopped, aborter.signal])
     const response = await fetch(url, { headers: { 'Cache-Control': 'no-cache' }, signal })
     if (response.status !== 200) throw new Error(`catalog fetch HTTP ${response.status}`)
-    return await readBounded(response)
+    return await readBoundedText(response, MAX_CATALOG_BYTES)
   } catch (error) {
     if (timeout.aborted) throw new Error(`catalog fetch timeout: ${url}`)
     throw error
   } finally {
     aborter.abort()
   }
-}
-
-async function readBounded(response: Response): Promise<string> {
-  const decoder = new TextDecoder()
-  let text = ''
-  let size = 0
-  for await (const chunk of response.body ?? []) {
-    size += chunk.byteLength
-    if (size > MAX_CATALOG_BYTES) throw new Error(`catalog is larger than ${MAX_CATALOG_BYTES} bytes`)
-    text += decoder.decode(chunk, { stream: true })
-  }
-  return text + decoder.decode()
 }

@@ -1,5 +1,7 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import http from 'node:http'
+import { listenOnLoopback } from '@marnu/host-files/loopback'
+import { isSameSecret } from '@marnu/host-files/sameSecret'
 import { createLogger } from '../../foundation/logger'
 import { listenOnFetchSafeLoopbackPort } from '../../foundation/loopbackPort'
 
@@ -30,7 +32,7 @@ export async function awaitCode(signal: AbortSignal, fixed?: FixedWayBack): Prom
   const server = http.createServer()
   const log = createLogger('providers')
   const port = fixed
-    ? await listenAt(server, fixed.port)
+    ? await listenOnLoopback(server, fixed.port)
     : await listenOnFetchSafeLoopbackPort(server, { host: HOST, log, name: 'login' })
   const code = new Promise<string>((resolve, reject) => {
     const giveUp = () => reject(new Error('the login was not finished in time'))
@@ -40,7 +42,7 @@ export async function awaitCode(signal: AbortSignal, fixed?: FixedWayBack): Prom
     server.on('request', ({ url = '/' }, response) => {
       const [pathname, query] = url.split('?', 2)
       const given = new URLSearchParams(query)
-      const isOurs = pathname === path && (!fixed || isSame(given.get('state') ?? '', fixed.state))
+      const isOurs = pathname === path && (!fixed || isSameSecret(given.get('state') ?? '', fixed.state))
       const tell = (status: number, text: string) =>
         response.writeHead(status, { 'content-type': 'text/html', connection: 'close' }).end(page(text))
       const found = given.get('code')
@@ -63,18 +65,4 @@ export async function awaitCode(signal: AbortSignal, fixed?: FixedWayBack): Prom
       server.closeIdleConnections()
     },
   }
-}
-
-function isSame(given: string, expected: string): boolean {
-  const [one, other] = [Buffer.from(given), Buffer.from(expected)]
-  return one.length === other.length && timingSafeEqual(one, other)
-}
-
-function listenAt(server: http.Server, port: number): Promise<number> {
-  return new Promise((resolve, reject) => {
-    server.once('error', reject).listen(port, HOST, () => {
-      server.off('error', reject)
-      resolve(port)
-    })
-  })
 }

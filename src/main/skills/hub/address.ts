@@ -1,11 +1,10 @@
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import { isLoopbackProviderUrl } from '@marnu/model-providers/addresses'
+import { isSafeUrl } from '@marnu/model-providers/addresses'
 
 /** The address of a hub as it is stored. Skills are programs in a way: who could change them on their way would run them. */
 export function parseHubAddress(text: string): string {
   const url = URL.canParse(text) ? new URL(text) : undefined
-  const isSafe = url?.protocol === 'https:' || isLoopbackProviderUrl(text)
-  if (!url || !isSafe || url.username || url.password || url.search || url.hash) {
+  if (!url || !isSafeUrl(text) || url.search || url.hash) {
     return throwIpcError('INVALID_PARAMS', 'the address of a hub begins with https:// and holds no login')
   }
   return url.href.replace(/(?<!\/)\/+$/, '')

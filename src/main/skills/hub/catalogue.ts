@@ -14,6 +14,7 @@ import {
 import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { isSkillName } from '@marnu/maker-shared/skillNames'
 import * as z from 'zod'
+import { readBoundedText } from '../../foundation/boundedText'
 import { SkillError } from '../refusal'
 import { reviewOf } from './skillReview'
 
@@ -195,7 +196,7 @@ export class HubCatalogue {
       // What it says decides what is installed, so nobody else may say it.
       redirect: 'error',
     })
-    const read = async () => Buffer.concat(await readBounded(response, MAX_ANSWER_BYTES)).toString('utf8')
+    const read = () => readBoundedText(response, MAX_ANSWER_BYTES, () => new SkillError('too-large'))
     if (response.ok) {
       const text = await read()
       return text ? JSON.parse(text) : undefined
@@ -210,17 +211,6 @@ export class HubCatalogue {
 
 const pathOf = (name: string, scope: HubScope, what = '') =>
   `skills/${encodeURIComponent(name)}${what}?${new URLSearchParams({ scope })}`
-
-export async function readBounded(response: Response, limit: number): Promise<readonly Uint8Array[]> {
-  const chunks: Uint8Array[] = []
-  let size = 0
-  for await (const chunk of response.body ?? []) {
-    size += chunk.byteLength
-    if (size > limit) throw new SkillError('too-large')
-    chunks.push(chunk)
-  }
-  return chunks
-}
 
 /** As the types of the app have it: what is missing has no key. */
 function withoutMissing<T extends object>(value: T) {

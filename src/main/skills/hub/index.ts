@@ -15,6 +15,7 @@ import {
 import { IpcError } from '@marnu/maker-shared/ipcErrors'
 import { textOf } from '@marnu/maker-shared/records'
 import { requireBoolean, requireEnum, requireObject, requireString } from '../../foundation/arguments'
+import { readBoundedBytes } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
 import type { KeptSkills } from '../kept'
 import { previewOf, readPackage } from '../package'
@@ -22,7 +23,7 @@ import { refusalOf, SkillError } from '../refusal'
 import { MAX_BYTES, type SkillFile } from '../skillFiles'
 import type { SkillPlaces } from '../skillPlaces'
 import type { HubOrigin } from '../skillRecords'
-import { HubCatalogue, type HubInfo, readBounded } from './catalogue'
+import { HubCatalogue, type HubInfo } from './catalogue'
 import { createHubSettings, type HubSettingsOptions } from './hubSettings'
 import { isLater, preparePublishing, publishSkill, requirePublishRequest } from './publishing'
 
@@ -73,7 +74,7 @@ export function createSkillHub(options: SkillHubOptions) {
     if (!downloads.has(sha256) || !existsSync(file)) {
       const response = await hub.download(url)
       if (!response.ok) throw new Error(`the archive of ${skill.name} answers HTTP ${response.status}`)
-      const bytes = Buffer.concat(await readBounded(response, MAX_BYTES))
+      const bytes = await readBoundedBytes(response, MAX_BYTES, () => new SkillError('too-large'))
       if (createHash('sha256').update(bytes).digest('hex') !== sha256) throw new SkillError('altered')
       await fs.mkdir(places.downloads, { recursive: true })
       await fs.writeFile(file, bytes)

@@ -5,8 +5,9 @@ import { type Android, type AndroidCaller, AndroidDriverError, KEY_NAMES } from 
 import { errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import {
-  type ActPermissionDeps,
-  createActPermission,
+  type ConsentDeps,
+  type ConsentReview,
+  createToolConsent,
   dataPayload,
   errorPayload,
   logToolResultErrorCode,
@@ -15,10 +16,10 @@ import {
 } from '../framework'
 import { stateResult } from './stateResult'
 
-/** From the least to the most. */
 const ACTS = ['android_press', 'android_type', 'android_swipe', 'android_launch'] as const
 
-export interface AndroidToolsOptions extends Omit<ActPermissionDeps<never>, 'deeds'> {
+export interface AndroidToolsOptions extends ConsentReview {
+  readonly consent: ConsentDeps
   readonly android: () => Promise<Android>
   readonly loadCodec: () => Promise<ImageCodec | undefined>
 }
@@ -32,9 +33,9 @@ const device_serial = z
 const point = z.object({ x: z.number().min(0).max(20_000), y: z.number().min(0).max(20_000) })
 
 /** The tools by which agents see and use a phone. Looking is free; what acts follows the session's rights. */
-export function createAndroidTools({ android, loadCodec, ...permission }: AndroidToolsOptions): ToolServer {
+export function createAndroidTools({ android, loadCodec, consent, ...reviewer }: AndroidToolsOptions): ToolServer {
   const logger = createLogger('tools/android')
-  const askToAct = createActPermission({ ...permission, deeds: ACTS })
+  const askToAct = createToolConsent(consent, { reviewer })
   return {
     name: NAME,
     isTrusted: true,
@@ -52,9 +53,9 @@ export function createAndroidTools({ android, loadCodec, ...permission }: Androi
         const run = async (args: z.infer<z.ZodObject<Shape>>, { signal }: { signal: AbortSignal }) => {
           if (!sessionId)
             return errorPayload('NO_SESSION_CONTEXT', 'It is not known in which conversation this would be.')
-          const refusal = deed && (await askToAct(caller, { deeds: [deed], input: args }, signal))
+          const refusal = deed && (await askToAct(caller, { toolName: deed, input: args }, signal))
           const result = refusal
-            ? errorPayload('PERMISSION_DENIED', refusal)
+            ? errorPayload(refusal.code, refusal.message)
             : await android()
                 .then((phone) => work(args, phone, { sessionId }))
                 .catch(explain)

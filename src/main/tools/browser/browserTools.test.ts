@@ -76,7 +76,7 @@ test.each<[string, Scene, asked: number, done: boolean]>([
   ['may only talk', { mode: 'bypassPermissions', rights: { trust: 'others', reach: 'words' } }, 0, false],
 ])('a click follows the rights of a session that %s', async (_, scene, asked, isDone) => {
   const { use, ask, done } = await open(scene)
-  expect(await use('act', click)).toContain(isDone ? '"ok":true' : 'PERMISSION_DENIED')
+  expect(await use('act', click)).toContain(isDone ? '"ok":true' : 'errorCode')
   expect([ask.mock.calls.length, done.length]).toEqual([asked, isDone ? 1 : 0])
   if (asked)
     expect(ask).toHaveBeenCalledWith('s', expect.objectContaining({ input: { page: 'http://a.test/', kind: 'click' } }))

@@ -4,8 +4,9 @@ import * as z from 'zod'
 import type { BrowserBackend, BrowserRecipes, BrowserRuntimeRequest, BrowserRuntimeResult } from '../../browser/types'
 import { createLogger } from '../../foundation/logger'
 import {
-  type ActPermissionDeps,
-  createActPermission,
+  type ConsentDeps,
+  type ConsentReview,
+  createToolConsent,
   errorPayload,
   logToolResultErrorCode,
   type ToolCaller,
@@ -31,7 +32,8 @@ import { resultContent } from './resultContent'
 const DEEDS = ['browser_act', 'browser_recipe_save', 'browser_environment', 'browser_files', 'browser_script'] as const
 type BrowserDeed = (typeof DEEDS)[number]
 
-export interface BrowserToolsOptions extends Omit<ActPermissionDeps<BrowserDeed>, 'deeds'> {
+export interface BrowserToolsOptions extends ConsentReview {
+  readonly consent: ConsentDeps
   readonly browser: () => Promise<Pick<BrowserBackend, 'call' | 'kind'>>
   readonly recipes: BrowserRecipes
 }
@@ -71,11 +73,11 @@ interface WorkTool<Shape extends z.ZodRawShape> extends ToolBase<Shape> {
 }
 
 /** The tools by which agents use the pages beside their conversation. Looking is free; what acts follows the session's rights. */
-export function createBrowserTools({ browser, recipes, ...permission }: BrowserToolsOptions): ToolServer {
+export function createBrowserTools({ browser, recipes, consent, ...reviewer }: BrowserToolsOptions): ToolServer {
   const logger = createLogger('tools/browser')
-  const handOverInput = createInputHandoff({ browser, questions: permission.consent.questions })
-  const askToAct = createActPermission({ ...permission, deeds: DEEDS })
-  const { rightsOf } = permission.consent
+  const handOverInput = createInputHandoff({ browser, questions: consent.questions })
+  const askToAct = createToolConsent(consent, { reviewer })
+  const { rightsOf } = consent
 
   async function ask(request: BrowserRuntimeRequest, { sessionId = '', workingDir }: ToolCaller) {
     return (await browser()).call(request, { sessionId, workingDir })
@@ -117,8 +119,11 @@ export function createBrowserTools({ browser, recipes, ...permission }: BrowserT
             return errorPayload('PERMISSION_DENIED', 'Tools are turned off for this answer.')
           }
           const refuse: Call['refuse'] = async (deeds, input) => {
-            const refusal = await askToAct(caller, { deeds, input }, signal)
-            return refusal === undefined ? undefined : errorPayload('PERMISSION_DENIED', refusal)
+            // One question for all of it, named after what goes furthest.
+            const toolName = DEEDS.findLast((deed) => deeds.includes(deed)) ?? DEEDS[0]
+            const rules = deeds.map((deed) => ({ toolName: deed }))
+            const refusal = await askToAct(caller, { toolName, input, rules }, signal)
+            return refusal && errorPayload(refusal.code, refusal.message)
           }
           if ('work' in tool) return tool.work(args, { signal, refuse, ask: (request) => ask(request, caller) })
           const deeds = tool.deeds?.(args) ?? []

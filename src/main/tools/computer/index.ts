@@ -8,7 +8,6 @@ import { errorCode, errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import {
   type ConsentDeps,
-  createActConsent,
   createToolConsent,
   logToolResultErrorCode,
   resolvePathInsideRoot,
@@ -59,7 +58,7 @@ const HIDDEN_ADVICE = /run_steps|run_script|delivery_mode|browser_/
 /** The tools by which agents use other programs. Looking is free; what acts follows the session's rights. */
 export function createComputerTools({ computer, consent: deps }: ComputerToolsOptions): ComputerTools {
   const logger = createLogger('tools/computer')
-  const mayAct = createActConsent(createToolConsent(deps))
+  const askToAct = createToolConsent(deps)
   const snapshots = new WindowSnapshots()
   const inOrder = createKeyedQueue()
   /** Where a conversation writes down what it does. */
@@ -149,11 +148,11 @@ export function createComputerTools({ computer, consent: deps }: ComputerToolsOp
       if (tool === 'replay_trajectory') {
         const actions = await readRecorded(args)
         const steps = actions.map((action) => `${action.tool} ${JSON.stringify(action.args)}`)
-        return { toolName, input: { ...args, steps }, isOnce: true }
+        return { toolName, input: { ...args, steps }, rules: [] }
       }
       const { program, shown } = windows.describe(args)
       const scope = tool === 'launch_app' ? String(args.name) : program
-      return { toolName, input: shown, ...(scope && { scope }) }
+      return { toolName, input: shown, rules: [{ toolName, ...(scope && { ruleContent: scope }) }] }
     }
 
     return {
@@ -181,9 +180,8 @@ export function createComputerTools({ computer, consent: deps }: ComputerToolsOp
     if (conflict) return compatibilityAliasConflictError(tool, inputShape, conflict)
     const calls = createCalls(access, { ...caller, sessionId }, signal)
     try {
-      if (acts && !(await mayAct(caller, await calls.describeAct(tool, args), signal))) {
-        return failure('PERMISSION_DENIED', 'The user refused this.')
-      }
+      const refusal = acts && (await askToAct(caller, await calls.describeAct(tool, args), signal))
+      if (refusal) return failure(refusal.code, refusal.message)
       if (acts && typeof args.pid === 'number' && (await access.isSecureTarget({ pid: args.pid }))) {
         return failure('SECURE_INPUT', 'A password is typed there. Ask the user to type it.')
       }

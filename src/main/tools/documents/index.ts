@@ -3,7 +3,6 @@ import type { Shell } from '../../../shell/types'
 import { createLogger } from '../../foundation/logger'
 import {
   type ConsentDeps,
-  createToolConsent,
   describeTool,
   errorPayload,
   logToolResultErrorCode,
@@ -45,7 +44,7 @@ export function createDocumentTools(options: DocumentToolsOptions): ToolServer {
   const takeBuildTurn = createTurns(MAX_BUILDS)
   /** Builds take minutes, and no read waits for them. */
   const takeReadTurn = createTurns(MAX_READS)
-  const mayWrite = createWriteConsent(NAME, createToolConsent(options.consent))
+  const mayWrite = createWriteConsent(NAME, options.consent)
 
   async function call(tool: string, args: unknown, caller: ToolCaller, signal: AbortSignal) {
     const work = async () => {

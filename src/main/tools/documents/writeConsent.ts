@@ -1,5 +1,5 @@
 import { isRecord, textOf } from '@marnu/maker-shared/records'
-import type { ToolCaller, ToolConsent } from '../framework'
+import { type ConsentDeps, createToolConsent, type ToolCaller } from '../framework'
 import { DocsPathError } from './documentErrors'
 import { prepareOutputPath, resolveSessionRoot } from './documentPaths'
 
@@ -7,31 +7,16 @@ import { prepareOutputPath, resolveSessionRoot } from './documentPaths'
 const MAX_SHOWN_CHARS = 20_000
 
 /** Asks before a document is written where the agent's own tool for files would. */
-export function createWriteConsent(server: string, { rightsOf, ask }: ToolConsent) {
-  /** Who may write without being asked again: a life of the session's process. */
-  const granted = new Set<string>()
+export function createWriteConsent(server: string, deps: ConsentDeps) {
+  const askToWrite = createToolConsent(deps, { isEdit: true })
   return async (caller: ToolCaller, args: unknown, signal: AbortSignal): Promise<void> => {
     const { path: file, overwrite, ...parts } = isRecord(args) ? args : {}
     // First: nobody is asked about what can't be done.
     const target = await prepareOutputPath(resolveSessionRoot(caller), textOf(file) ?? '', overwrite === true)
-    const { mode, isPlanning } = await rightsOf(caller)
-    if (isPlanning) {
-      const hint = 'You are planning: files are not changed before the user has approved the plan.'
-      throw new DocsPathError('PLANNING', 'The session is planning.', hint)
-    }
-    const life = `${caller.sessionId} ${caller.sessionInstanceId}`
-    if ((mode !== undefined && mode !== 'ask') || granted.has(life)) return
-    const question = {
-      toolName: 'Write',
-      input: { file_path: target, content: shownContent(parts) },
-      suggestions: [
-        { type: 'addRules', rules: [{ toolName: server }], behavior: 'allow', destination: 'session' } as const,
-      ],
-    }
-    const answer = await ask(caller, question, signal)
-    if (answer === 'always') granted.add(life)
-    if (answer !== 'refused') return
-    throw new DocsPathError('PERMISSION_DENIED', 'The user refused this.', 'The user does not want this file written.')
+    const input = { file_path: target, content: shownContent(parts) }
+    const refusal = await askToWrite(caller, { toolName: 'Write', input, rules: [{ toolName: server }] }, signal)
+    if (refusal)
+      throw new DocsPathError(refusal.code, refusal.message, 'Nothing is written. Do not try it in another way.')
   }
 }
 

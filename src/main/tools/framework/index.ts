@@ -1,7 +1,5 @@
-export { createActConsent } from './actConsent'
-export { type ActPermissionDeps, createActPermission } from './actPermission'
 export type { ReadTurnRights } from './authority'
-export { type ConsentDeps, createToolConsent, type ToolConsent } from './consent'
+export { type ConsentDeps, type ConsentReview, createToolConsent, type Refusal, type ToolConsent } from './consent'
 export { createListedServer } from './listedServer'
 export { PathBoundaryError, resolvePathInsideRoot } from './pathBoundary'
 export type { PassedToolServer, ToolServer } from './toolEntries'

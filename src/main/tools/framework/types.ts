@@ -6,8 +6,6 @@ import type * as z from 'zod'
 /** What a tool knows of the session that calls it. It is read for each call, never kept. */
 export interface ToolCaller {
   readonly sessionId?: string
-  /** One life of the session's process. */
-  readonly sessionInstanceId?: string
   readonly agentKind: AgentKind
   readonly workingDir: string
   /** It works for the session's own agent. */

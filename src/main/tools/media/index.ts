@@ -6,6 +6,7 @@ import { createLogger } from '../../foundation/logger'
 import type { MediaFiles, MediaGeneration, MediaModel, MediaWish } from '../../media/types'
 import {
   type ConsentDeps,
+  createToolConsent,
   errorPayload,
   logToolResultErrorCode,
   okPayload,
@@ -15,7 +16,6 @@ import {
 } from '../framework'
 import { readReferencePicture } from './referencePictures'
 import { refuse } from './refusal'
-import { createSpendingConsent } from './spendingConsent'
 
 export interface MediaToolsOptions {
   readonly generation: Pick<
@@ -73,7 +73,7 @@ interface Order {
 /** The tools by which agents make pictures and films with the user's own providers. */
 export function createMediaTools({ generation, files, consent }: MediaToolsOptions): ToolServer {
   const logger = createLogger('tools/media')
-  const maySpend = createSpendingConsent(consent)
+  const askToSpend = createToolConsent(consent)
 
   function chooseModel({ kind, model: wanted, pictures }: Order): MediaModel {
     const { standard } = generation.getMediaPreferenceConfig(mediaCapabilityOf(kind, pictures))
@@ -95,9 +95,10 @@ export function createMediaTools({ generation, files, consent }: MediaToolsOptio
       ...Object.fromEntries(Object.entries(details).filter(([, value]) => value !== undefined)),
       ...(order.pictures.length && { pictures: order.pictures }),
     }
-    const outcome = await generation.order({ sessionId, model, wish: { ...wish, pictures }, variant }, () =>
-      maySpend(caller, { toolName, input }, signal),
-    )
+    const outcome = await generation.order({ sessionId, model, wish: { ...wish, pictures }, variant }, async () => {
+      const refusal = await askToSpend(caller, { toolName, input }, signal)
+      if (refusal) throw refuse(refusal.code, refusal.message)
+    })
     // Whoever has gone asks again, and then gets this.
     if (!signal.aborted) await generation.noteTold(outcome.id)
     if (!outcome.ok && outcome.isPostponed) {

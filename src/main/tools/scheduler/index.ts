@@ -43,7 +43,7 @@ const cycle = {
 /** The tools by which agents read and manage the schedules of the user. */
 export function createSchedulerTools({ schedules, ...consentDeps }: SchedulerToolsOptions): ToolServer {
   const { captureOwner, rightsOf } = consentDeps
-  const consent = createToolConsent(consentDeps)
+  const askToStore = createToolConsent(consentDeps, { whilePlanning: 'asked' })
   const registry = new ToolRegistry(['scheduler'])
   const category = 'scheduler'
 
@@ -64,12 +64,10 @@ export function createSchedulerTools({ schedules, ...consentDeps }: SchedulerToo
     /** Null: nothing runs. */
     runs: Partial<Pick<ScheduleInput, 'targetSessionId' | 'persistentSession'>> | null,
   ): Promise<boolean> {
-    const { mode, isPlanning } = await consent.rightsOf(caller)
-    if (mode === 'bypassPermissions' && !isPlanning) return true
     // In a session that the user has chosen they may do what that may.
     const isUnattended = runs !== null && (!runs.targetSessionId || runs.persistentSession)
     const metadata = isUnattended && { metadata: { isUnattended } }
-    return (await consent.ask(caller, { toolName, input, ...metadata })) !== 'refused'
+    return !(await askToStore(caller, { toolName, input, ...metadata, rules: [] }))
   }
 
   /** What a project brings along, the user may never have seen: it begins as they see it in the question. */

@@ -35,28 +35,15 @@ const INPUT = {
 export function createWebSearchTools({ consent, ...service }: WebSearchOptions): ToolServer {
   const logger = createLogger('tools/webSearch')
   const search = createMarnuProxySearchService({ ...service, log: logger })
-  const { rightsOf, ask } = createToolConsent(consent)
-  /** What isn't asked again, for a life of the session's process. */
-  const granted = new Set<string>()
-
   /** What is searched for leaves the computer, and each search costs credit. */
-  async function maySearch(caller: ToolCaller, input: SearchQuery, signal: AbortSignal): Promise<boolean> {
-    const { mode } = await rightsOf(caller)
-    const grant = `${caller.sessionId} ${caller.sessionInstanceId}`
-    if (mode === 'bypassPermissions' || granted.has(grant)) return true
-    const suggestions = [
-      { type: 'addRules', rules: [{ toolName: TOOL }], behavior: 'allow', destination: 'session' } as const,
-    ]
-    const answer = await ask(caller, { toolName: TOOL, input: { ...input }, suggestions }, signal)
-    if (answer === 'always') granted.add(grant)
-    return answer !== 'refused'
-  }
+  const askToSearch = createToolConsent(consent, { whilePlanning: 'free' })
 
   async function answer(query: SearchQuery, caller: ToolCaller, signal: AbortSignal): Promise<ToolResult> {
     if (query.allowedDomains?.length && query.blockedDomains?.length) {
       return errorPayload('INVALID_PARAMS', 'Give allowed_domains or blocked_domains, not both.')
     }
-    if (!(await maySearch(caller, query, signal))) return errorPayload('PERMISSION_DENIED', 'The user refused this.')
+    const refusal = await askToSearch(caller, { toolName: TOOL, input: { ...query } }, signal)
+    if (refusal) return errorPayload(refusal.code, refusal.message)
     const outcome = await search(query, signal)
     if (!outcome.ok) return errorPayload(outcome.errorCode, outcome.message)
     const { results, answer: summary } = outcome

@@ -1,5 +1,5 @@
 import { isRecord } from '@marnu/maker-shared/records'
-import { isLoopbackProviderUrl } from '@marnu/model-providers/addresses'
+import { isSafeUrl } from '@marnu/model-providers/addresses'
 import { MAX_REDIRECTS, REQUEST_TIMEOUT_MS } from './limits'
 
 type Fetch = typeof globalThis.fetch
@@ -84,7 +84,7 @@ export function assertSafeBaseUrl(baseUrl: string): void {
   if (url.username || url.password) {
     throw new Error('GithubClient: baseUrl must not contain credentials (userinfo)')
   }
-  if (url.protocol === 'http:' && !isLoopbackProviderUrl(baseUrl)) {
+  if (!isSafeUrl(baseUrl)) {
     throw new Error('GithubClient: baseUrl must use https (http only allowed for loopback)')
   }
 }

@@ -1,6 +1,6 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
-import { PERMISSION_MODES, type PermissionMode } from '@marnu/maker-shared/permissionModes'
+import { PERMISSION_MODES, type PermissionMode, rulesOfMode } from '@marnu/maker-shared/permissionModes'
 import { effortsForAgent, modelConfig } from '@marnu/model-providers/agentEfforts'
 import { Hand, ListChecks, Pencil, ShieldAlert, ShieldCheck } from 'lucide-react'
 import type { ReactNode } from 'react'
@@ -146,7 +146,7 @@ export function PermissionControl({ settings, onChange, onClosed }: Omit<Session
       label={t('composer.permission.label')}
       text={planMode ? `${t('composer.permission.plan')} · ${text}` : text}
       icon={planMode ? <ListChecks size={14} /> : mode && modeIcons[mode]}
-      isWarning={permissionMode === 'bypassPermissions'}
+      isWarning={rulesOfMode(permissionMode).decides === 'nobody'}
       align="start"
       value={permissionMode}
       choices={choices}

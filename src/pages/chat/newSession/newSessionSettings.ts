@@ -4,7 +4,7 @@ import { proposeModel } from '@marnu/model-providers/proposedModel'
 import { useState } from 'react'
 import { useAgents } from '../../stores/agents'
 import { modelMemory } from '../../stores/modelMemory'
-import { agentOf, type NewMakerDraft, newSessionDraft, selectionOf } from '../../stores/newSessionDraft'
+import { agentOf, isAllowedOnce, type NewMakerDraft, newSessionDraft, selectionOf } from '../../stores/newSessionDraft'
 import { useStore } from '../../ui/useStore'
 import { modelDefaults, type SessionSettings, useModelRows } from '../modelSelector'
 import { choiceOf, findRow, type ModelChoice, type ModelRowGroup } from '../modelSelector/modelRows'
@@ -17,14 +17,15 @@ export function useNewSessionSettings(folder?: string) {
   const groups = useModelRows(available, undefined)
   const draft = useStore(newSessionDraft())
   const [planMode, setPlanMode] = useState(false)
-  /** The folder in which the next session may do everything. */
-  const [freeFolder, setFreeFolder] = useState<string>()
+  /** What the next session may do in this folder alone. */
+  const [once, setOnce] = useState<{ readonly folder: string | undefined; readonly permissionMode: string }>()
   useStore(modelMemory())
   const choice = newSessionModel(groups, draft)
   const known = choice && settingsOf(groups, choice, draft, capabilities[choice.agent], planMode)
-  const isFree = freeFolder !== undefined && freeFolder === folder
-  const settings = known && { ...known, ...(isFree && { permissionMode: 'bypassPermissions' }) }
-  const setMode = (mode: string) => setFreeFolder(mode === 'bypassPermissions' ? folder : undefined)
+  const isOnce = once?.folder !== undefined && once.folder === folder
+  const settings = known && { ...known, ...(isOnce && { permissionMode: once.permissionMode }) }
+  const setMode = (permissionMode: string) =>
+    setOnce(isAllowedOnce(permissionMode) ? { folder, permissionMode } : undefined)
   return { settings, setPlanMode, setMode }
 }
 

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
+import { rulesOfMode } from '@marnu/maker-shared/permissionModes'
 import type { CallToReview, ReviewedQuestions } from '../../shared/reviewedQuestions'
 import type { CodexFileChange } from '../appServer/protocol'
 import { askForChanges, askForCommand } from '../permissionQuestions'
@@ -41,11 +42,12 @@ export class JudgedCalls {
   async judge({ callId, text, cwd }: CallToJudge, signal: AbortSignal): Promise<CallVerdict> {
     const { review, mode, refusesAll, describeSession, interactions, onWaiting } = this.#options
     if (refusesAll()) return { refusal: 'Tools are turned off for this answer.' }
-    const isAuto = mode() === 'auto'
+    const { edits, decides } = rulesOfMode(mode())
+    const isAuto = decides === 'reviewer'
     const patch = patchIn(text)
     // A patch in a command is two calls, and whoever accepts edits has accepted these.
     const key = patch ?? callId
-    if (mode() === 'bypassPermissions' || this.isAllowed(key) || (patch && !isAuto)) return {}
+    if (decides === 'nobody' || this.isAllowed(key) || (patch && !isAuto)) return {}
     const command = JSON.stringify([text, cwd])
     if (this.#repeatable.delete(command)) {
       this.#allowed.set(key, true)
@@ -59,7 +61,7 @@ export class JudgedCalls {
       toolUseId: callId,
     }
     // The sandbox shows the project to every program, with the keys in it.
-    const reachesKeys = mode() === 'ask' && !patch
+    const reachesKeys = decides === 'user' && !edits && !patch
     const call = { ...session, cwd, command: text, isFree: true, reachesKeys, signal }
     const { verdict, ground, about, always } = await review(request, call)
     const isAboutKeys = about === 'secrets' || about === 'secrets-in-reach'

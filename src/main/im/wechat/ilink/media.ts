@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto'
-import { readBounded } from '../../../foundation/boundedText'
+import { readBoundedBytes } from '../../../foundation/boundedText'
 import { CDN_FALLBACK_ORIGIN, requireTencentMediaUrl } from './addresses'
 import { WechatIlinkError } from './ilinkError'
 import type { InboundMedia } from './messages'
@@ -38,7 +38,7 @@ export async function downloadWechatMedia(media: InboundMedia, fetch: Fetch, sig
   const response = await fetch(downloadUrlFor(media), { redirect: 'manual', signal })
   if (!response.ok) await failHttp('download', response)
   const tooLong = () => new WechatIlinkError('BAD_RESPONSE', 'iLink media exceeded the size limit.')
-  const plaintext = decrypt(media, await readBounded(response, WECHAT_MEDIA_CIPHERTEXT_MAX_BYTES, tooLong))
+  const plaintext = decrypt(media, await readBoundedBytes(response, WECHAT_MEDIA_CIPHERTEXT_MAX_BYTES, tooLong))
   const { length } = plaintext
   const hasWrongLength = media.kind === 'file' && media.byteLength !== undefined && media.byteLength !== length
   if (!length || length > WECHAT_MEDIA_MAX_BYTES || hasWrongLength) {

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
 import { readBoundedFileNoFollowSync } from '@marnu/host-files/boundedReads'
 import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
-import { readBounded } from '../../../foundation/boundedText'
+import { readBoundedBytes } from '../../../foundation/boundedText'
 import { type Clock, systemClock } from '../../../foundation/clock'
 import { errorCode } from '../../../foundation/errorCode'
 import { timeLimit } from '../../../foundation/timeLimit'
@@ -164,7 +164,7 @@ export class WechatCompatibilityPolicy {
 }
 
 const readBoundedResponseBody = (response: Response, limit: number): Promise<Buffer> =>
-  readBounded(response, limit, () => new ManifestError('MANIFEST_TOO_LARGE'))
+  readBoundedBytes(response, limit, () => new ManifestError('MANIFEST_TOO_LARGE'))
 
 function importPublicKey(text: string): KeyObject | null {
   try {

@@ -1,11 +1,15 @@
 import { parseJson, recordOf, textOf } from '@marnu/maker-shared/records'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
-import { readBounded } from '../../generation/answers'
+import { readBoundedBytes } from '../../../foundation/boundedText'
 import { MediaInvocationError } from '../failures'
 
 /** The bytes of an answer, as far as it keeps to the limit. */
 export const readBoundedResponse = (response: Response, limit: number): Promise<Buffer> =>
-  readBounded(response, limit, () => new MediaInvocationError('RESPONSE_TOO_LARGE', `上游响应超过 ${limit} 字节限制`))
+  readBoundedBytes(
+    response,
+    limit,
+    () => new MediaInvocationError('RESPONSE_TOO_LARGE', `上游响应超过 ${limit} 字节限制`),
+  )
 
 const REFUSED = '上游拒绝请求'
 
