@@ -26,6 +26,7 @@ try {
   await measureOpening(app.page, sessions)
   await measureHistoryPage(app.page, sessions[2] ?? '')
   await measureJump(app.page, sessions[2] ?? '')
+  await measureTyping(app.page, sessions)
   await measureFlood(app.page, sessions[1] ?? '')
   await app.quit()
 } finally {
@@ -110,6 +111,38 @@ async function measureJump(page: Page, sessionId: string) {
   }
   const [atEnd, ...far] = times.map(median)
   printFigure('opening 10,000 messages far up instead of at their end, ms', Math.max(...far), atEnd, { times: 2 })
+}
+
+/** From the key to the frame that shows its letter. */
+async function measureTyping(page: Page, [short = '', , long = '']: readonly string[]) {
+  await page.evaluate(() => {
+    const times: number[] = []
+    Object.assign(globalThis, { times })
+    let pressedAt = 0
+    addEventListener('keydown', ({ timeStamp }) => (pressedAt = timeStamp), { capture: true })
+    // The frame is drawn before the next task.
+    const note = () => requestAnimationFrame(() => setTimeout(() => times.push(performance.now() - pressedAt)))
+    addEventListener('input', note, { capture: true })
+  })
+  const type = async (sessionId: string) => {
+    await page.evaluate((id) => {
+      location.hash = `#/cc-agent/${id}`
+    }, sessionId)
+    await page.getByText('the last message').waitFor()
+    await page.getByRole('main').getByRole('textbox').click()
+    await page.waitForTimeout(500)
+    await page.evaluate(() => (globalThis as unknown as { times: number[] }).times.splice(0))
+    await page.keyboard.type('The letters of this line come as fast as fingers are.', { delay: 40 })
+    return page.evaluate(() => (globalThis as unknown as { times: number[] }).times)
+  }
+  const times: [number[], number[]] = [[], []]
+  for (let round = 0; round < 5; round++) {
+    times[0].push(...(await type(long)))
+    times[1].push(...(await type(short)))
+  }
+  printFigure('from key to letter below 10,000 messages instead of 10, ms', median(times[0]), median(times[1]), {
+    times: 1.5,
+  })
 }
 
 /** A quick answer into a long conversation, while the page is watched for long tasks. */

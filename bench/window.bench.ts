@@ -6,20 +6,17 @@ import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import Sqlite from 'better-sqlite3'
-import { type Browser, chromium, type Page } from 'playwright-core'
 import { WebSocketServer } from 'ws'
-import { closedEnvironment, freePort, type HostProcess, launchHost, makeHome } from '../e2e/support/host'
+import { closedEnvironment, freePort, launchHost, makeHome } from '../e2e/support/host'
 import { addSession } from '../src/main/localDb/schema/testRows'
 import { findBrowser } from '../src/shell/findBrowser'
 import { median, printFigure } from './support/figure'
+import { APP_ADDRESS, attach, clickFirst, end, type Started, timeStart } from './support/start'
 
 // How quickly the window answers, and what the host takes while nothing happens. Everything is measured from outside,
 // with the same driver for the app and for the bare browser.
 
 const ROUNDS = 7
-const ATTACH_LIMIT_MS = 30_000
-/** In its first seconds the browser keeps what it has compiled. */
-const FIRST_USE_MS = 5_000
 const home = makeHome()
 const program = (await findBrowser()) ?? ''
 const bareAddress = await serveBarePage()
@@ -55,20 +52,14 @@ async function measureStart() {
   for (let round = 0; round <= ROUNDS; round++) {
     const appTime = await timeStart(
       () => launchHost(home),
-      'http://app.marnu.localhost/',
-      async (view) => {
-        await view.getByRole('button').first().click()
-        await view.evaluate('hostBridge.getFullscreenState()')
-      },
+      APP_ADDRESS,
+      (view) => clickFirst(view, 'hostBridge.getFullscreenState()'),
       round,
     )
     const bareTime = await timeStart(
       () => startBrowser(bareAddress),
       bareAddress,
-      async (view) => {
-        await view.getByRole('button').first().click()
-        await view.evaluate('document.querySelector("button").textContent')
-      },
+      (view) => clickFirst(view, 'document.querySelector("button").textContent'),
       round,
     )
     // The first round makes the profiles.
@@ -78,22 +69,6 @@ async function measureStart() {
     }
   }
   printFigure('second start until a click is answered, ms', median(app), median(bare), { times: 1.5 })
-}
-
-async function timeStart(
-  start: () => Promise<Started>,
-  address: string,
-  use: (page: Page) => Promise<void>,
-  round: number,
-): Promise<number> {
-  const started = performance.now()
-  const program = await start()
-  const { browser, page } = await attach(program, address)
-  await use(page)
-  const time = performance.now() - started
-  if (round === 0) await wait(FIRST_USE_MS)
-  await end(program, browser)
-  return time
 }
 
 async function measurePauses() {
@@ -112,7 +87,7 @@ async function measurePauses() {
 async function measureBridge() {
   const app = await launchHost(home)
   const bare = await startBrowser(bareAddress)
-  const ours = await attach(app, 'http://app.marnu.localhost/')
+  const ours = await attach(app, APP_ADDRESS)
   const theirs = await attach(bare, bareAddress)
   await ours.page.getByRole('button').first().waitFor()
   const times: [number[], number[]] = [[], []]
@@ -155,9 +130,8 @@ async function measureSidebar() {
 
 async function readSidebar(count: number): Promise<{ readonly opened: number; readonly longestTask: number }> {
   const own = makeHome()
-  const address = 'http://app.marnu.localhost/'
   const first = await launchHost(own)
-  await end(first, (await attach(first, address)).browser)
+  await end(first, (await attach(first, APP_ADDRESS)).browser)
   const database = new Sqlite(path.join(own, 'data/marnu-local.db'))
   database.transaction(() => {
     for (let index = 0; index < count; index++) {
@@ -170,7 +144,7 @@ async function readSidebar(count: number): Promise<{ readonly opened: number; re
   database.close()
 
   const app = await launchHost(own)
-  const { browser, page } = await attach(app, address)
+  const { browser, page } = await attach(app, APP_ADDRESS)
   const opened: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
     await page.reload()
@@ -215,8 +189,6 @@ async function measureIdleHost() {
   await app.quit()
 }
 
-type Started = Pick<HostProcess, 'debugPort' | 'quit'>
-
 /** The same browser without the app. */
 async function startBrowser(address: string): Promise<Started> {
   const debugPort = await freePort()
@@ -233,27 +205,4 @@ async function startBrowser(address: string): Promise<Started> {
       return ended
     },
   }
-}
-
-/** Looks more often than the tests do, since the wait is measured. */
-async function attach({ debugPort }: Started, address: string): Promise<{ browser: Browser; page: Page }> {
-  const deadline = performance.now() + ATTACH_LIMIT_MS
-  while (performance.now() < deadline) {
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`).catch(() => undefined)
-    for (let tries = 0; browser && tries < 500; tries++) {
-      const page = browser
-        .contexts()[0]
-        ?.pages()
-        .find((one) => one.url().startsWith(address))
-      if (page) return { browser, page }
-      await wait(5)
-    }
-    await wait(10)
-  }
-  throw new Error(`no window shows ${address}`)
-}
-
-async function end(program: Started, browser: Browser): Promise<void> {
-  await browser.close().catch(() => {}) // it may have ended by itself
-  await program.quit()
 }

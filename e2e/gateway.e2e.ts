@@ -10,7 +10,7 @@ import { installPi } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
 import { idle, openConversation, say } from './support/conversation'
 import { pathWith } from './support/host'
-import { toNextOwner } from './support/nextOwner'
+import { signIn } from './support/signIn'
 
 vi.setConfig({ testTimeout: 300_000 })
 
@@ -34,19 +34,7 @@ async function openSignedIn() {
   }
   const app = await startApp({ home, env })
   const { page } = app
-  await page.evaluate(async () => {
-    const { account } = (globalThis as unknown as Bridge).hostBridge
-    await account.initialize()
-    await account.login.getState()
-    await account.login.act({ type: 'request-code', kind: 'email', identifier: 'ada@example.com' })
-  })
-  const code = cloud.state.mailbox.at(-1)?.code ?? ''
-  await toNextOwner(page, () =>
-    page.evaluate(
-      (typed) => (globalThis as unknown as Bridge).hostBridge.account.login.act({ type: 'verify-code', code: typed }),
-      code,
-    ),
-  )
+  await signIn(page, cloud, 'ada@example.com')
   await until('the models of the account', () =>
     page.evaluate(async () => {
       const { maker } = (globalThis as unknown as Bridge).hostBridge
@@ -136,6 +124,7 @@ test('credit and a plan are bought, changed for a smaller one, and the change is
   await shoot(page, 'paying')
   await pay()
   await page.getByText('16.00 credit').waitFor()
+  await page.getByText('0.00 of 16.00 used').waitFor()
 
   await page.getByRole('button', { name: 'Choose a plan' }).click()
   await page.getByRole('radio', { name: /^Plus/ }).click()

@@ -1,11 +1,11 @@
 import path from 'node:path'
-import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { startCloud, type TestCloud } from '../src/main/cloud/testing'
+import { startCloud } from '../src/main/cloud/testing'
 import { freshHome, startApp, until } from './support/app'
 import { openConversation, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
+import { signIn } from './support/signIn'
 
 const SHOTS = process.env.SHOTS
 const shoot = async (page: Page, name: string) => {
@@ -53,23 +53,6 @@ test('a film that an agent has ordered through the gateway outlives a kill of th
     { model: 'studio/director', prompt, duration: 5, mood: 'calm' },
   ])
 })
-
-/** With a mailed code, and without a browser. */
-async function signIn(page: Page, cloud: TestCloud, email: string): Promise<void> {
-  await page.evaluate(async (identifier) => {
-    const { login } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.account
-    await login.getState()
-    await login.act({ type: 'request-code', kind: 'email', identifier })
-  }, email)
-  const isAnew = page.waitForEvent('load')
-  await page.evaluate((code) => {
-    const { login } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.account
-    // The page begins anew with the data of the account, maybe before this is answered.
-    void login.act({ type: 'verify-code', code })
-  }, cloud.state.mailbox.at(-1)?.code ?? '')
-  await isAnew
-  await page.getByRole('button', { name: /^Menu – ann/ }).waitFor()
-}
 
 /** Half a second of film, as the browser records it. */
 async function filmOf(page: Page): Promise<Buffer> {

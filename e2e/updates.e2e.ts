@@ -10,6 +10,7 @@ import { idle, openConversation, openSession, say } from './support/conversation
 import { attachToApp } from './support/host'
 import { modelServer } from './support/modelServer'
 import { toNextOwner } from './support/nextOwner'
+import { signIn } from './support/signIn'
 
 const run = promisify(execFile)
 const SHOTS = process.env.SHOTS
@@ -125,19 +126,8 @@ test('a clone says that it can not update itself, and without an address nothing
 test('a restart cuts nothing off for who is signed out', async () => {
   const cloud = await startCloud()
   const { page } = await startApp({ env: { ...cloud.environment(), ...cloud.releases.environment() } })
-  await page.evaluate(async () => {
-    const { login } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.account
-    await login.getState()
-    await login.act({ type: 'request-code', kind: 'email', identifier: 'ada@example.com' })
-  })
-  const code = await until('the mailed code', async () => cloud.state.mailbox.at(-1)?.code)
+  await signIn(page, cloud, 'ada@example.com')
   type Bridge = { readonly hostBridge: HostBridge }
-  await toNextOwner(page, () =>
-    page.evaluate(
-      (mailed) => (globalThis as unknown as Bridge).hostBridge.account.login.act({ type: 'verify-code', code: mailed }),
-      code ?? '',
-    ),
-  )
   await toNextOwner(page, () =>
     page.evaluate(async () => {
       const { account } = (globalThis as unknown as Bridge).hostBridge

@@ -46,14 +46,9 @@ export function connectToolServers(core: Core, { captureOwner }: Data, { tools, 
 }
 
 /** Tools for office documents. */
-export function connectDocumentTools(
-  { shell }: Core,
-  { captureOwner }: Data,
-  { tools, records, rightsOf }: Sessions,
-): void {
+export function connectDocumentTools({ shell }: Core, { tools, consent }: Sessions): void {
   const documentTools = loadOnce(async () => {
     const { createDocumentTools } = await import('../tools/documents')
-    const consent = { captureOwner, questions: records.questions, rightsOf }
     return createDocumentTools({ shell, workersDir: shell.paths.workers, consent })
   })
   tools.addSource(async () => [await documentTools()])

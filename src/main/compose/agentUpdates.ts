@@ -32,7 +32,10 @@ export function connectAgentUpdates(
   const recordsFile = () => accounts.ownerScopedUserDataPath(RECORDS_FILE)
   const { inputRecords } = records
 
+  /** Whoever was away as his update failed hears of it once his data is open again. */
+  let mayHaveNotices = false
   const service = loadOnce(async () => {
+    mayHaveNotices = true
     const [
       { createAgentAppUpdateService },
       { readRecords, removeRestartRecord, writeRecords },
@@ -102,7 +105,7 @@ export function connectAgentUpdates(
     readySteps.add('results of updates', () => {
       const owner = { ownerId: activeOwner() ?? '', work: captureOwner(), file: recordsFile() }
       return whenThere(
-        async () => fs.existsSync(owner.file),
+        async () => mayHaveNotices || fs.existsSync(owner.file),
         service,
         async (all) => {
           await all.reportAfterRelaunch(owner)

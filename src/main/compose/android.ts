@@ -8,12 +8,12 @@ import type { Sessions } from './sessions'
 /** Android devices for agents, on computers that have adb. */
 export function connectAndroid(
   core: Core,
-  { captureOwner, media }: Data,
+  { media }: Data,
   sessions: Sessions,
   lookWhatIsInUse: () => Promise<void>,
 ): void {
   const { shell, router, settings, userDataDir, network } = core
-  const { agents, tools, records, rightsOf, refreshAgents } = sessions
+  const { agents, tools, consent, refreshAgents } = sessions
   const android = createOnDemand(core)('android', androidChannels, async () => {
     const { createAndroid } = await import('../android')
     return createAndroid({
@@ -27,7 +27,6 @@ export function connectAndroid(
   })
   const androidTools = loadOnce(async () => {
     const { createAndroidTools } = await import('../tools/android')
-    const consent = { captureOwner, questions: records.questions, rightsOf }
     const review = { review: agents.reviewPermission.call, note: agents.noteReviewed.call }
     return createAndroidTools({ android, loadCodec: media.loadCodec, consent, ...review })
   })

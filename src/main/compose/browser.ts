@@ -14,7 +14,7 @@ import type { serveSidebarTabs } from './sidebar'
 export function connectBrowser(
   core: Core,
   { captureOwner }: Data,
-  { agents, tools, records, rightsOf }: Sessions,
+  { agents, tools, records, consent }: Sessions,
   sidebarTabs: ReturnType<typeof serveSidebarTabs>,
   cloud: ReturnType<typeof connectCloud>,
   lookWhatIsInUse: () => Promise<void>,
@@ -64,7 +64,7 @@ export function connectBrowser(
     return createBrowserTools({
       browser,
       recipes,
-      consent: { captureOwner, questions: records.questions, rightsOf },
+      consent,
       ...review,
     })
   })

@@ -2,7 +2,6 @@ import path from 'node:path'
 import { computerChannels, referenceChannels } from '@marnu/maker-shared/channels'
 import { recordOf, textOf } from '@marnu/maker-shared/records'
 import type { Core } from './core'
-import type { Data } from './data'
 import { createOnDemand, loadOnce } from './onDemand'
 import type { Sessions } from './sessions'
 import type { serveSidebarTabs } from './sidebar'
@@ -10,8 +9,7 @@ import type { serveSidebarTabs } from './sidebar'
 /** Other programs' windows, for agents and for what messages name. All of it begins with the driver, which the user installs. */
 export function connectComputer(
   core: Core,
-  { captureOwner }: Data,
-  { tools, records, rightsOf, refreshAgents, sessionHost }: Sessions,
+  { tools, consent, refreshAgents, sessionHost }: Sessions,
   sidebarTabs: ReturnType<typeof serveSidebarTabs>,
   lookWhatIsInUse: () => Promise<void>,
 ): void {
@@ -45,7 +43,7 @@ export function connectComputer(
   })
   const computerTools = loadOnce(async () => {
     const { createComputerTools } = await import('../tools/computer')
-    return createComputerTools({ computer, consent: { captureOwner, questions: records.questions, rightsOf } })
+    return createComputerTools({ computer, consent })
   })
   tools.addSource(async () => ((await isDriverThere()) ? [(await computerTools()).server] : []))
   sessionHost.addLifecycleHooks({

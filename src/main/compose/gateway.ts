@@ -57,9 +57,8 @@ export function connectGateway(
 /** Agents search the web with the account of whoever is signed in. */
 export function connectWebSearch(
   { network }: Core,
-  { captureOwner }: Data,
   { providers }: Models,
-  { tools, records, rightsOf, refreshAgents }: Sessions,
+  { tools, consent, refreshAgents }: Sessions,
   gateway: GatewayAccess | null,
 ): void {
   if (!gateway) return
@@ -80,7 +79,7 @@ export function connectWebSearch(
       renewKey: gateway.renew,
       model: searchModel,
       fetch: network.fetch,
-      consent: { captureOwner, questions: records.questions, rightsOf },
+      consent,
     })
   })
   const canSearch = () => gateway.credentials() !== null && searchModel() !== undefined

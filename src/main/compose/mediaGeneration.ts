@@ -22,7 +22,7 @@ export function connectMediaGeneration(
   core: Core,
   { captureOwner, media }: Data,
   { providers }: Models,
-  { tools, records, refreshAgents, rightsOf }: Sessions,
+  { tools, refreshAgents, consent }: Sessions,
 ): MediaSources {
   const { accounts, network, quit, readySteps, router, settings } = core
   const { files } = media
@@ -61,7 +61,6 @@ export function connectMediaGeneration(
     offered = kindsOf(current)
     if (!offered) return []
     const { createMediaTools } = await import('../tools/media')
-    const consent = { captureOwner, questions: records.questions, rightsOf }
     if (server?.of !== current) {
       server = { of: current, tools: createMediaTools({ generation: current, files, consent }) }
     }

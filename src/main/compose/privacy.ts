@@ -1,18 +1,22 @@
+import fs from 'node:fs/promises'
 import os from 'node:os'
+import path from 'node:path'
 import { CURRENT_MARNU_REGION } from '@marnu/maker-shared/brandIdentity'
 import { privacyChannels } from '@marnu/maker-shared/channels'
 import type { Accounts } from '../accounts'
 import type { Cloud } from '../cloud'
 import { createDeviceId } from '../cloud/deviceId'
+import { isAbnormalEnd } from '../foundation/diagnostics/runMarkers'
 import { readReportTargets } from '../privacy/reportTargets'
 import type { Core } from './core'
 import type { Data } from './data'
-import { createOnDemand } from './onDemand'
+import { createOnDemand, whenThere } from './onDemand'
 
 /** What the makers of the app are told, with the user's consent. An app that knows no address of theirs loads none of it. */
 export function connectPrivacy(core: Core, { captureOwner }: Data, cloud: (() => Promise<Cloud>) | null): void {
   const { shell, router, accounts, network, texts, settings, quit, readySteps, diagnostics, userDataDir, log } = core
   const targets = readReportTargets(process.env)
+  const markersDir = path.join(userDataDir, 'diagnostics', 'pending-crashes')
   const { openLogsDirectory, ...reports } = privacyChannels
   const { getOffers, ...privacyReports } = reports.privacy
   router.handle(getOffers, () => ({
@@ -26,7 +30,7 @@ export function connectPrivacy(core: Core, { captureOwner }: Data, cloud: (() =>
   const privacy = createOnDemand(core)('privacy', { ...reports, privacy: privacyReports }, async () => {
     const { createPrivacy } = await import('../privacy')
     return createPrivacy({
-      ...{ userDataDir, router, captureOwner, accounts, network, targets },
+      ...{ markersDir, router, captureOwner, accounts, network, targets },
       logsDir: shell.paths.logs,
       settings: settings.privacy,
       account: cloud && loadAccount(cloud, accounts),
@@ -50,7 +54,14 @@ export function connectPrivacy(core: Core, { captureOwner }: Data, cloud: (() =>
   }
   if (cloud) accounts.onOwnerOpened(() => readySteps.add('reports', async () => void (hasWork() && (await privacy()))))
   if (!targets.logs) return
-  readySteps.add('reports of crashes', async () => (await privacy()).scheduleStartupBackfill())
+  const hasCrashed = async () => {
+    await diagnostics.ready
+    if (diagnostics.getPreviousRunReports().some(({ kind }) => isAbnormalEnd(kind))) return true
+    return (await fs.readdir(markersDir).catch(() => [])).length > 0
+  }
+  readySteps.add('reports of crashes', () =>
+    whenThere(hasCrashed, privacy, ({ scheduleStartupBackfill }) => scheduleStartupBackfill()),
+  )
   quit.watchShutdown({
     began(reason) {
       if (reason !== 'uncaught-exception') return

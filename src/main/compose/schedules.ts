@@ -17,7 +17,7 @@ import type { Sessions } from './sessions'
 export function connectSchedules(
   core: Core,
   { captureOwner }: Data,
-  { agents, records, coordinator, sessionHost, tools, rightsOf }: Sessions,
+  { agents, records, coordinator, sessionHost, tools, consent }: Sessions,
   requestText: RequestText,
   onMadeOrGone: () => void,
 ): (listener: (news: ScheduleNews) => void) => void {
@@ -61,7 +61,7 @@ export function connectSchedules(
   })
   const schedulerTools = loadOnce(async () => {
     const { createSchedulerTools } = await import('../tools/scheduler')
-    return createSchedulerTools({ captureOwner, schedules, questions: records.questions, rightsOf })
+    return createSchedulerTools({ schedules, ...consent })
   })
   tools.addSource(async () => [await schedulerTools()])
   return (listener) => void news.add(listener)

@@ -118,5 +118,7 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     const live = sessionHost.getSession(sessionId)
     return live && { ...live.rights, instanceId: live.instanceId, turn: live.getTurnGeneration() }
   }
-  return { agents, records, sessionHost, coordinator, adoptedConversations, tools, refreshAgents, rightsOf }
+  /** By which tools ask the user, as far as the turn's rights want it. */
+  const consent = { captureOwner: data.captureOwner, questions: records.questions, rightsOf }
+  return { agents, records, sessionHost, coordinator, adoptedConversations, tools, refreshAgents, rightsOf, consent }
 }

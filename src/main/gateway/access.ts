@@ -7,7 +7,7 @@ import { untilAborted } from '../foundation/untilAborted'
 import type { Providers } from '../providers'
 import { withoutVersion } from './endpoint'
 import { createStoredKeys } from './storedKeys'
-import type { GatewayAccess, GatewayCredentials } from './types'
+import type { GatewayAccess, GatewayCredentials, GatewayModelEntry } from './types'
 
 export interface GatewayAccessOptions {
   readonly accounts: Pick<Accounts, 'getAppCapabilities' | 'isAppSessionBoundaryPending'> & {
@@ -20,13 +20,13 @@ export interface GatewayAccessOptions {
 export interface OpenGatewayAccess extends GatewayAccess {
   /** Supplied by whoever asks the cloud: resolves with its first answer. */
   readonly firstAnswer: Hook<() => Promise<void>>
-  noteModelsApplied(): void
+  noteModelsApplied(models: readonly GatewayModelEntry[]): void
 }
 
 /** How the gateway is reached just now. It costs the start nothing: what asks the cloud loads later. */
 export function createGatewayAccess({ accounts, providers, log }: GatewayAccessOptions): OpenGatewayAccess {
   const firstAnswer = createHook<() => Promise<void>>(async () => {})
-  const applied = new Listeners<[]>('gateway models', log)
+  const applied = new Listeners<[readonly GatewayModelEntry[]]>('gateway models', log)
   const keys = createStoredKeys(accounts.secrets)
   const findProvider = (id: string) => providers.catalog.getActiveCatalog().providers.find((one) => one.id === id)
 
@@ -44,7 +44,7 @@ export function createGatewayAccess({ accounts, providers, log }: GatewayAccessO
 
   return {
     firstAnswer,
-    noteModelsApplied: () => applied.call(),
+    noteModelsApplied: (models) => applied.call(models),
     credentials,
     async ready(signal) {
       const known = credentials()

@@ -25,7 +25,7 @@ export interface StayOptions {
   /** Asks the model-access service in the name of whoever is signed in. */
   readonly ask: (path: string, options?: Partial<Parameters<ServerApiFetch>[1]>) => Promise<unknown>
   readonly onStatus: (status: ModelAccessStatus) => void
-  readonly onModelsApplied: () => void
+  readonly onModelsApplied: (models: readonly GatewayModel[]) => void
   readonly clock: Clock
   readonly log: Logger
 }
@@ -127,7 +127,7 @@ export function createGatewayStay(scope: OwnerScopeKey, options: StayOptions) {
     if (isOver()) return
     list = found
     applyGatewayModels(granted, found)
-    options.onModelsApplied()
+    options.onModelsApplied(found.models)
     setStatus({ state: 'ok', accountTier: found.accountTier ?? granted.accountTier })
   }
 

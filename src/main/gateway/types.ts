@@ -39,8 +39,8 @@ export interface GatewayAccess {
   renew(refusedKey: string): Promise<GatewayCredentials | null>
   /** Told after address or key have changed, or went away. */
   onCredentialsChanged(listener: () => void): Unsubscribe
-  /** Told after a list of models came from the cloud, also when it is the same: what was derived from one can go. */
-  onModelsApplied(listener: () => void): Unsubscribe
+  /** Told each list of models that came from the cloud, also when it is the same: what was derived from one can go. */
+  onModelsApplied(listener: (models: readonly GatewayModelEntry[]) => void): Unsubscribe
 }
 
 /** Reads the cloud's list of models (the body of GET /api/model-access/models); throws for one that it can't be. */

@@ -42,7 +42,7 @@ export type DbWorkerEvent =
 
 type LogRecord = { readonly event: string } & Record<string, unknown>
 
-/** Opens the database and answers the function that serves its requests. It never migrates. */
+/** Answers the function that serves requests. The first of them opens the database, and nothing here ever migrates it. */
 export function createDatabaseWorker(
   data: DatabaseWorkerData,
   post: (message: DbReply | DbWorkerEvent) => void,
@@ -55,13 +55,17 @@ export function createDatabaseWorker(
   const log: Report = (level, payload) =>
     post({ event: 'log', payload: { level: level === 'info' ? 'info' : 'warn', scope: 'db-worker', payload } })
 
-  try {
-    connection = open(data, log, (status) => post({ event: 'vectorStatus', payload: status }))
-    operations = createOperations(connection)
-    // "file" also for a database in memory: log readers know no other mode.
-    log('info', { event: 'dbWorker.init.ok', runtimeMode: 'file', userId: data.userId, dbPath: data.dbPath })
-  } catch (error) {
-    failure = describeFailure(error, 'INIT_FAILED')
+  let isBegun = false
+  function begin() {
+    isBegun = true
+    try {
+      connection = open(data, log, (status) => post({ event: 'vectorStatus', payload: status }))
+      operations = createOperations(connection)
+      // "file" also for a database in memory: log readers know no other mode.
+      log('info', { event: 'dbWorker.init.ok', runtimeMode: 'file', userId: data.userId, dbPath: data.dbPath })
+    } catch (error) {
+      failure = describeFailure(error, 'INIT_FAILED')
+    }
   }
 
   /**
@@ -108,6 +112,7 @@ export function createDatabaseWorker(
   }
 
   return ({ id, op, args }) => {
+    if (!isBegun && op !== 'closeDb') begin()
     if (!connection) return post({ id, error: failure })
     try {
       if (op === 'sleep') {

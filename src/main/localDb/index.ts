@@ -132,16 +132,32 @@ export function createLocalDb(options: LocalDbOptions): LocalDb {
   async function open(ownerId: string): Promise<Opened> {
     const dbPath = ownerDatabasePath(userDataDir, ownerId)
     const { passive, dialogueWorkspaceRoots } = options
+    const startup = { dbPath, migrationsDir, passive, dialogueWorkspaceRoots }
+    const looking = runStartupThread(workersDir, startup, report)
+    // Its thread comes up meanwhile, and opens nothing before it is asked.
+    const worker = startWorker(ownerId, dbPath)
+    const endWorker = () =>
+      worker.then(
+        (transport) => transport.close(),
+        () => {}, // there is none
+      )
+    worker.catch(() => {}) // told below
     let lease: SchemaLease | undefined
     try {
-      const startup = { dbPath, migrationsDir, passive, dialogueWorkspaceRoots }
-      const outcome = await runStartupThread(workersDir, startup, report)
-      if (!outcome.ready) return { ready: false, error: describeStartupFailure(outcome, dbPath, text) }
+      const outcome = await looking
+      if (!outcome.ready) {
+        await endWorker()
+        return { ready: false, error: describeStartupFailure(outcome, dbPath, text) }
+      }
       lease = outcome.lease
-      const transport = await startWorker(ownerId, dbPath)
+      const transport = await worker
+      if (!transport.isAlive) throw new Error('the database worker ended as it began')
+      // The first answer tells whether the worker could open the database.
+      await transport.send('echoTransfer')
       const notice = describeNotice(outcome, text)
       return { ready: true, transport, lease, ...(notice && { notice }) }
     } catch (error) {
+      await endWorker()
       if (lease) releaseSchemaLease(lease)
       return startupFailed(ownerId, errorText(error))
     }
@@ -160,14 +176,7 @@ export function createLocalDb(options: LocalDbOptions): LocalDb {
     await nextTurn()
     const transport = await createTransport({ userId, dbPath, migrationsDir, sqliteVecExtPath, workersDir })
     transport.on('log', ({ level, payload }) => report(level, payload))
-    try {
-      // The first answer tells whether the worker could open the database.
-      await transport.send('echoTransfer')
-      return transport
-    } catch (error) {
-      await transport.close()
-      throw error
-    }
+    return transport
   }
 
   /** A worker was lost once more: the file itself may be the cause. */

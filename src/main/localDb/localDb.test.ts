@@ -73,6 +73,14 @@ test('a process killed in the middle of its writes loses none that were acknowle
   expect(await localDb.getDbClient().queryOne('PRAGMA integrity_check')).toEqual({ integrity_check: 'ok' })
 })
 
+test('a worker that ends as it begins keeps nobody waiting, and leaves the database free', async () => {
+  const broken = path.join(userDataDir, 'workers')
+  fs.cpSync(workersDir, broken, { recursive: true })
+  fs.writeFileSync(path.join(broken, 'database.js'), 'process.exit(3)')
+  expect(await openLocalDb({ workersDir: broken }).ensureReady('local')).toMatchObject({ ready: false })
+  await writeAliases('a')
+})
+
 test('a migration that fails half-way leaves the old database with all rows, and a backup', async () => {
   await writeAliases('a', 'b')
   addMigration('0101_first.sql', "DELETE FROM project_aliases WHERE project_key = 'a';")

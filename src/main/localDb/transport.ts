@@ -99,6 +99,11 @@ export class WorkerThreadTransport {
     this.#terminationListeners.add(listener)
   }
 
+  /** False once the worker has ended, until it is replaced. */
+  get isAlive(): boolean {
+    return this.#workerAlive
+  }
+
   /** Replaces a worker that ended by itself. */
   restart(): void {
     if (this.#state === 'open') this.#worker = this.#spawnWorker()

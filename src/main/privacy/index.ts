@@ -1,4 +1,3 @@
-import path from 'node:path'
 import {
   type AnalyticsSettings,
   type AuthState,
@@ -34,8 +33,9 @@ export interface ReporterAccount {
 }
 
 export interface PrivacyOptions {
-  readonly userDataDir: string
   readonly logsDir: string
+  /** Crashes of which the makers haven't heard. */
+  readonly markersDir: string
   readonly router: Pick<Router, 'serve'>
   readonly captureOwner: CaptureOwner
   readonly accounts: Pick<Accounts, 'onOwnerOpened'>
@@ -76,7 +76,7 @@ export function createPrivacy(options: PrivacyOptions) {
     settings,
     fetch: network.fetch,
     logsDir: options.logsDir,
-    markersDir: path.join(options.userDataDir, 'diagnostics', 'pending-crashes'),
+    markersDir: options.markersDir,
     appVersion: facts.appVersion,
     async readFacts() {
       const userId = (await getAccount())?.getAuthState().user?.id ?? ''

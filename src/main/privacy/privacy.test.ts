@@ -51,8 +51,8 @@ function startApp({ env = cloud.collectors.environment(), runs = [] }: AppOption
   }
   stay.ownerOpened()
   const privacy = createPrivacy({
-    userDataDir: home,
     logsDir: path.join(home, 'logs'),
+    markersDir: path.join(home, 'diagnostics/pending-crashes'),
     router: {
       serve(_channels, handlers) {
         const { privacy: inner, ...flat } = handlers as unknown as Record<string, Call> & { privacy: object }

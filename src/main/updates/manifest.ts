@@ -15,10 +15,6 @@ export interface PublishedVersion {
 export const platformKey = (platform: string = process.platform, arch: string = process.arch): string =>
   `${platform}-${arch}`
 
-/** There are no packages of test versions for other Linux computers. */
-export const supportsBetaUpdateChannel = (platform: string, arch: string): boolean =>
-  platform !== 'linux' || arch === 'x64'
-
 /** Null for what is no version of the app. */
 export const parseAppUpdateVersion = (value: unknown): string | null =>
   typeof value === 'string' && value.length <= 64 ? semver.valid(value) : null

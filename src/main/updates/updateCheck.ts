@@ -19,10 +19,10 @@ import {
   type PublishedVersion,
   platformKey,
   readManifest,
-  supportsBetaUpdateChannel,
 } from './manifest'
 import type { PatchKeeper } from './stagedPatch'
 import type { StatusKeeper } from './status'
+import { supportsBetaUpdateChannel } from './updateSettings'
 
 const BETA_PROBE_TIMEOUT_MS = 8000
 

@@ -10,6 +10,10 @@ interface ChannelChoice {
   readonly isChosenByUser: boolean
 }
 
+/** There are no packages of test versions for other Linux computers. */
+export const supportsBetaUpdateChannel = (platform: string, arch: string): boolean =>
+  platform !== 'linux' || arch === 'x64'
+
 /** Whether the app restarts by itself, and which versions it follows: settings of the computer, as its installation is. */
 export function createUpdateSettings(userDataDir: string) {
   const log = createLogger('updates')

@@ -5,6 +5,7 @@ import { hostBridge } from '../host'
 import { createPageLogger } from '../log'
 import { Store } from '../ui/Store'
 import { useStore } from '../ui/useStore'
+import { account } from './account'
 
 const FRESH_MS = 60_000
 /** The service needs a moment until a turn stands on the bill. */
@@ -41,7 +42,7 @@ class AccountCreditStore extends Store<AccountCredit> {
   readonly follow = (): void => {
     if (!this.#isFollowing) {
       this.#isFollowing = true
-      hostBridge.account.onStateChanged((account) => this.#take(account))
+      account.subscribe(this.#take)
       hostBridge.modelAccess.onStatusChanged(({ state }) => {
         this.replace({ ...this.getSnapshot(), status: state })
         void this.refresh()
@@ -57,23 +58,19 @@ class AccountCreditStore extends Store<AccountCredit> {
 
   async #begin(): Promise<void> {
     try {
-      const account = await hostBridge.account.initialize()
-      if (!account) return
       const { state } = await hostBridge.modelAccess.readStatus()
       this.replace({ ...this.getSnapshot(), status: state })
-      this.#take(account)
     } catch (error) {
-      log.warn('the account is not known', { error })
+      log.warn('whether the account has models is not known', { error })
     }
+    this.#take()
   }
 
-  /** What one account can spend is nothing to the next one. */
-  #take(account: AuthState): void {
+  readonly #take = (): void => {
     const before = this.getSnapshot()
-    const isSame = before.account?.ownerGeneration === account.ownerGeneration
-    const { balance, quota } = isSame ? before : NOTHING
-    this.replace({ ...before, account, balance, quota })
-    if (!isSame || account.isAuthenticated !== before.account?.isAuthenticated) void this.refresh()
+    const { state = null } = account.getSnapshot()
+    this.replace({ ...before, account: state })
+    if (state?.isAuthenticated !== before.account?.isAuthenticated) void this.refresh()
   }
 
   readonly refresh = async (): Promise<void> => {

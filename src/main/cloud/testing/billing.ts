@@ -234,7 +234,7 @@ export function billingRoutes(
       },
     })),
     'GET /api/billing/credit-usage': withPurse(({ credits }) => {
-      const pool = (remaining: number) => ({ remaining: scale(remaining), used: null, total: null })
+      const pool = (remaining: number) => ({ remaining: scale(remaining), used: scale(0), total: scale(remaining) })
       const { plan: ofPlan, purchased, promotional } = credits
       return { body: { plan: pool(ofPlan), purchased: pool(purchased), promotional: pool(promotional), grants: [] } }
     }),

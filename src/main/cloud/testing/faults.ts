@@ -14,6 +14,9 @@ export type Fault = { readonly times?: number } & (
   | { readonly kind: 'late'; readonly delayMs: number }
 )
 
+/** Stands for all paths that have no fault of their own. */
+export const EVERY_PATH = '*'
+
 export function createFaults() {
   const planned = new Map<string, { readonly fault: Fault; left: number }>()
   return {
@@ -21,7 +24,7 @@ export function createFaults() {
       void planned.set(path, { fault, left: fault.times ?? Number.POSITIVE_INFINITY }),
     takeBack: (path: string) => void planned.delete(path),
     next(path: string): Fault | undefined {
-      const found = planned.get(path)
+      const found = planned.get(path) ?? planned.get(EVERY_PATH)
       if (!found || found.left <= 0) return undefined
       found.left--
       return found.fault

@@ -11,7 +11,7 @@ import { createGatewayMediaState, gatewayMediaRoutes } from './gatewayMedia'
 import { releaseRoutes } from './releases'
 import { type AskedRequest, createCloudState, type Realm, type Routes, refuse } from './state'
 
-export type { Fault } from './faults'
+export { EVERY_PATH, type Fault } from './faults'
 export type { Membership, Organization, Person, Realm } from './state'
 
 export type TestCloud = Awaited<ReturnType<typeof startCloud>>

@@ -66,6 +66,7 @@ async function openGatewayMedia() {
   const credentials = (): GatewayCredentials | null =>
     key.given === null ? null : { baseUrl: cloud.url, apiKey: key.given }
   const owner = { isCurrent: () => true, db: database.client, push: () => {} }
+  const tell = { credentials() {}, models(_: readonly GatewayModelEntry[]) {} }
   const options = {
     accounts: {
       getActiveAppSession: () => ({ ...session }),
@@ -90,8 +91,14 @@ async function openGatewayMedia() {
         key.given = key.current
         return credentials()
       },
-      onCredentialsChanged: () => () => {},
-      onModelsApplied: () => () => {},
+      onCredentialsChanged(listener: typeof tell.credentials) {
+        tell.credentials = listener
+        return () => {}
+      },
+      onModelsApplied(listener: typeof tell.models) {
+        tell.models = listener
+        return () => {}
+      },
     },
     parseModels: (body: { readonly models: GatewayModelEntry[] }) => body.models,
     providers: {
@@ -132,7 +139,7 @@ async function openGatewayMedia() {
       fetchMade: (modelId: string, taskId: string) => source.fetchMade(placed(modelId), taskId),
     }
   }
-  return { ...{ cloud, gateway, media, key, session, user, disabled, database, files, logged, start } }
+  return { ...{ cloud, gateway, media, key, session, user, disabled, database, files, logged, tell, start } }
 }
 
 const picture = { bytes: Buffer.from('GIF89a picture'), mimeType: 'image/gif' }
@@ -163,6 +170,22 @@ test('agents are offered what can be made now, in words for their tools', async 
     models: [{ id: 'studio/painter', provider_id: 'pelim' }, { id: 'studio/future' }],
     unavailable: [{ modelId: 'studio/future', errorCode: 'CLIENT_UPGRADE_REQUIRED', retryable: false }],
   })
+})
+
+test('a sign-in tells the models, and nobody asks for them once more', async () => {
+  const { cloud, gateway, key, tell, start } = await openGatewayMedia()
+  const { source } = await start()
+  const offered = () => source.listModels().map(({ modelId }) => modelId)
+  const asked = () => cloud.asked.filter((one) => one === 'GET /api/model-access/models').length
+  const [before, models] = [asked(), gateway.models as unknown as GatewayModelEntry[]]
+  key.given = null
+  tell.credentials()
+  expect(offered()).toEqual([])
+  key.given = 'key-1'
+  tell.credentials()
+  tell.models(models.slice(0, 1))
+  await vi.waitFor(() => expect(offered()).toEqual(['studio/painter']))
+  expect(asked()).toBe(before)
 })
 
 test('a film is ordered by its guide, and made once, though the app starts anew', async () => {

@@ -1,6 +1,7 @@
-import type { AnalyticsSettings, AuthState } from '@marnu/maker-shared/channels'
+import type { AnalyticsSettings } from '@marnu/maker-shared/channels'
 import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
+import { account } from '../../stores/account'
 import { createEngagement } from './engagement'
 import { startRuvex } from './ruvex'
 
@@ -11,18 +12,13 @@ const isPermitted = ({ privacyConsentAccepted, analyticsEnabled }: AnalyticsSett
 export async function followAnalyticsPermission(): Promise<void> {
   const reporting = await hostBridge.privacy.getUsageReporting()
   if (!reporting) return
-  let userId: string | null = null
-  const noteUser = (state: AuthState | null) => {
-    userId = state?.user?.id ?? null
-  }
+  await untilUserKnown()
   const { applyAnalyticsPermission } = createEngagement({
     start() {
-      hostBridge.account.onStateChanged(noteUser)
-      hostBridge.account.initialize().then(noteUser, () => {}) // nobody is signed in, then
       const kept = { persistenceEnabled: true, persistencePrefix: 'marnu.ruvex.' }
       return startRuvex({ ...reporting, ...kept }, hostBridge.privacy.reportUsage)
     },
-    readUserId: () => userId,
+    readUserId: () => account.getSnapshot().state?.user?.id ?? null,
     watchUse(onUse) {
       const stopped = new AbortController()
       const follow = { capture: true, passive: true, signal: stopped.signal }
@@ -42,4 +38,17 @@ export async function followAnalyticsPermission(): Promise<void> {
   })
   const settings = await hostBridge.getAnalyticsSettings()
   if (!isTold) applyAnalyticsPermission(isPermitted(settings))
+}
+
+/** The first report of the start tells of the user as well. The next one is half an hour away. */
+function untilUserKnown(): Promise<void> {
+  const isKnown = () => !account.getSnapshot().isOffered || account.getSnapshot().state !== undefined
+  if (isKnown()) return Promise.resolve()
+  return new Promise((resolve) => {
+    const stop = account.subscribe(() => {
+      if (!isKnown()) return
+      stop()
+      resolve()
+    })
+  })
 }

@@ -6,7 +6,7 @@ import type {
   PlanInterval,
 } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
-import { balanceBadgeState, offersByProduct, primaryBillingActionOf } from './rules'
+import { balanceBadgeState, creditTotals, offersByProduct, primaryBillingActionOf } from './rules'
 
 const offer = (code: string, interval: PlanInterval, change: Partial<BillingOffer> = {}): BillingOffer => ({
   ...{ code, interval, currency: 'USD', amount: '20', creditAmount: null, purchasable: true },
@@ -79,4 +79,24 @@ test.each([
   [{ billingAccessible: false }, { kind: 'hidden' }],
 ])('the badge with %j', (change, state) => {
   expect(balanceBadgeState({ ...facts, ...change })).toEqual(state)
+})
+
+const pool = (used: string | null, remaining: string, total: string | null) => ({ used, remaining, total })
+const [unknown, left] = [pool(null, '5.000000000', null), pool('0.000000001', '0.000000002', '0.000000003')]
+const much = pool('12345678901234567890.000000001', '0.000000001', '12345678901234567890.000000002')
+
+test.each([
+  [
+    'counts to the last digit',
+    much,
+    left,
+    { used: '12345678901234567890.000000002', total: '12345678901234567890.000000005' },
+  ],
+  ['counts what is left where no more is known', left, unknown, { used: '0.000000001', total: '5.000000003' }],
+  ['is not known', unknown, unknown, undefined],
+  ['is not known of an overdrawn account', left, pool(null, '-1.000000000', null), undefined],
+])('how much credit is used %s', (_, plan, purchased, totals) => {
+  const nothing = pool('0.000000000', '0.000000000', '0.000000000')
+  const promotional = { ...(plan === unknown ? unknown : nothing), grants: [] }
+  expect(creditTotals({ plan, purchased, promotional })).toEqual(totals)
 })

@@ -2,6 +2,7 @@ import type {
   BillingCatalog,
   BillingOffer,
   BillingProduct,
+  CreditUsage,
   CurrentSubscription,
   KeyQuota,
   ModelAccessStatus,
@@ -76,6 +77,25 @@ export function balanceBadgeState(facts: BadgeFacts): BalanceBadgeState {
   if (!billingAccessible || syncState === 'unsupported' || syncState === 'disabled') return { kind: 'hidden' }
   if (syncState === 'failed') return { kind: 'fault' }
   return available === null ? { kind, scope: 'balance' } : { kind: 'balance', available }
+}
+
+/** How much of the credit is used; undefined where the service doesn't say. What has no total counts by what is left. */
+export function creditTotals({ plan, purchased, promotional }: CreditUsage) {
+  const pools = [plan, purchased, promotional]
+  const isOverdrawn = pools.some(({ total, remaining }) => total === null && remaining.startsWith('-'))
+  const total = sumOf(pools.map((pool) => pool.total ?? pool.remaining))
+  if (isOverdrawn || pools.every(({ used }) => used === null) || !/[1-9]/.test(total)) return undefined
+  return { used: sumOf(pools.map(({ used }) => used ?? NONE)), total }
+}
+
+const NONE = '0.000000000'
+
+/** Of amounts with nine decimal places, to the last digit. */
+function sumOf(amounts: readonly string[]): string {
+  const sum = amounts.reduce((all, amount) => all + BigInt(amount.replace('.', '')), 0n)
+  return String(sum)
+    .padStart(NONE.length - 1, '0')
+    .replace(/\d{9}$/, '.$&')
 }
 
 export interface OfferRow {

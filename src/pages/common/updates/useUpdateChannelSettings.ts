@@ -1,42 +1,34 @@
 import type { UpdateChannelSettings } from '@marnu/maker-shared/channels'
-import { useEffect, useState } from 'react'
 import { hostBridge } from '../../host'
 import { tellFailure } from '../tellFailure'
+import { usePushedSettings } from '../usePushedSettings'
 
-interface ChannelState extends Partial<UpdateChannelSettings> {
-  /** Until the host has answered for the first time. */
-  readonly loading: boolean
-}
+type Listener = (settings: UpdateChannelSettings) => void
 
 /** All views of this page that show the setting. */
-const listeners = new Set<(settings: UpdateChannelSettings) => void>()
-const broadcast = (settings: UpdateChannelSettings) => {
-  for (const listener of [...listeners]) listener(settings)
+const listeners = new Set<Listener>()
+
+function follow(listener: Listener): () => void {
+  listeners.add(listener)
+  const stop = hostBridge.onUpdateChannelSettings(listener)
+  return () => {
+    listeners.delete(listener)
+    stop()
+  }
 }
 
 /** Which versions the app follows. */
 export function useUpdateChannelSettings() {
-  const [state, setState] = useState<ChannelState>({ loading: true })
-  useEffect(() => {
-    let isCurrent = true
-    const accept = (settings: UpdateChannelSettings) => {
-      isCurrent = false
-      setState({ ...settings, loading: false })
-    }
-    listeners.add(accept)
-    const stop = hostBridge.onUpdateChannelSettings(accept)
-    hostBridge.getUpdateChannelSettings().then(
-      // What was told meanwhile is newer.
-      (settings) => isCurrent && accept(settings),
-      () => isCurrent && setState({ loading: false }),
-    )
-    return () => {
-      isCurrent = false
-      listeners.delete(accept)
-      stop()
-    }
-  }, [])
-  const change = (answer: () => Promise<UpdateChannelSettings>) => tellFailure(async () => broadcast(await answer()))
+  const { state } = usePushedSettings<Partial<UpdateChannelSettings>>({
+    get: hostBridge.getUpdateChannelSettings,
+    onChange: follow,
+    initial: {},
+  })
+  const change = (answer: () => Promise<UpdateChannelSettings>) =>
+    tellFailure(async () => {
+      const settings = await answer()
+      for (const listener of [...listeners]) listener(settings)
+    })
   return {
     state,
     setEnableBeta: (enableBeta: boolean) => change(() => hostBridge.setUpdateChannelSettings({ enableBeta })),

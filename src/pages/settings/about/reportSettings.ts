@@ -1,5 +1,5 @@
+import { usePushedSettings } from '../../common/usePushedSettings'
 import { hostBridge } from '../../host'
-import { usePushedSettings } from './usePushedSettings'
 
 const NOT_AGREED = { privacyConsentAccepted: false }
 

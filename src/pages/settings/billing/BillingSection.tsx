@@ -1,8 +1,8 @@
-import type { PaymentOrder, PlanChange } from '@marnu/maker-shared/channels'
+import type { CreditUsage, PaymentOrder, PlanChange } from '@marnu/maker-shared/channels'
 import { useState } from 'react'
 import { formatCredit } from '../../common/billing/amounts'
 import { BalanceBadge, badgeOf } from '../../common/billing/BalanceBadge'
-import { type OfferRow, primaryBillingActionOf } from '../../common/billing/rules'
+import { creditTotals, type OfferRow, primaryBillingActionOf } from '../../common/billing/rules'
 import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { accountCredit, isOfCloud, isPersonal, useAccountCredit } from '../../stores/accountCredit'
@@ -57,6 +57,7 @@ function OwnBilling() {
     <>
       <Credit
         isPrimary={action === 'add-credit'}
+        usage={facts?.usage}
         onAdd={products.some(({ kind }) => kind === 'CREDIT_TOPUP') ? () => setShown({ kind: 'credit' }) : undefined}
       />
       {isUnknown && (
@@ -99,9 +100,10 @@ interface CreditProps {
   /** More credit is what the account can have next. */
   readonly isPrimary?: boolean
   readonly onAdd?: (() => void) | undefined
+  readonly usage?: CreditUsage | null | undefined
 }
 
-function Credit({ isPrimary = false, onAdd }: CreditProps) {
+function Credit({ isPrimary = false, onAdd, usage }: CreditProps) {
   const t = useText()
   const credit = useAccountCredit()
   const { balance } = credit
@@ -112,6 +114,9 @@ function Credit({ isPrimary = false, onAdd }: CreditProps) {
     purchased: formatCredit(balance.purchasedCredits),
     promotional: formatCredit(balance.promotionalCredits),
   }
+  const totals = usage && creditTotals(usage)
+  const used = totals && { used: formatCredit(totals.used), total: formatCredit(totals.total) }
+  const hints = [used && t('billing.credit.used', used), parts && t('billing.credit.parts', parts)]
   const hasFailed = badge.kind === 'fault' || badge.kind === 'unavailable'
   const retry = async () => {
     if (badge.kind === 'fault') await hostBridge.modelAccess.refresh()
@@ -119,7 +124,7 @@ function Credit({ isPrimary = false, onAdd }: CreditProps) {
   }
   return (
     <SettingGroup title={t('billing.credit.title')}>
-      <SettingRow label={<BalanceBadge badge={badge} />} hint={parts && t('billing.credit.parts', parts)}>
+      <SettingRow label={<BalanceBadge badge={badge} />} hint={hints.filter(Boolean).join(' · ')}>
         {() => (
           <>
             {hasFailed && <Button onClick={() => void tellFailure(retry)}>{t('billing.credit.retry')}</Button>}

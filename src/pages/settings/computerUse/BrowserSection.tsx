@@ -20,6 +20,13 @@ const readAll = async () => {
   return { ...state, health }
 }
 
+/** Whatever else is wrong, the copy itself tells. */
+const isSourceReadable = () =>
+  agentBrowser.probeSourceRead().then(
+    ({ readable }) => readable,
+    () => true,
+  )
+
 /** Which browser agents use, with whose logins, and whether it works. */
 export function BrowserSection() {
   const t = useText()
@@ -53,6 +60,7 @@ export function BrowserSection() {
   const { active, useRealProfile, source, copiedAt, isCopyPartial, isRunning, health } = browser
   const isExternal = active === 'external'
   const toggleLogins = async (enabled: boolean) => {
+    if (enabled && !(await isSourceReadable())) return leadToDiskAccess(t)
     if (!enabled || (await mayCopy(source, t))) await change(() => agentBrowser.setUseRealProfile({ enabled }))
   }
   const note =

@@ -15,7 +15,7 @@ import type { AskModelAccess } from '../types'
 
 const MEDIA_MODELS_PATH = '/api/model-access/models'
 
-const isMediaMode = ({ mode }: GatewayModelEntry) => mode === 'image_generation' || mode === 'video_generation'
+export const isMediaMode = ({ mode }: GatewayModelEntry) => mode === 'image_generation' || mode === 'video_generation'
 
 /** The gateway's models that make pictures or films. */
 export async function fetchGatewayMediaModels(

@@ -13,7 +13,7 @@ import {
 } from '../guides/guideService'
 import type { GuideOperation, ResolvedMediaInvocationGuide } from '../guides/types'
 import type { AskModelAccess } from '../types'
-import { fetchGatewayMediaModels } from './gatewayModels'
+import { fetchGatewayMediaModels, isMediaMode } from './gatewayModels'
 
 /** Guides of this name describe the protocol that the fixed client for pictures speaks. */
 const LEGACY_MARNU_REQUEST_IMAGE_GUIDE_ID = 'marnu-request-image'
@@ -37,6 +37,8 @@ export function createKnownModels({ ask, parseModels, gateway, signal, log }: Kn
   let guides: ReadonlyMap<string, KnownGuide> = new Map()
   let refreshing: Promise<void> | undefined
   let isStale = false
+  /** What the cloud has told by itself needn't be asked for. */
+  let told: readonly GatewayModelEntry[] | undefined
 
   async function fetchGuides(ids: readonly string[]): Promise<ReadonlyMap<string, KnownGuide>> {
     const { byModel, duplicateModelIds } = await fetchMediaInvocationGuideBatch(ask)
@@ -54,13 +56,13 @@ export function createKnownModels({ ask, parseModels, gateway, signal, log }: Kn
     return new Map(await Promise.all(found))
   }
 
-  async function fetchAll(): Promise<void> {
+  async function fetchAll(given: typeof told): Promise<void> {
     if (!(await gateway.ready(signal))) {
       models = []
       guides = new Map()
       return
     }
-    const fetched = await fetchGatewayMediaModels(ask, parseModels)
+    const fetched = given?.filter(isMediaMode) ?? (await fetchGatewayMediaModels(ask, parseModels))
     // Without guides the fixed clients still serve what they know.
     const known = fetched.length
       ? await fetchGuides(fetched.map(({ id }) => id)).catch((error) => {
@@ -74,14 +76,15 @@ export function createKnownModels({ ask, parseModels, gateway, signal, log }: Kn
   }
 
   /** One at a time; what changes meanwhile is asked for once more. */
-  function refresh(): Promise<void> {
+  function refresh(models?: typeof told): Promise<void> {
     isStale = true
+    told = models
     refreshing ??= (async () => {
       while (isStale && !signal.aborted) {
         isStale = false
         const before = JSON.stringify([models, [...guides]])
         try {
-          await fetchAll()
+          await fetchAll(told)
         } catch (error) {
           if (!signal.aborted) log.warn('the media models of the gateway cannot be read', { error: errorText(error) })
         }
@@ -94,11 +97,12 @@ export function createKnownModels({ ask, parseModels, gateway, signal, log }: Kn
   }
 
   const stops = [
-    gateway.onModelsApplied(() => void refresh()),
+    gateway.onModelsApplied((applied) => void refresh(applied)),
     gateway.onCredentialsChanged(() => {
       // What waits for the gateway goes on at once.
       listeners.call()
-      void refresh()
+      // New ones come with a list, which is told as well.
+      if (!gateway.credentials()) void refresh()
     }),
   ]
 
@@ -109,7 +113,7 @@ export function createKnownModels({ ask, parseModels, gateway, signal, log }: Kn
 
   return {
     list: () => models,
-    refresh,
+    refresh: () => refresh(),
     onChanged: (listener: () => void) => listeners.add(listener),
     findOperation: (modelId: string, capability: MediaCapability): GuideOperation | undefined =>
       guideOf(modelId)?.guide.operations.find((operation) => operation.capability === capability),
