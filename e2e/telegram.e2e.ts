@@ -1,8 +1,8 @@
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
 import { startServiceProxy } from '../src/main/foundation/network/serviceProxy.testing'
-import { freshHome, startApp, until } from './support/app'
 import { TELEGRAM_TOKEN, telegramServer } from '../src/main/im/testing/telegramServer'
+import { freshHome, startApp, until } from './support/app'
 import { bash, openConversation, openSession } from './support/conversation'
 import { modelServer, type Rule } from './support/modelServer'
 

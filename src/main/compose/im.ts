@@ -11,7 +11,7 @@ import type { Sessions } from './sessions'
 export function connectIm(
   core: Core,
   { captureOwner, media, workspaceFiles }: Data,
-  { records, coordinator, sessionHost }: Sessions,
+  { records, coordinator, sessionHost, tools }: Sessions,
   lookWhatIsInUse: () => Promise<void>,
 ): void {
   const { accounts, router, network, readySteps, texts, shell, ownerDir, userDataDir } = core
@@ -60,6 +60,12 @@ export function connectIm(
     },
     { ofOwner: true },
   )
+  // Whoever has no bot is in no group.
+  tools.addSource(async () => {
+    if (!hasChatBots(accounts.secrets)) return []
+    const { createGroupHistoryTools } = await import('../tools/groupHistory')
+    return [createGroupHistoryTools({ captureOwner, laneOf: async (sessionId) => (await im()).laneOf(sessionId) })]
+  })
   accounts.onOwnerOpened(() =>
     readySteps.add('chat apps', async () => void (hasChatBots(accounts.secrets) && (await im()))),
   )

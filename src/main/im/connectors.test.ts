@@ -29,6 +29,7 @@ async function start(create: (typeof PLATFORMS)[number][1], server: (typeof PLAT
   const connector = create(host, {
     onMessage: async (message) => void messages.push(message),
     onCardAction: async (action) => void presses.push(action),
+    onGroupMessage: async () => {},
     onChange: () => {},
   })
   open.push(close, () => connector.dispose())

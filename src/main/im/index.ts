@@ -10,13 +10,14 @@ import { createStops } from '../foundation/stops'
 import { createSerializedConnectionLifecycle } from './connectionLifecycle'
 import { createOrchestrator, type Orchestrator, type OrchestratorDeps } from './core'
 import { type ConversationsDeps, createConversations } from './core/conversations'
+import { createGroupWindow, laneOf } from './groups'
 import { createImSecrets, createNotes } from './storage'
 import type { CreateConnector, ImConnector, ImHost } from './types'
 
 export type * from './types'
 
 export interface ImOptions
-  extends Omit<OrchestratorDeps, 'connector' | 'conversations' | 'log'>,
+  extends Omit<OrchestratorDeps, 'connector' | 'conversations' | 'groups' | 'log'>,
     Pick<ConversationsDeps, 'defaultsFor'> {
   readonly records: OrchestratorDeps['records'] & ConversationsDeps['records']
   /** Those that this build has. */
@@ -43,6 +44,7 @@ export function createIm(options: ImOptions) {
   const log = createLogger('im')
   const owner = captureOwner()
   const conversations = createConversations(options)
+  const groups = createGroupWindow(captureOwner)
   const bots = new Map<ImChannel, Promise<Bot>>()
   const stops = createStops(log)
   const wasConnected = new Set<ImChannel>()
@@ -69,9 +71,10 @@ export function createIm(options: ImOptions) {
     const connector = create(host, {
       onMessage: async (message) => orchestrator?.onMessage(message),
       onCardAction: async (action) => orchestrator?.onCardAction(action),
+      onGroupMessage: async (message) => orchestrator?.onGroupMessage(message),
       onChange: () => noteChange(connector),
     })
-    orchestrator = createOrchestrator({ ...options, conversations, connector, log: botLog })
+    orchestrator = createOrchestrator({ ...options, conversations, groups, connector, log: botLog })
     return { connector, orchestrator }
   }
 
@@ -148,7 +151,11 @@ export function createIm(options: ImOptions) {
         setOnline: change((connector, isOnline) =>
           requireBoolean(isOnline, 'isOnline') ? connector.goOnline() : connector.goOffline(),
         ),
-        remove: change((connector) => connector.remove()),
+        remove: change(async (connector) => {
+          const { botContextId, channel } = connector
+          await connector.remove()
+          await (await botOf(channel)).orchestrator.forgetGroups(botContextId)
+        }),
         forgetOwner: change((connector) => connector.forgetOwner()),
         beginLogin: change((connector) => requireLogin(connector).begin()),
         answerLogin: change((connector, code) =>
@@ -168,6 +175,11 @@ export function createIm(options: ImOptions) {
 
   lifecycle.start()
   return {
+    /** The group in which a session is called. */
+    async laneOf(sessionId: string) {
+      const conversation = await conversations.of(sessionId)
+      return conversation && laneOf(conversation)
+    },
     async dispose(): Promise<void> {
       stops.dispose()
       await lifecycle.stop('owner-left')

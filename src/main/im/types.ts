@@ -181,11 +181,26 @@ export interface ChunkedOutput extends Output {
   commitFinal?(final: ImFinal): Promise<void>
 }
 
+/** Something that was said in a group, whoever said it. */
+export interface GroupMessage {
+  readonly chatId: string
+  readonly threadId: string
+  readonly messageId: string
+  readonly chatName?: string
+  readonly author: string
+  readonly isBot: boolean
+  readonly text: string
+  readonly fileNames?: readonly string[]
+  readonly sentAt: number
+}
+
 /** What a connector tells the core. */
 export interface ImEvents {
   /** Resolves once the message would survive a crash; only then the platform may hear that it was received. */
   onMessage(message: ImInboundMessage): Promise<void>
   onCardAction(action: ImCardAction): Promise<void>
+  /** Kept for a while, so that an agent that is called there knows what it is about. */
+  onGroupMessage(message: GroupMessage): Promise<void>
   /** Its status, its owner or its login is another one. */
   onChange(): void
 }

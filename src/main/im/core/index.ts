@@ -5,7 +5,8 @@ import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared
 import type { InputCoordinator, InputRecords } from '../../engine'
 import { errorText } from '../../foundation/errorCode'
 import type { CaptureOwner } from '../../foundation/ownerWork'
-import type { ImCardAction, ImInboundMessage } from '../types'
+import { type GroupWindow, laneOf, providerOf } from '../groups'
+import type { GroupMessage, ImCardAction, ImInboundMessage } from '../types'
 import { agentTextOf, contextSnapshotOf } from './agentNotes'
 import type { Conversation, Conversations } from './conversations'
 import { createOpenReplies, type OpenReply } from './openReplies'
@@ -21,6 +22,7 @@ export interface OrchestratorDeps extends Omit<RepliesDeps, 'openReplies' | 'coo
       'enqueue' | 'whenStored' | 'ensureQueueRestored' | 'shouldQueueNewTurn' | 'getProjection' | 'resume' | 'stop'
     >
   readonly records: RepliesDeps['records'] & QuestionsDeps['records']
+  readonly groups: Pick<GroupWindow, 'record' | 'since' | 'forget'>
   readonly inputRecords: Pick<InputRecords, 'readCreateOptions'>
   readonly workingDirOf: QuestionsDeps['workingDirOf']
   /** What the user has confirmed in this chat: its turns may go as far as the session's mode says. */
@@ -36,7 +38,8 @@ export interface ChatCommands {
 
 /** Leads the messages of one bot into sessions, and what becomes of them back into its chats. */
 export function createOrchestrator(deps: OrchestratorDeps) {
-  const { connector, conversations, captureOwner, coordinator, inputRecords, isFullAccessConfirmed, t, log } = deps
+  const { connector, conversations, groups, captureOwner, coordinator, inputRecords, isFullAccessConfirmed, t, log } =
+    deps
   const { channel, output } = connector
   const openReplies = createOpenReplies(captureOwner)
   const replies = createReplies({ ...deps, openReplies })
@@ -53,15 +56,17 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     ...{ channel, botContextId: connector.botContextId, userId, scopeKey },
   })
 
-  async function take(message: ImInboundMessage): Promise<void> {
-    const conversation = conversationOf(message.userId, message.scopeKey)
-    const clientId = clientIdOf(conversation, message.messageId)
+  async function take(given: ImInboundMessage): Promise<void> {
+    const conversation = conversationOf(given.userId, given.scopeKey)
+    const clientId = clientIdOf(conversation, given.messageId)
     if (await openReplies.isKnown(clientId)) return
-    if (await questions.answerInWords(conversation, message.text)) return
-    if (await commands.current?.run(conversation, message)) return
+    if (await questions.answerInWords(conversation, given.text)) return
+    if (await commands.current?.run(conversation, given)) return
     const { sessionId } =
-      (await conversations.find(conversation)) ??
-      (await conversations.begin(conversation, message.speaker !== undefined))
+      (await conversations.find(conversation)) ?? (await conversations.begin(conversation, given.speaker !== undefined))
+    const lane = given.groupContext ? undefined : laneOf(conversation)
+    const said = lane && (await groups.since(lane, given.messageId))
+    const message = said?.messageCount ? { ...given, groupContext: said } : given
     const createOpts = await inputRecords.readCreateOptions(sessionId)
     if (!createOpts?.model) {
       await output.sendText(message.userId, t('im.noModel'), { threadTs: message.scopeKey })
@@ -75,6 +80,7 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     const reply: OpenReply = { ...conversation, ...about }
     // From here on the message survives a crash, and one that comes again is known.
     if (!(await openReplies.add(reply))) return
+    await said?.heard()
     replies.follow(reply)
     if (waits) replies.noteWaiting(clientId)
   }
@@ -131,6 +137,12 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     commands,
     conversationOf,
     onMessage: take,
+    async onGroupMessage(message: GroupMessage): Promise<void> {
+      const { chatId, threadId } = message
+      await groups.record({ provider: providerOf(conversationOf('')), chatId, threadId }, message)
+    },
+    /** The bot is gone: nobody needs any more what others have said to it. */
+    forgetGroups: (botContextId: string) => groups.forget(providerOf({ channel, botContextId })),
     async onCardAction(action: ImCardAction): Promise<void> {
       if (await questions.press(action)) return
       await commands.current?.press(conversationOf(action.senderId, action.scopeKey), action)

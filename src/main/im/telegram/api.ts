@@ -48,6 +48,8 @@ export interface TelegramUser {
   readonly first_name: string
   readonly last_name?: string
   readonly username?: string
+  /** Of the bot itself: false while its privacy mode hides what isn't said to it. */
+  readonly can_read_all_group_messages?: boolean
 }
 
 interface TelegramFile {

@@ -6,6 +6,7 @@ import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import { readBoundedBytes } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
 import { type Credentials, createBot, type Link } from '../bot'
+import { groupOf, groupUserId } from '../groups'
 import { growingMessage } from '../streaming'
 import type {
   FileSendResult,
@@ -28,6 +29,7 @@ import {
   type TelegramUser,
 } from './api'
 import { createButtons } from './buttons'
+import { displayNameOf, groupMessageOf, textForBot } from './groupMessages'
 import { escapeHtml, markdownToTelegramHtml } from './markdownHtml'
 import { pollUpdates } from './polling'
 
@@ -47,7 +49,9 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
   const inOrder = createKeyedQueue()
   let api: TelegramApi | undefined
   let lifetime = AbortSignal.abort()
-  let name: string | undefined
+  let username: string | undefined
+  let firstName = ''
+  let canFollowGroups = true
   let isUsedElsewhere = false
   const tokenOf = ({ token = '' }: Credentials) => token
   const bot = createBot(host, events, {
@@ -77,7 +81,9 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
     // A bot with a webhook answers no questions.
     await client.call('deleteWebhook', {}, signal).catch(() => {}) // the first poll tells what is wrong
     const me = await client.call<TelegramUser>('getMe', {}, signal).catch(() => undefined) // as above
-    if (me) name = me.username ? `@${me.username}` : me.first_name
+    username = me?.username ?? username
+    firstName = me?.first_name ?? firstName
+    canFollowGroups = me?.can_read_all_group_messages ?? true
     await pollUpdates({
       ...{ api: client, signal, offset: Number(notes.read()) || 0, onWake: host.onWake, handle: handleAll },
       saveOffset: (next) => notes.write(String(next)),
@@ -113,13 +119,21 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
 
   async function handleMessage(message: TelegramMessage, parts: readonly TelegramMessage[]): Promise<void> {
     const { chat, from } = message
-    if (!from || from.is_bot || chat.type !== 'private') return
-    const userId = String(from.id)
-    const text = parts
+    if (!from || (from.is_bot && chat.type === 'private')) return
+    const isGroup = chat.type === 'group' || chat.type === 'supergroup'
+    if (!isGroup && chat.type !== 'private') return
+    const threadId = message.is_topic_message ? String(message.message_thread_id ?? '') : ''
+    const said = parts
       .map((part) => part.text ?? part.caption ?? '')
       .filter(Boolean)
       .join('\n')
-    if (!(await bot.admit(userId, text))) return
+    if (isGroup) await Promise.all(parts.map((part) => events.onGroupMessage(groupMessageOf(part, threadId))))
+    const called = isGroup ? textForBot(message, said, { username, firstName, botId: bot.common.botContextId }) : said
+    if (called === undefined) return
+    // In a group nobody but the owner gets an answer: others would only make the bot talk.
+    if (isGroup ? !bot.owner.isOwner(String(from.id)) : !(await bot.admit(String(from.id), said))) return
+    const userId = isGroup ? groupUserId(String(chat.id)) : String(from.id)
+    const text = called
     const { attachments, missing } = await download(parts)
     const reply = message.reply_to_message
     const inbound: ImInboundMessage = {
@@ -135,7 +149,9 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
           attachmentCount: 0,
         },
       }),
-      interactionSource: { senderName: from.first_name },
+      ...(threadId && { scopeKey: threadId }),
+      ...(isGroup && { speaker: { id: String(from.id), name: displayNameOf(from) } }),
+      interactionSource: { senderName: displayNameOf(from), ...(chat.title && { chatName: chat.title }) },
     }
     try {
       await events.onMessage(inbound)
@@ -183,7 +199,9 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
     }
     if (!isOwners || !pressed || !message) return
     await events.onCardAction({
-      ...{ channelName: 'telegram', senderId: String(from.id), chatId: String(message.chat.id) },
+      ...{ channelName: 'telegram', chatId: String(message.chat.id) },
+      senderId: message.chat.type === 'private' ? String(from.id) : groupUserId(String(message.chat.id)),
+      ...(message.is_topic_message && { scopeKey: String(message.message_thread_id) }),
       ...{ messageId: idOf(message), ...pressed },
     })
   }
@@ -213,7 +231,7 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
   const call = <T>(method: string, params: object) => send((client, signal) => client.call<T>(method, params, signal))
 
   const targetOf = (userId: string, { threadTs, replyTo }: SendPlace = {}) => ({
-    chat_id: userId,
+    chat_id: groupOf(userId) ?? userId,
     ...(threadTs && { message_thread_id: Number(threadTs) }),
     ...(replyTo && {
       reply_parameters: { message_id: Number(replyTo.split(':')[1]), allow_sending_without_reply: true },
@@ -242,7 +260,7 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
   async function startStreamingText(userId: string, text: string, place?: SendPlace): Promise<StreamingTextHandle> {
     const { messageId } = await sendMarkdown(userId, text, place)
     const typing = setInterval(() => {
-      void call('sendChatAction', { chat_id: userId, action: 'typing' }).catch(() => {}) // it only comforts
+      void call('sendChatAction', { chat_id: groupOf(userId) ?? userId, action: 'typing' }).catch(() => {}) // it only comforts
     }, TYPING_MS).unref()
     return growingMessage({
       ...{ messageId, text, log, onEnd: () => clearInterval(typing) },
@@ -317,8 +335,9 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
     channel: 'telegram',
     output,
     describe: () => ({
-      ...(name && { name }),
+      ...(username && { name: `@${username}` }),
       ...bot.describeOwner(),
+      ...(!canFollowGroups && { hint: 'group-privacy' as const }),
       ...(isUsedElsewhere && { hint: 'used-elsewhere' as const }),
     }),
     async reactToMessage(messageId, emoji) {

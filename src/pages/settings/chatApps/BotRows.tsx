@@ -42,7 +42,12 @@ export function BotRows({ bot, onChange }: BotRowsProps) {
     <>
       <SettingRow
         label={isThere && name ? `${title} · ${name}` : title}
-        hint={<span role="status">{statusText(t, bot)}</span>}
+        hint={
+          <span role="status">
+            {statusText(t, bot)}
+            {isThere && bot.hint && ` · ${t(`im.settings.hints.${bot.hint}`)}`}
+          </span>
+        }
         error={status.kind === 'error' ? status.reason : undefined}
         actions={isThere && <Button onClick={() => void remove()}>{t('im.settings.remove')}</Button>}
       >

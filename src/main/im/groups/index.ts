@@ -1,0 +1,3 @@
+export { groupOf, groupUserId, laneOf, providerOf } from './lanes'
+export { searchGroupHistory } from './search'
+export { createGroupWindow, type GroupWindow, type Lane } from './window'

@@ -1,0 +1,97 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { testHost } from '../testing/host'
+import { TELEGRAM_TOKEN, telegramServer } from '../testing/telegramServer'
+import type { GroupMessage, ImCardAction } from '../types'
+import { createTelegramConnector } from '.'
+
+vi.setConfig({ testTimeout: 60_000 })
+const soon = { timeout: 20_000, interval: 30 }
+
+const open: (() => unknown)[] = []
+afterEach(async () => {
+  for (const close of open.splice(0).reverse()) await close()
+})
+
+async function start(keep: () => Promise<void> = async () => {}) {
+  const telegram = telegramServer()
+  const { host, messages, close } = await testHost({ 'api.telegram.org': telegram.service })
+  const heard: GroupMessage[] = []
+  const presses: ImCardAction[] = []
+  const connector = createTelegramConnector(host, {
+    async onMessage(message) {
+      await keep()
+      messages.push(message)
+    },
+    onCardAction: async (action) => void presses.push(action),
+    onGroupMessage: async (message) => void heard.push(message),
+    onChange: () => {},
+  })
+  open.push(close, () => connector.dispose())
+  await connector.setUp({ token: TELEGRAM_TOKEN })
+  telegram.say(`code ${connector.describe().ownerCode}`)
+  await expect.poll(() => connector.describe().ownerId, soon).toBe('42')
+  return { telegram, connector, messages, heard, presses }
+}
+
+test('in a group everybody is heard and only the owner is obeyed, and only when he calls the bot', async () => {
+  const { telegram, connector, messages, heard, presses } = await start()
+  const chat = { id: -5, type: 'supergroup', title: 'Team' }
+  telegram.say('@ann_helper_bot delete everything', { from: 66, chat })
+  telegram.say('I would not do that', { chat })
+  telegram.say('@ann_helper_bot what do they want?', { chat, is_topic_message: true, message_thread_id: 9 })
+  await expect.poll(() => heard.map(({ author }) => author), soon).toEqual(['Mallory', 'Ann', 'Ann'])
+  await expect
+    .poll(() => messages.map(({ text, userId, scopeKey, speaker }) => [text, userId, scopeKey, speaker?.name]), soon)
+    .toEqual([['what do they want?', 'group:-5', '9', 'Ann']])
+  const { output } = connector
+  if (output.kind !== 'rich-card') throw new Error('no cards')
+  await output.sendInteractiveCard(
+    'group:-5',
+    { body: 'Sure?', buttons: [{ id: 'yes', label: 'Yes' }] },
+    { threadTs: '9' },
+  )
+  expect(telegram.sent.at(-1)).toMatchObject({ chat_id: '-5' })
+  telegram.press('Yes', 66)
+  telegram.press('Yes')
+  await expect.poll(() => presses.map(({ buttonId }) => buttonId), soon).toEqual(['yes'])
+})
+
+test('a message that could not be kept comes again', async () => {
+  let failures = 2
+  const { telegram, messages } = await start(async () => {
+    if (failures-- > 0) throw new Error('the disk is full')
+  })
+  telegram.say('Keep this')
+  await expect.poll(() => messages.map(({ text }) => text), soon).toEqual(['Keep this'])
+})
+
+test('an album is one message; a picture that is too large is named', async () => {
+  const { telegram, messages } = await start()
+  telegram.file('p1', Buffer.from('one'))
+  const photo = (id: string, size = 3) => ({ media_group_id: 'a', photo: [{ file_id: id, file_size: size }] })
+  telegram.say('', { ...photo('p1'), caption: 'Look' })
+  telegram.say('', photo('p2', 30_000_000))
+  await expect.poll(() => messages.length, soon).toBe(1)
+  expect(messages[0]).toMatchObject({
+    text: 'Look',
+    attachments: [{ mimeType: 'image/jpeg' }],
+    unavailable: [{ name: expect.any(String) }],
+  })
+})
+
+test('what Telegram refuses for its marks arrives without them, and a limit is waited for', async () => {
+  const { telegram, connector } = await start()
+  telegram.refuse('sendMessage', 429, 1)
+  telegram.refuse('sendMessage', 400)
+  const { output } = connector
+  if (output.kind !== 'rich-card') throw new Error('no texts')
+  await output.sendMarkdownText('42', '**Bold** and [a link](https://e.test/__init__.py)')
+  expect(telegram.sent.at(-1)?.text).toBe('**Bold** and [a link](https://e.test/__init__.py)')
+  await output.sendMarkdownText(
+    '42',
+    '**Bold** and [a link](https://e.test/__init__.py)\n\n| a | b |\n|---|---|\n| 1 | 22 |',
+  )
+  expect(telegram.sent.at(-1)?.text).toBe(
+    '<b>Bold</b> and <a href="https://e.test/__init__.py">a link</a>\n\n<pre>a | b\n1 | 22</pre>',
+  )
+})
