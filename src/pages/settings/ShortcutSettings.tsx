@@ -10,6 +10,7 @@ import { useId, useState } from 'react'
 import { comboKeys, comboLabel } from '../common/shortcutLabels'
 import { appShortcuts } from '../common/shortcuts'
 import { tellFailure } from '../common/tellFailure'
+import { capsOf, KEY_PLACES } from '../common/viewKeys'
 import { hostBridge } from '../host'
 import { type Translate, useText } from '../texts'
 import { Button } from '../ui/Button'
@@ -33,20 +34,35 @@ export function ShortcutSettings() {
     if (confirmed) await store(hostBridge.appShortcuts.reset())
   }
   return (
-    <SettingGroup
-      hint={t('settings.shortcuts.text')}
-      action={
-        Object.keys(overrides).length > 0 && (
-          <Button size="small" variant="quiet" onClick={resetAll}>
-            {t('settings.shortcuts.resetAll')}
-          </Button>
-        )
-      }
-    >
-      {APP_SHORTCUT_DEFINITIONS.map(({ id, title, rebindable }) => (
-        <ShortcutRow key={id} id={id} name={t(title)} rebindable={rebindable} />
+    <>
+      <SettingGroup
+        hint={t('settings.shortcuts.text')}
+        action={
+          Object.keys(overrides).length > 0 && (
+            <Button size="small" variant="quiet" onClick={resetAll}>
+              {t('settings.shortcuts.resetAll')}
+            </Button>
+          )
+        }
+      >
+        {APP_SHORTCUT_DEFINITIONS.map(({ id, title, rebindable }) => (
+          <ShortcutRow key={id} id={id} name={t(title)} rebindable={rebindable} />
+        ))}
+      </SettingGroup>
+      {KEY_PLACES.map(({ title, keys }) => (
+        <SettingGroup key={title} title={t(title)}>
+          {Object.entries(keys).map(([id, key]) => (
+            <SettingRow key={id} label={t(key.title)}>
+              {() => (
+                <span className={styles.fixed}>
+                  <Kbd keys={capsOf(key)} />
+                </span>
+              )}
+            </SettingRow>
+          ))}
+        </SettingGroup>
       ))}
-    </SettingGroup>
+    </>
   )
 }
 

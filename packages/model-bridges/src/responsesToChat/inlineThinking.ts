@@ -64,6 +64,14 @@ export class InlineThinking {
   }
 }
 
+/** A whole text, parted into what the model thought and what it says. */
+export function partInlineThinking(text: string): { readonly thought: string; readonly said: string } {
+  const inline = new InlineThinking(true)
+  const pieces = [...inline.push(text), ...inline.flushInlineThinkAtBoundary()]
+  const join = (kind: InlinePiece['kind']) => pieces.flatMap((one) => (one.kind === kind ? one.text : [])).join('')
+  return { thought: join('reasoning'), said: join('text') }
+}
+
 const piece = (kind: InlinePiece['kind'], text: string): InlinePiece[] => (text ? [{ kind, text }] : [])
 
 /** How many of the last characters may be the beginning of the closing tag. */

@@ -145,6 +145,18 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     expect(dataOf(events, 'error')).toMatchObject([{ isTerminal: false, willRetry: true }])
   })
 
+  it('keeps all thoughts on an answer in one place, above it, when the stream breaks off after the first', async () => {
+    const broken = { thinking: 'old thought', text: ['old ', 'text ', 'gone'], breakAfter: 8, delayMs: 20 }
+    const { turn } = await converse([
+      { user: 'AGAIN', times: 1, answer: broken },
+      { user: 'AGAIN', answer: { thinking: 'new thought', text: 'new text' } },
+    ])
+    const events = await turn('AGAIN')
+    expect(readText(events)).toEqual(['new text'])
+    const thoughts = new Map(dataOf(events, 'thinking').map(({ blockId, text }) => [blockId, text]))
+    expect([...thoughts.values()]).toEqual(['old thought\n\nnew thought'])
+  })
+
   it('ends a turn with one error when the model refuses, and takes the next message', async () => {
     const statuses = [401, 429, 500]
     const { turn } = await converse([

@@ -15,6 +15,8 @@ interface OpenText {
 interface OpenThinking {
   readonly id: string
   readonly startedAt: number
+  /** What was thought in the same place before the answer broke off. */
+  readonly before: string
   isRestarted: boolean
 }
 
@@ -28,6 +30,8 @@ export class ClaudeDecoder {
   #messageId = ''
   #text: OpenText | undefined
   #thinking: OpenThinking | undefined
+  /** The last thought of an answer that isn't complete. */
+  #thought: { readonly id: string; readonly text: string; isBrokenOff: boolean } | undefined
   /** Tools without a result, with the subagent call that they belong to. */
   readonly #openTools = new Map<string, { readonly name: string; readonly parent: string | undefined }>()
 
@@ -42,10 +46,13 @@ export class ClaudeDecoder {
       this.#messageId = event.message?.id ?? ''
       if (this.#text) this.#text.isRestarted = true
       if (this.#thinking) this.#thinking.isRestarted = true
+      if (this.#thought) this.#thought.isBrokenOff = true
+    } else if (type === 'message_delta') {
+      this.#thought = undefined
     } else if (type === 'content_block_start') {
       const id = `${this.#messageId}:${index}`
       if (block?.type === 'text') this.#text ??= { id, text: '', isRestarted: false }
-      if (block?.type === 'thinking') this.#thinking ??= { id, startedAt: this.#now(), isRestarted: false }
+      if (block?.type === 'thinking') this.#thinking ??= this.#beginThinking(id)
     } else if (type === 'content_block_delta') {
       if (delta?.text) this.#streamText(delta.text)
       if (delta?.thinking) this.#streamThinking(delta.thinking)
@@ -60,6 +67,12 @@ export class ClaudeDecoder {
     open.isRestarted = false
     const data = { text: piece, isFinal: false, agentMessageId: open.id }
     this.#emit('text', replaces ? { ...data, isFullText: true } : data)
+  }
+
+  #beginThinking(newId: string): OpenThinking {
+    const broken = this.#thought?.isBrokenOff ? this.#thought : undefined
+    const { id = newId, text: before = '' } = broken ?? {}
+    return { id, startedAt: this.#now(), before, isRestarted: broken !== undefined }
   }
 
   #streamThinking(piece: string): void {
@@ -87,11 +100,13 @@ export class ClaudeDecoder {
     this.#emit('text', { text, isFinal: true, isFullText: true, agentMessageId: open?.id ?? newId }, meta)
   }
 
-  #finishThinking(text: string, message: ClaudeMessage, newId: string, meta: AgentMeta): void {
+  #finishThinking(thought: string, message: ClaudeMessage, newId: string, meta: AgentMeta): void {
     const open = message.parent_tool_use_id ? undefined : this.#thinking
     if (open) this.#thinking = undefined
     // Some models only show that they think.
-    if (!text) return
+    if (!thought) return
+    const text = open?.before ? `${open.before}\n\n${thought}` : thought
+    if (open) this.#thought = { id: open.id, text, isBrokenOff: false }
     const durationMs = message.thinking_duration_ms ?? (open ? this.#now() - open.startedAt : undefined)
     const duration = durationMs === undefined ? {} : { durationMs }
     this.#emit('thinking', { stage: 'final', blockId: open?.id ?? newId, text, ...duration }, meta)
@@ -144,6 +159,7 @@ export class ClaudeDecoder {
     const text = this.#text
     this.#text = undefined
     this.#thinking = undefined
+    this.#thought = undefined
     if (text?.text) this.#emit('text', { text: text.text, isFinal: true, isFullText: true, agentMessageId: text.id })
     for (const [toolUseId, { parent }] of [...this.#openTools]) {
       if (parent && scope === 'turn') continue

@@ -11,7 +11,14 @@ import { CANCELLED_RESULT_LIMIT_MS } from './limits'
 import type { ClaudeModes } from './modes'
 import type { OpenClaude } from './openProcess'
 import type { ClaudeMessage, ClaudeRequestUsage, ClaudeStreamEvent, ClaudeUserMessage } from './protocol'
-import { contextTokens, nameServers, readRequestUsage, readUsage } from './records'
+import {
+  contextTokens,
+  nameServers,
+  readRequestUsage,
+  readUsage,
+  refusalOfSkill,
+  SKILL_COMMAND_REFUSED,
+} from './records'
 import { ClaudeSpeedReader } from './tokenSpeed'
 import { isResumeTargetMissing, retryNotice, turnError } from './translate'
 
@@ -194,9 +201,10 @@ export class ClaudeMessages {
   #onAssistant(message: ClaudeMessage, isMain: boolean): void {
     if (isMain) this.#onActivity()
     const turn = isMain ? this.#turns.current : undefined
-    if (message.error) {
+    const error = message.error ?? refusalOfSkill(message)
+    if (error) {
       // The result repeats the text as the turn's error.
-      if (turn) turn.sdkError = message.error
+      if (turn) turn.sdkError = error
       return
     }
     this.#options.decoder.assistant(nameServers(message, this.#mcpServers))
@@ -246,7 +254,8 @@ export class ClaudeMessages {
     if (isResumeTargetMissing(message)) return void onInvalidResume(message.errors?.join('\n') ?? '')
     const turn = this.#turns.current
     if (!turn) return
-    const error = message.is_error ? turnError(message, turn.sdkError, this.#limitResetAtMs) : undefined
+    const isError = message.is_error || turn.sdkError === SKILL_COMMAND_REFUSED
+    const error = isError ? turnError(message, turn.sdkError, this.#limitResetAtMs) : undefined
     if (error && !turn.isTaken) {
       // It could not even start, and is about to end.
       conversation.forgetPlace()

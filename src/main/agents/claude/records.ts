@@ -128,6 +128,14 @@ export function readRequestUsage({ model, usage = {} }: NonNullable<ClaudeMessag
   return { ...counts, byModel: [requestUse(counts, model)] }
 }
 
+export const SKILL_COMMAND_REFUSED = 'skill_command_refused'
+
+/** A skill of the user's can begin with a command. Claude Code asks nobody about it, and says this in place of an answer. */
+export function refusalOfSkill({ message: { content, model } = {} }: ClaudeMessage): string | undefined {
+  const [first] = model === '<synthetic>' && Array.isArray(content) ? (content as readonly ClaudeBlock[]) : []
+  return first?.text?.startsWith('Shell command permission check failed') ? SKILL_COMMAND_REFUSED : undefined
+}
+
 /** For which servers of tools do not work, "/mcp" refers to a screen of the terminal. */
 export function nameServers(message: ClaudeMessage, servers: NonNullable<ClaudeMessage['mcp_servers']>): ClaudeMessage {
   const { content, model } = message.message ?? {}

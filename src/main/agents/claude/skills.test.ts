@@ -3,7 +3,7 @@ import path from 'node:path'
 import { expect, it } from 'vitest'
 import { freshHome } from '../../../../e2e/support/app'
 import { modelServer } from '../../../../e2e/support/modelServer'
-import { closeAfterTest, ReadConversation } from '../testing/conversation'
+import { closeAfterTest, dataOf, ReadConversation } from '../testing/conversation'
 import { claudeTestStart, startTestClaude } from './testing'
 
 it('names what can be called in a conversation, and whose it is', async () => {
@@ -83,4 +83,20 @@ it('uses a skill of the app by its own name, and reads its files without asking'
   const names = (await adapter.listAgentSkills?.({ workingDir, sessionId: session.id }))?.map(({ name }) => name)
   expect(names).toEqual(expect.arrayContaining(['tidy', 'on']))
   expect(names).not.toContain('off')
+}, 30_000)
+
+it('a skill whose first command nobody has allowed ends the turn with an error that has a name', async () => {
+  const home = freshHome()
+  const workingDir = path.join(home, 'work')
+  const skill = path.join(workingDir, '.claude/skills/tidy/SKILL.md')
+  fs.mkdirSync(path.dirname(skill), { recursive: true })
+  fs.writeFileSync(skill, '---\nname: tidy\ndescription: Tidies up\n---\nMade: !`touch made`')
+  const server = await modelServer([])
+  closeAfterTest(server.close)
+  const { adapter } = startTestClaude(home, server)
+  const conversation = new ReadConversation(await adapter.startSession(claudeTestStart(workingDir)))
+  const events = await conversation.turn('/tidy the desk')
+  expect(events.at(-1)).toMatchObject({ type: 'error', data: { sdkError: 'skill_command_refused' } })
+  expect(dataOf(events, 'text')).toEqual([])
+  expect((await conversation.turn('and now')).at(-1)).toMatchObject({ type: 'done' })
 }, 30_000)

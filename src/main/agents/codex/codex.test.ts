@@ -349,12 +349,15 @@ describe('Codex', { timeout: 40_000 }, () => {
 
   it('says anew what broke off, and names files as its reader can open them', async () => {
     const text = ['See 【F:src/a.', 'ts†L2】', ' now']
+    const half = { thinking: 'old thought', text: ['half ', 'a ', 'sentence ', 'and more'] }
     const { converse } = await begin([
-      { user: 'CITE', times: 1, answer: { text: ['half ', 'a ', 'sentence ', 'and more'], breakAfter: 5 } },
-      { user: 'CITE', answer: { text } },
+      { user: 'CITE', times: 2, answer: { ...half, breakAfter: 10 } },
+      { user: 'CITE', answer: { thinking: 'new thought', text } },
     ])
     const turn = await (await converse()).turn('CITE')
     expect(readText(turn)).toEqual(['See `src/a.ts:2` now'])
+    const thoughts = new Map(dataOf(turn, 'thinking').map(({ blockId, text }) => [blockId, text]))
+    expect([...thoughts.values()]).toEqual(['old thought\n\nold thought\n\nnew thought'])
     const pieces = dataOf(turn, 'text').filter(({ isFinal }) => !isFinal)
     expect(pieces.map((piece) => piece.text).join('')).toMatch(/^half .*See `src\/a.ts:2` now$/)
   })

@@ -29,6 +29,8 @@ interface OpenItem {
   isBrokenOff: boolean
   /** Where the text stands: what is said anew takes the place of what broke off. */
   readonly shownId: string
+  /** What was thought there before the answer broke off. */
+  readonly before: string
   /** Its first words replace what stands there. */
   replaces: boolean
 }
@@ -38,6 +40,8 @@ export class CodexItems {
   readonly #options: CodexItemsOptions
   readonly #now: () => number
   readonly #open = new Map<string, OpenItem>()
+  /** The last thought of an answer that isn't complete. */
+  #thought: { readonly id: string; readonly text: string; isBrokenOff: boolean } | undefined
 
   constructor(options: CodexItemsOptions) {
     this.#options = options
@@ -56,6 +60,7 @@ export class CodexItems {
     const call = describeCall(item)
     if (!call && !TEXTS.has(item.type)) return
     const brokenOff = !scope && TEXTS.has(item.type) ? this.#takeBrokenOff(item.type) : undefined
+    if (call && !scope) this.#thought = undefined
     this.#open.set(item.id, {
       item,
       scope,
@@ -64,7 +69,8 @@ export class CodexItems {
       held: '',
       isLeftRunning: false,
       isBrokenOff: false,
-      shownId: brokenOff ?? item.id,
+      shownId: brokenOff?.id ?? item.id,
+      before: brokenOff?.text ?? '',
       replaces: brokenOff !== undefined,
     })
     if (call) this.#emitCall(item, call, scope)
@@ -96,12 +102,14 @@ export class CodexItems {
     for (const open of this.#open.values()) {
       if (!open.scope && TEXTS.has(open.item.type)) open.isBrokenOff = true
     }
+    if (this.#thought) this.#thought.isBrokenOff = true
   }
 
-  #takeBrokenOff(type: string): string | undefined {
+  #takeBrokenOff(type: string): { readonly id: string; readonly text: string } | undefined {
     const [id, open] = [...this.#open].find(([, { isBrokenOff, item }]) => isBrokenOff && item.type === type) ?? []
     if (id !== undefined) this.#open.delete(id)
-    return open?.shownId
+    if (open) return { id: open.shownId, text: open.before }
+    return type === 'reasoning' && this.#thought?.isBrokenOff ? this.#thought : undefined
   }
 
   /** Between two parts of a summary stands a blank line. */
@@ -119,6 +127,7 @@ export class CodexItems {
   }
 
   #finishText({ id, text: written = '', phase }: CodexItem, scope: Scope, open?: OpenItem): void {
+    if (!scope) this.#thought = undefined
     if (!written) return
     const text = showCodexCitations(written)
     const agentMessageId = open?.shownId ?? id
@@ -128,9 +137,10 @@ export class CodexItems {
 
   #finishThinking({ id, summary = [], content }: CodexItem, scope: Scope, open: OpenItem | undefined): void {
     const said = summary.length ? summary : Array.isArray(content) ? content : []
-    const text = said.join(PARAGRAPH)
     // Some models only show that they think.
-    if (!text) return
+    if (!said.join('')) return
+    const text = [...(open?.before ? [open.before] : []), ...said].join(PARAGRAPH)
+    if (!scope) this.#thought = { id: open?.shownId ?? id, text, isBrokenOff: false }
     const durationMs = this.#now() - (open?.startedAt ?? this.#now())
     this.#emitFor(scope)('thinking', { stage: 'final', blockId: open?.shownId ?? id, text, durationMs }, metaOf(scope))
   }
@@ -161,6 +171,7 @@ export class CodexItems {
 
   /** Closes what the turn left open. Subagents and commands go on, unless the whole process has ended. */
   finish(until: 'turn' | 'process'): void {
+    this.#thought = undefined
     for (const [id, open] of [...this.#open]) {
       const { item, scope, text, isLeftRunning } = open
       if (until === 'turn' && (scope || isLeftRunning)) continue

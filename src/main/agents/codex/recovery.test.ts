@@ -6,7 +6,6 @@ import path from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { expect, it } from 'vitest'
 import { until } from '../../../../e2e/support/app'
-import { errorText } from '../../foundation/errorCode'
 import { closeAfterTest, ReadConversation } from '../testing/conversation'
 import { begin, codexTestStart, startTestCodex } from './testing'
 
@@ -70,6 +69,8 @@ it('a conversation that hangs in a process which others still need goes on in th
   const first = await converse()
   await first.turn('the word is cherry')
   const threadId = first.session.requestSessionId ?? ''
+  // This one works in the same process until the end.
+  await hosts.lease('models')
   await first.session.close({ reason: 'test' })
 
   const silent = http.createServer(() => {}).listen(0, '127.0.0.1')
@@ -79,17 +80,16 @@ it('a conversation that hangs in a process which others still need goes on in th
     silent.close()
   })
   const url = `http://127.0.0.1:${(silent.address() as AddressInfo).port}`
-  // This one works there until the end.
-  await hosts.lease('models')
   const hanging = await hosts.lease('models')
   const config = {
     model_providers: { marnu: { name: 'Scripted', base_url: url } },
     mcp_servers: { silent: { url, required: true, startup_timeout_sec: 1000 } },
   }
-  const resume = () => hanging.host.request('thread/resume', { threadId, cwd, config }, { timeoutMs: 2000 })
-  // The first one may still be letting go of it.
-  const failure = () => resume().then(String, errorText)
-  await until('the resumption to hang', async () => (await failure()).includes('timed out'), 20_000)
+  // Codex closes a conversation only after everybody has left it.
+  const listOpen = () => hanging.host.request<{ data: readonly string[] }>('thread/loaded/list', {})
+  await until('its end in Codex', async () => !(await listOpen()).data.includes(threadId), 20_000)
+  const resumption = hanging.host.request('thread/resume', { threadId, cwd, config }, { timeoutMs: 2000 })
+  await expect(resumption).rejects.toThrow('timed out')
   hanging.replace('it does not answer', threadId)
   hanging.release()
 

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
+import { partInlineThinking } from '@marnu/model-bridges/responsesToChat/inlineThinking'
 import { listFolder } from './claudeRecords'
 import { type Line, lastTime, readLastRecords, readRecords, readTime } from './recordLines'
 import { blocksOf, readPicture, textsOf, titleOf } from './recordTexts'
@@ -74,7 +75,14 @@ function answerPart(block: JsonRecord, { model, timestamp }: JsonRecord): Part[]
   const { type, text, thinking, id, name, arguments: input } = block
   // pi's answers are known by their times.
   const agentMeta = { ...(textOf(model) && { model }), ...(timestamp !== undefined && { uuid: String(timestamp) }) }
-  if (type === 'text' && textOf(text)) return [{ role: 'assistant', content: String(text), agentMeta }]
+  if (type === 'text' && textOf(text)) {
+    const { thought, said } = partInlineThinking(String(text))
+    const parts: readonly Part[] = [
+      { role: 'thinking', content: thought, agentMeta },
+      { role: 'assistant', content: said, agentMeta },
+    ]
+    return parts.filter(({ content }) => content)
+  }
   if (type === 'thinking' && textOf(thinking)) return [{ role: 'thinking', content: String(thinking), agentMeta }]
   if (type !== 'toolCall' || !textOf(id)) return []
   const toolUseId = String(id)

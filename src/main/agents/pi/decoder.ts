@@ -1,11 +1,19 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
 import { isRecord } from '@marnu/maker-shared/records'
+import { InlineThinking, partInlineThinking } from '@marnu/model-bridges/responsesToChat/inlineThinking'
 import { steadyNow } from '../../foundation/clock'
 import type { Emit } from '../shared/emit'
 import { blocksOf, type PiEvent, type PiMessage, type PiStreamEvent, textOfContent } from './protocol'
 
 const MAX_SUMMARY = 200
+
+interface Thought {
+  readonly startedAt: number
+  readonly durationMs?: number
+  /** It has shown something, and more may come. */
+  readonly isOpen: boolean
+}
 
 /**
  * Turns what pi says and does into records. Text is streamed piece by piece and then confirmed as a whole. The answer to
@@ -19,7 +27,9 @@ export class PiDecoder {
   #isBroken = false
   /** What was streamed of texts that are not confirmed, by their ids. */
   readonly #openTexts = new Map<string, { text: string; isReplaced: boolean }>()
-  readonly #thoughts = new Map<string, { readonly startedAt: number; durationMs?: number }>()
+  readonly #thoughts = new Map<string, Thought>()
+  /** Some services write their thinking into the text. */
+  readonly #textReaders = new Map<string, InlineThinking>()
   readonly #openTools = new Map<string, string>()
 
   constructor(emit: Emit, now: () => number = steadyNow) {
@@ -35,21 +45,45 @@ export class PiDecoder {
     if (!this.#isBroken) this.#messageId = randomUUID()
     this.#isBroken = false
     this.#thoughts.clear()
+    this.#textReaders.clear()
     for (const open of this.#openTexts.values()) open.isReplaced = true
   }
 
   streamEvent({ type, contentIndex = 0, delta = '' }: PiStreamEvent): void {
     const id = this.#blockId(contentIndex)
-    if (type === 'text_delta') this.#streamText(id, delta)
-    else if (type === 'thinking_start') this.#thoughts.set(id, { startedAt: this.#now() })
-    else if (type === 'thinking_delta' && delta) this.#emit('thinking', { stage: 'delta', blockId: id, text: delta })
-    else if (type === 'thinking_end') {
-      const startedAt = this.#thoughts.get(id)?.startedAt ?? this.#now()
-      this.#thoughts.set(id, { startedAt, durationMs: this.#now() - startedAt })
-    }
+    if (type === 'text_delta') this.#readText(id, delta)
+    else if (type === 'thinking_start') this.#thoughts.set(id, { startedAt: this.#now(), isOpen: false })
+    else if (type === 'thinking_delta' && delta) this.#streamThought(id, delta)
+    else if (type === 'thinking_end') this.#closeThought(id)
   }
 
   readonly #blockId = (index: number) => `${this.#messageId}:${index}`
+
+  #streamThought(blockId: string, text: string): void {
+    const startedAt = this.#thoughts.get(blockId)?.startedAt ?? this.#now()
+    this.#thoughts.set(blockId, { startedAt, durationMs: this.#now() - startedAt, isOpen: true })
+    this.#emit('thinking', { stage: 'delta', blockId, text })
+  }
+
+  /** Nobody has to wait for the whole answer to see that the thought is complete. */
+  #closeThought(blockId: string): void {
+    const thought = this.#thoughts.get(blockId)
+    if (!thought?.isOpen) return
+    this.#thoughts.set(blockId, { ...thought, isOpen: false })
+    this.#emit('thinking', { stage: 'final', blockId, text: '', durationMs: thought.durationMs })
+  }
+
+  #readText(id: string, piece: string): void {
+    const reader = this.#textReaders.get(id) ?? new InlineThinking(true)
+    this.#textReaders.set(id, reader)
+    for (const { kind, text } of reader.push(piece)) {
+      if (kind === 'reasoning') this.#streamThought(thoughtIn(id), text)
+      else {
+        this.#closeThought(thoughtIn(id))
+        this.#streamText(id, text)
+      }
+    }
+  }
 
   #streamText(agentMessageId: string, piece: string): void {
     if (!piece) return
@@ -66,15 +100,19 @@ export class PiDecoder {
     }
     for (const [index, { type, text, thinking }] of blocksOf(message.content).entries()) {
       const id = this.#blockId(index)
-      if (type === 'text' && text) this.#finishText(id, text, meta)
-      else if (type === 'thinking' && thinking) {
-        const durationMs = this.#thoughts.get(id)?.durationMs
-        const duration = durationMs === undefined ? {} : { durationMs }
-        this.#emit('thinking', { stage: 'final', blockId: id, text: thinking, ...duration }, meta)
-      }
+      if (type === 'text' && text) {
+        const { thought, said } = partInlineThinking(text)
+        if (thought) this.#finishThought(thoughtIn(id), thought, meta)
+        if (said) this.#finishText(id, said, meta)
+      } else if (type === 'thinking' && thinking) this.#finishThought(id, thinking, meta)
     }
     // Of the answer that broke off, more was shown than the new one has.
     for (const id of this.#openTexts.keys()) this.#finishText(id, '', meta)
+  }
+
+  #finishThought(blockId: string, text: string, meta: AgentMeta): void {
+    const durationMs = this.#thoughts.get(blockId)?.durationMs
+    this.#emit('thinking', { stage: 'final', blockId, text, ...(durationMs !== undefined && { durationMs }) }, meta)
   }
 
   #finishText(agentMessageId: string, text: string, meta?: AgentMeta): void {
@@ -112,6 +150,9 @@ export class PiDecoder {
     this.#isBroken = false
   }
 }
+
+/** The id of the thinking that a text holds. */
+const thoughtIn = (textId: string) => `${textId}:thought`
 
 /** The first line that says something. */
 function summarize(text: string): string {

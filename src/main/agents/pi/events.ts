@@ -8,14 +8,7 @@ import type { AgentTurns } from '../shared/turns'
 import type { PromptAnswer } from './connection'
 import type { PiDecoder } from './decoder'
 import { piAssistantErrorOf, retryNotice } from './errors'
-import {
-  type PiEvent,
-  type PiMessage,
-  type PiPrompt,
-  type PiStreamEvent,
-  type PiUsage,
-  textOfContent,
-} from './protocol'
+import { answerOf, type PiEvent, type PiMessage, type PiPrompt, type PiStreamEvent, type PiUsage } from './protocol'
 import { redactCredentialText } from './rpc/diagnostics'
 import type { PiSteering } from './steering'
 import { contextTokensOf, toTurnUsage } from './usage'
@@ -137,7 +130,7 @@ export class PiEvents {
     const { model, usage = {}, stopReason, errorMessage } = message
     this.#error = stopReason === 'error' ? piAssistantErrorOf(errorMessage || 'The model failed.') : undefined
     this.#options.decoder.messageEnd(message, metaOf(message))
-    this.#lastText = textOfContent(message.content)
+    this.#lastText = answerOf(message.content)
     if (!turn) return
     if (model) turn.model = model
     this.#addUsage(turn, usage)

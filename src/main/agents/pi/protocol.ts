@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
+import { partInlineThinking } from '@marnu/model-bridges/responsesToChat/inlineThinking'
 
 // What pi says and hears in its RPC mode, as far as it is read here. Every field may be missing.
 
@@ -132,6 +133,13 @@ export function textOfContent(content: unknown): string {
   return blocksOf(content)
     .flatMap(({ type, text }) => (type === 'text' && text ? text : []))
     .join('\n')
+}
+
+/** What an answer says, without the thinking that some services write into it. */
+export function answerOf(content: unknown): string {
+  return textOfContent(
+    blocksOf(content).map((block) => (block.text ? { ...block, text: partInlineThinking(block.text).said } : block)),
+  )
 }
 
 export const blocksOf = (content: unknown): readonly PiContentBlock[] =>

@@ -72,6 +72,25 @@ it('shows what the model thinks, what a turn costs and how full the context is',
   expect(server.requests.at(-1)?.headers['x-token']).toBe('the-token')
 })
 
+it.each([
+  ['between tags', ['\n<th', 'ink>let me', ' see</thi', 'nk>\n\nforty', '-two'], 'let me see', 'forty-two'],
+  ['until the answer ends', ['<think>let me', ' see'], 'let me see', ''],
+  ['not at all, in an answer about the tag', ['`<think>', '` opens a thought'], '', '`<think>` opens a thought'],
+])('shows thinking that a service writes into the text: %s', async (_, text, thought, said) => {
+  const { conversation } = await open({ rules: [{ user: 'hard', answer: { text } }] })
+  const turn = await conversation.turn('a hard question')
+  const pieces = dataOf(turn, 'thinking').filter(({ stage }) => stage === 'delta')
+  expect(pieces.map((piece) => piece.text).join('')).toBe(thought)
+  expect(dataOf(turn, 'thinking').at(-1)?.text ?? '').toBe(thought)
+  expect(
+    dataOf(turn, 'text')
+      .flatMap(({ text, isFinal }) => (isFinal ? [] : text))
+      .join(''),
+  ).toBe(said)
+  expect(readText(turn).join('')).toBe(said)
+  expect(dataOf(turn, 'done').map(({ result = '' }) => result)).toEqual([said])
+})
+
 it('lets the model ask the user, and plans until a plan is approved', async () => {
   const questions = [{ question: 'Which colour?', header: 'Colour', options: [{ label: 'Red' }, { label: 'Blue' }] }]
   const answers = { 'Which colour?': 'Blue' }

@@ -3,14 +3,13 @@ import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { type RefObject, startTransition, useEffect, useMemo, useOptimistic, useRef } from 'react'
-import { comboLabel } from '../../common/shortcutLabels'
-import { appShortcuts, areShortcutsBlocked } from '../../common/shortcuts'
+import { areShortcutsBlocked } from '../../common/shortcuts'
 import { showFailure, tellFailure } from '../../common/tellFailure'
+import { isPressed, keyLabel, MESSAGE_KEYS } from '../../common/viewKeys'
 import { usePaneInUse } from '../../frame'
 import type { ComposerDocument, DraftSend } from '../../stores/composerDrafts'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { type Translate, useText } from '../../texts'
-import { useStore } from '../../ui/useStore'
 import { ContextMeter } from '../contextMeter'
 import { PermissionControl, SessionModelControls, type SessionSettings } from '../modelSelector'
 import { SubscriptionNote } from '../subscription'
@@ -25,8 +24,6 @@ import { RightsNotice } from './RightsNotice'
 import { SignInAgainNotice } from './SignInAgainNotice'
 import { useCommandNotices } from './slashCommands/useCommandNotices'
 import { WaitingInputs } from './WaitingInputs'
-
-const SEND_NOW = { code: 'Enter', meta: false, ctrl: false, alt: false, shift: false }
 
 interface ComposerProps {
   readonly sessionId: string
@@ -74,15 +71,13 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
   })
 
   const canSteer = useSession(sessionId, (state) => state.canSteer)
-  const { platform } = useStore(appShortcuts)
-  const sendNow = comboLabel({ ...SEND_NOW, [platform === 'darwin' ? 'meta' : 'ctrl']: true }, platform)
   const predicted = usePredictedPrompt(sessionId)
   const placeholder = !isRunning
     ? predicted
       ? t('promptPrediction.offer', { prompt: predicted })
       : t('composer.placeholder')
     : canSteer
-      ? t('composer.placeholderSteering', { keys: sendNow })
+      ? t('composer.placeholderSteering', { keys: keyLabel(MESSAGE_KEYS.sendNow) })
       : t('composer.placeholderRunning')
 
   const controls = { settings: settings ?? undefined, onClosed: () => box.current?.focus() }
@@ -162,8 +157,7 @@ function useEscape(handler: (target: Element) => void): void {
   latest.current = { handler, isPaneInUse }
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      const isPlain = !event.altKey && !event.ctrlKey && !event.metaKey && !event.shiftKey
-      if (event.key !== 'Escape' || !isPlain || event.repeat || event.defaultPrevented) return
+      if (!isPressed(MESSAGE_KEYS.stop, event) || event.repeat || event.defaultPrevented) return
       if (event.isComposing || event.keyCode === 229 || areShortcutsBlocked() || !latest.current.isPaneInUse()) return
       event.preventDefault()
       latest.current.handler(event.target as Element)

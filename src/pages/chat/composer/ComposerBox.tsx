@@ -3,6 +3,7 @@ import { ArrowUp, Paperclip, Square } from 'lucide-react'
 import { type ReactNode, type Ref, useEffect, useId, useImperativeHandle, useRef, useState } from 'react'
 import { nameSession } from '../../common/nameSession'
 import { tellFailure } from '../../common/tellFailure'
+import { keyLabel, MESSAGE_KEYS } from '../../common/viewKeys'
 import { hasUserGoneOn } from '../../common/viewOpening'
 import { usePaneInUse } from '../../frame'
 import {
@@ -337,7 +338,7 @@ export function ComposerBox(props: ComposerBoxProps) {
           <IconButton
             className={styles.stop}
             label={t('composer.stop')}
-            shortcut="Esc"
+            shortcut={keyLabel(MESSAGE_KEYS.stop)}
             tooltipSide="top"
             icon={<Square size={11} fill="currentColor" />}
             onClick={() => {
@@ -349,7 +350,7 @@ export function ComposerBox(props: ComposerBoxProps) {
         <IconButton
           className={styles.send}
           label={isLoading ? t('composer.loading') : (blockedBy ?? t(onStop ? 'composer.queue' : 'composer.send'))}
-          {...(blockedBy || isLoading ? {} : { shortcut: 'Enter' })}
+          {...(blockedBy || isLoading ? {} : { shortcut: keyLabel(MESSAGE_KEYS.send) })}
           tooltipSide="top"
           aria-disabled={!canSend}
           icon={isBusy ? <Spinner size={14} /> : <ArrowUp size={16} />}

@@ -1,6 +1,7 @@
 import { Quote } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { capsOf, MESSAGE_KEYS } from '../../common/viewKeys'
 import { usePaneInUse } from '../../frame'
 import { useText } from '../../texts'
 import { Kbd } from '../../ui/Kbd'
@@ -13,7 +14,6 @@ interface Passage {
 }
 
 /** How Markdown begins a quote. */
-const QUOTE_KEY = '>'
 const ROOM_ABOVE = 38
 
 /** Offers to take a selected passage of the conversation into the message. */
@@ -46,7 +46,7 @@ export function QuoteSelection({ onQuote }: { readonly onQuote: (text: string) =
   const isShown = passage !== undefined
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     const isField = (event.target as Element).closest('input, textarea, [contenteditable="true"], [role="dialog"]')
-    if (event.key !== QUOTE_KEY || isField) return
+    if (event.key !== MESSAGE_KEYS.quote.key || isField) return
     event.preventDefault()
     event.stopPropagation()
     quote()
@@ -70,7 +70,7 @@ export function QuoteSelection({ onQuote }: { readonly onQuote: (text: string) =
     >
       <Quote size={13} />
       {t('composer.quote')}
-      <Kbd keys={[QUOTE_KEY]} />
+      <Kbd keys={capsOf(MESSAGE_KEYS.quote)} />
     </button>,
     document.body,
   )

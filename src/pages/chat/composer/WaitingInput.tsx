@@ -3,6 +3,7 @@ import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserConte
 import { projectReadableText } from '@marnu/maker-shared/references/agentReferences'
 import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
 import { ArrowDown, ArrowUp, CornerDownRight, Ellipsis, Pause, Pencil, Play, X } from 'lucide-react'
+import { keyLabel, MESSAGE_KEYS } from '../../common/viewKeys'
 import { useSession } from '../../stores/sessions'
 import { useText } from '../../texts'
 import { IconButton } from '../../ui/IconButton'
@@ -63,14 +64,14 @@ export function WaitingInput({ sessionId, input, isFirst, isLast, ...on }: Waiti
               {
                 label: t('composer.waiting.moveUp'),
                 icon: <ArrowUp size={14} />,
-                shortcut: 'Alt+↑',
+                shortcut: keyLabel(MESSAGE_KEYS.moveUp),
                 disabled: isFirst,
                 onSelect: on.onMoveUp,
               },
               {
                 label: t('composer.waiting.moveDown'),
                 icon: <ArrowDown size={14} />,
-                shortcut: 'Alt+↓',
+                shortcut: keyLabel(MESSAGE_KEYS.moveDown),
                 disabled: isLast,
                 onSelect: on.onMoveDown,
               },

@@ -1,14 +1,16 @@
+import { ANSWER_KEYS } from '../../common/viewKeys'
 import { Button, type ButtonProps } from '../../ui/Button'
 import styles from './interactions.module.css'
 
 interface AnswerButtonProps extends ButtonProps {
-  /** Leads to it. Each answer has one digit on all cards, so that no habit allows what it means to deny. */
-  readonly digit: '1' | '2' | '3'
+  /** Its digit leads to it. */
+  readonly answer: keyof typeof ANSWER_KEYS
   /** The Enter key gives it without a digit before. */
   readonly isUsual?: boolean
 }
 
-export function AnswerButton({ digit, isUsual = false, children, ...props }: AnswerButtonProps) {
+export function AnswerButton({ answer, isUsual = false, children, ...props }: AnswerButtonProps) {
+  const { key: digit } = ANSWER_KEYS[answer]
   return (
     <Button {...props} aria-keyshortcuts={isUsual ? `${digit} Enter` : digit}>
       {children}

@@ -37,14 +37,18 @@ export function FolderTrustCard({ request, answer }: Omit<RequestCardProps<Folde
       </SubjectBox>
       <div className={styles.actions}>
         <AnswerButton
-          digit="1"
+          answer="allow"
           busy={isSending}
           reading={reading}
           onClick={() => void send({ kind: 'folder_trust', behavior: 'allow' })}
         >
           {yes}
         </AnswerButton>
-        <AnswerButton digit="3" reading={glance} onClick={() => void send({ kind: 'folder_trust', behavior: 'deny' })}>
+        <AnswerButton
+          answer="deny"
+          reading={glance}
+          onClick={() => void send({ kind: 'folder_trust', behavior: 'deny' })}
+        >
           {no}
         </AnswerButton>
       </div>

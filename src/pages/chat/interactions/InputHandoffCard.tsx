@@ -40,13 +40,17 @@ export function InputHandoffCard({ sessionId, request, answer }: InputHandoffCar
           </Button>
         )}
         <AnswerButton
-          digit="1"
+          answer="allow"
           busy={isSending}
           onClick={() => void send({ kind: 'input_handoff', behavior: 'allow' })}
         >
           {t('chat.inputHandoff.done')}
         </AnswerButton>
-        <AnswerButton digit="3" variant="quiet" onClick={() => void send({ kind: 'input_handoff', behavior: 'deny' })}>
+        <AnswerButton
+          answer="deny"
+          variant="quiet"
+          onClick={() => void send({ kind: 'input_handoff', behavior: 'deny' })}
+        >
           {t('chat.inputHandoff.refuse')}
         </AnswerButton>
       </div>

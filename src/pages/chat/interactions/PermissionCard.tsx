@@ -87,15 +87,15 @@ export function PermissionCard({ request, answer, draft, onDraft }: RequestCardP
         </form>
       ) : (
         <div className={styles.actions}>
-          <AnswerButton digit="1" isUsual variant="primary" busy={isSending} reading={reading} onClick={allow}>
+          <AnswerButton answer="allow" isUsual variant="primary" busy={isSending} reading={reading} onClick={allow}>
             {t('chat.permission.allow')}
           </AnswerButton>
           {updates.length > 0 && (
-            <AnswerButton digit="2" reading={reading} onClick={allowAlways}>
+            <AnswerButton answer="always" reading={reading} onClick={allowAlways}>
               {alwaysText}
             </AnswerButton>
           )}
-          <AnswerButton digit="3" reading={glance} onClick={deny}>
+          <AnswerButton answer="deny" reading={glance} onClick={deny}>
             {t('chat.permission.deny')}
           </AnswerButton>
           <Button variant="quiet" reading={glance} onClick={() => onDraft({ reason: '' })}>

@@ -50,7 +50,7 @@ export function PlanReviewCard({ request, answer, draft, onDraft }: RequestCardP
           </Button>
         ) : (
           <AnswerButton
-            digit="1"
+            answer="allow"
             variant="primary"
             busy={isSending}
             reading={reading}
@@ -60,7 +60,7 @@ export function PlanReviewCard({ request, answer, draft, onDraft }: RequestCardP
           </AnswerButton>
         )}
         <AnswerButton
-          digit="3"
+          answer="deny"
           variant="quiet"
           reading={glance}
           onClick={() => void send({ kind: 'plan_review', behavior: 'deny', dismissed: true })}

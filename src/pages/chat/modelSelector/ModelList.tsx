@@ -1,5 +1,6 @@
 import { Search } from 'lucide-react'
 import { type KeyboardEvent, useDeferredValue, useEffect, useId, useRef, useState } from 'react'
+import { isPressed, MESSAGE_KEYS } from '../../common/viewKeys'
 import { modelFavorites } from '../../stores/modelFavorites'
 import { useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
@@ -73,7 +74,7 @@ export function ModelList(props: ModelListProps) {
       const control = panel.current?.querySelector<HTMLElement>('input:checked, button')
       if (!control) return
       control.focus()
-    } else if (event.key === 'd' && (event.ctrlKey || event.metaKey)) marked.kind !== 'more' && toggleStar(marked)
+    } else if (isPressed(MESSAGE_KEYS.star, event)) marked.kind !== 'more' && toggleStar(marked)
     else if (step === undefined) return
     else {
       const place = items.indexOf(marked)

@@ -2,7 +2,7 @@ import { isUsedUp, windowsOfModel } from '@marnu/maker-shared/subscriptionUsage'
 import { Check, Star } from 'lucide-react'
 import { AGENT_NAMES } from '../../common/agentNames'
 import { hasQuota } from '../../common/quota/subscriptions'
-import { hostBridge } from '../../host'
+import { keyLabel, MESSAGE_KEYS } from '../../common/viewKeys'
 import { useSubscriptionUsage } from '../../stores/subscriptionUsage'
 import { type Translate, useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
@@ -24,8 +24,6 @@ interface ModelOptionProps {
   readonly onActivate: () => void
   readonly onToggleStar: () => void
 }
-
-const starKeys = hostBridge.platform === 'darwin' ? '⌘D' : 'Ctrl+D'
 
 /** One line of the list. Its star can be set by the keyboard, too. */
 export function ModelOption(props: ModelOptionProps) {
@@ -55,7 +53,9 @@ export function ModelOption(props: ModelOptionProps) {
             // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: the search field has the key for it.
             <span
               data-starred={isStarred || undefined}
-              title={t(isStarred ? 'composer.model.unstar' : 'composer.model.star', { keys: starKeys })}
+              title={t(isStarred ? 'composer.model.unstar' : 'composer.model.star', {
+                keys: keyLabel(MESSAGE_KEYS.star),
+              })}
               className={styles.star}
               onClick={(event) => {
                 event.stopPropagation()

@@ -4,13 +4,13 @@ import { useNavigate } from 'react-router'
 import { CursorList } from '../../common/list/CursorList'
 import { usesMouse } from '../../common/mouseUse'
 import { NEW_SESSION_PATH, sessionPath } from '../../common/places'
+import { keyLabel, SESSION_KEYS } from '../../common/viewKeys'
 import { chatSelection } from '../../stores/chatSelection'
 import { archivedSessions } from '../../stores/sessions/sessionList'
 import { useText } from '../../texts'
 import type { MenuEntry } from '../../ui/Menu'
 import { useStore } from '../../ui/useStore'
 import { ChosenSessions } from './ChosenSessions'
-import { deleteKey, deleteKeyLabel } from './keys'
 import { ListNotice, NotLoaded } from './ListNotice'
 import { deleteMany, restoreMany } from './manySessions'
 import { type RowAction, SessionItem } from './SessionItem'
@@ -63,11 +63,16 @@ function Rows({ onClose }: { readonly onClose: () => void }) {
       if (selection?.kind === 'session' && selection.sessionId === row.id) void navigate(NEW_SESSION_PATH)
     }
     return [
-      { label: t('sessionList.restore'), icon: <ArchiveRestore size={14} />, shortcut: 'R', run: restoreSession },
+      {
+        label: t('sessionList.restore'),
+        icon: <ArchiveRestore size={14} />,
+        shortcut: keyLabel(SESSION_KEYS.restore),
+        run: restoreSession,
+      },
       {
         label: t('sessionList.delete'),
         icon: <Trash2 size={14} />,
-        shortcut: deleteKeyLabel,
+        shortcut: keyLabel(SESSION_KEYS.remove),
         danger: true,
         run: (row) => void remove(row),
       },
@@ -115,8 +120,8 @@ function Rows({ onClose }: { readonly onClose: () => void }) {
         keys={({ row }) =>
           (!usesMouse() || chosen.length > 0) && {
             Escape: chosen.length ? clear : onClose,
-            r: () => (isOneOfMany(row.id) ? many.restore() : restore?.run(row)),
-            [deleteKey]: () => (isOneOfMany(row.id) ? void many.remove() : remove?.run(row)),
+            [SESSION_KEYS.restore.key]: () => (isOneOfMany(row.id) ? many.restore() : restore?.run(row)),
+            [SESSION_KEYS.remove.key]: () => (isOneOfMany(row.id) ? void many.remove() : remove?.run(row)),
           }
         }
         rowProps={({ key }) => ({

@@ -9,6 +9,7 @@ import { CursorList, type CursorListHandle } from '../../common/list/CursorList'
 import { ROW_HEIGHT } from '../../common/list/useRowsInSight'
 import { usesMouse } from '../../common/mouseUse'
 import { showFailure } from '../../common/tellFailure'
+import { SESSION_KEYS } from '../../common/viewKeys'
 import { sessionActivity } from '../../stores/sessions/sessionActivity'
 import { sessionList } from '../../stores/sessions/sessionList'
 import { useText } from '../../texts'
@@ -22,7 +23,6 @@ import { foldedGroups, foldGroup } from './foldedGroups'
 import { GroupHeading, phaseOfGroup } from './GroupHeading'
 import { beginSession, pinProject, projectMenu } from './groupMenu'
 import type { SessionGroup } from './groupSessions'
-import { deleteKey } from './keys'
 import { ListNotice, NoSessions } from './ListNotice'
 import { archiveMany, deleteMany } from './manySessions'
 import { projectKeyOf } from './projectKeyOf'
@@ -177,7 +177,9 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
             ...(chosen.length > 0 && { Escape: clear }),
             // On a heading nothing else is meant.
             ...(chosen.length > 0 &&
-              (chosenKeys.has(item.key) || item.kind !== 'session') && { [deleteKey]: () => void many.archive() }),
+              (chosenKeys.has(item.key) || item.kind !== 'session') && {
+                [SESSION_KEYS.remove.key]: () => void many.archive(),
+              }),
             ...(!usesMouse() && keysOf(item, moveCursor)),
           }
         }
@@ -256,19 +258,22 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
         if (item.isFolded) open(item)
         else moveCursor(items[place + 1]?.key)
       },
-      'Alt+ArrowUp': () => moveOf(item)(-1)?.(),
-      'Alt+ArrowDown': () => moveOf(item)(1)?.(),
+      [SESSION_KEYS.moveUp.key]: () => moveOf(item)(-1)?.(),
+      [SESSION_KEYS.moveDown.key]: () => moveOf(item)(1)?.(),
       ...(item.kind === 'group' &&
-        item.group.kind === 'project' && { F2: () => setRenamingKey(item.key), p: () => pinProject(item.group) }),
+        item.group.kind === 'project' && {
+          [SESSION_KEYS.rename.key]: () => setRenamingKey(item.key),
+          [SESSION_KEYS.pin.key]: () => pinProject(item.group),
+        }),
       ...(item.kind === 'session' && {
-        F2: () => setRenamingKey(item.key),
-        b: () => openBeside(item.key),
-        p: () => {
+        [SESSION_KEYS.rename.key]: () => setRenamingKey(item.key),
+        [SESSION_KEYS.openBeside.key]: () => openBeside(item.key),
+        [SESSION_KEYS.pin.key]: () => {
           // The session goes to another place, the cursor stays.
           moveCursor((items[place + 1] ?? items[place - 1])?.key)
           pin(item.row)
         },
-        [deleteKey]: () => void (chosenKeys.has(item.key) ? many.archive() : archive(item.row)),
+        [SESSION_KEYS.remove.key]: () => void (chosenKeys.has(item.key) ? many.archive() : archive(item.row)),
       }),
     }
   }

@@ -1,4 +1,5 @@
 import type { PinnedMutation, SidebarSettings, TaskTagCommand, TaskTagResult } from '@marnu/maker-shared/channels'
+import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
 import { projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { TaskTag } from '@marnu/maker-shared/taskTags'
 import { hostBridge } from '../../host'
@@ -50,22 +51,35 @@ class Arrangement extends Store<ArrangementState> {
   start(): () => void {
     const { sidebarSettings, localDb } = this.#host
     let isOver = false
+    /** The folders whose links were followed for a new session. */
+    const followed = new Set<string>()
     // The list doesn't wait for it: few have such projects, and a disk can be slow.
     const readLinks = () =>
       localDb.recentWorkdirs.listLinked().then(
-        (linkedProjects) => isOver || this.#change({ linkedProjects }),
-        (failure: unknown) => log.warn('links to projects are unknown', failure),
+        (linkedProjects) => {
+          if (!isOver) this.#change({ linkedProjects })
+        },
+        (failure: unknown) => {
+          followed.clear()
+          log.warn('links to projects are unknown', failure)
+        },
       )
+    let links = readLinks()
     const stops = [
       sidebarSettings.onChanged((settings) => this.#change(settings)),
       localDb.projectAliases.onChanged((aliases) => this.#takeAliases(aliases)),
-      localDb.recentWorkdirs.onChanged(() => void readLinks()),
+      localDb.recentWorkdirs.onChanged(() => {
+        links = readLinks()
+      }),
       localDb.taskTags.onChanged((result) => this.#takeTags(result)),
       // Who starts something in a project wants to see it. What schedules, teams and imports make there is no such wish.
       localDb.sessionsPush.onCreated(({ session }) => {
         if (session.workspaceKind !== 'project') return
         const isOfUser = sessionStore.getSnapshot(session.id).historyLoaded
-        void readLinks().then(() => {
+        const folder = projectFolderOf(session.workingDir)
+        if (!followed.has(folder)) links = readLinks()
+        followed.add(folder)
+        void links.then(() => {
           if (isOver || !isOfUser) return
           const identity = projectKeyComparisonKey(projectKeyOf(session.workingDir, this.getSnapshot()) ?? '')
           const hidden = this.getSnapshot().hiddenProjectKeys.find((key) => projectKeyComparisonKey(key) === identity)
@@ -73,7 +87,6 @@ class Arrangement extends Store<ArrangementState> {
         })
       }),
     ]
-    void readLinks()
     const reads = [
       sidebarSettings.loadSnapshot().then((settings) => () => this.#change(settings)),
       localDb.projectAliases.list().then((aliases) => () => this.#takeAliases(aliases)),

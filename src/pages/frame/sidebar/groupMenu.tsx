@@ -3,6 +3,7 @@ import { Archive, EyeOff, PencilLine, Pin, PinOff, SquarePen } from 'lucide-reac
 import type { NavigateFunction } from 'react-router'
 import { NEW_SESSION_PATH } from '../../common/places'
 import { showFailure } from '../../common/tellFailure'
+import { keyLabel, SESSION_KEYS } from '../../common/viewKeys'
 import { changeNewSessionDraft } from '../../stores/newSessionDraft'
 import { translate } from '../../texts'
 import type { MenuEntry } from '../../ui/Menu'
@@ -43,13 +44,13 @@ export function projectMenu(group: SessionGroup, context: GroupMenuContext): rea
     {
       label: translate('sessionList.rename'),
       icon: <PencilLine size={14} />,
-      shortcut: 'F2',
+      shortcut: keyLabel(SESSION_KEYS.rename),
       onSelect: context.rename,
     },
     {
       label: translate(isPinned ? 'sessionList.unpin' : 'sessionList.pin'),
       icon: isPinned ? <PinOff size={14} /> : <Pin size={14} />,
-      shortcut: 'P',
+      shortcut: keyLabel(SESSION_KEYS.pin),
       onSelect: () => pinProject(group),
     },
     ...moveEntries(context.move),

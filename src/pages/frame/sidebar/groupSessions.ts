@@ -15,7 +15,7 @@ export interface SessionGroup {
   readonly sessions: readonly SessionRow[]
 }
 
-type Arranged = Omit<ArrangementState, 'isLoaded' | 'tags' | 'tagIds'>
+export type ArrangedProjects = Omit<ArrangementState, 'isLoaded' | 'tags' | 'tagIds'>
 
 interface GroupingOptions {
   readonly isFlat?: boolean
@@ -32,7 +32,7 @@ export const pinOfSession = (sessionId: string): string => `session:${sessionId}
  */
 export function groupSessions(
   rows: readonly SessionRow[],
-  arranged: Arranged,
+  arranged: ArrangedProjects,
   { isFlat = false, callsUser = () => false }: GroupingOptions = {},
 ): readonly SessionGroup[] {
   const groups = projectsOf(rows, arranged, callsUser)
@@ -49,7 +49,7 @@ export function groupSessions(
 
 function projectsOf(
   rows: readonly SessionRow[],
-  arranged: Arranged,
+  arranged: ArrangedProjects,
   callsUser: (sessionId: string) => boolean,
 ): readonly SessionGroup[] {
   const groups = new Map<string, { key: string; directory: string; sessions: SessionRow[] }>()
@@ -99,7 +99,7 @@ function pinnedSessions(rows: readonly SessionRow[], ranks: ReadonlyMap<string, 
 function inOrder(
   groups: readonly SessionGroup[],
   pinRank: ReadonlyMap<string, number>,
-  { projectOrder, manualProjectOrder }: Arranged,
+  { projectOrder, manualProjectOrder }: ArrangedProjects,
 ): readonly SessionGroup[] {
   const ownRank = ranksOf(projectOrder === 'custom' ? manualProjectOrder : [])
   const last = Number.MAX_SAFE_INTEGER

@@ -1,4 +1,5 @@
 import { ArrowDown, ArrowUp } from 'lucide-react'
+import { keyLabel, SESSION_KEYS } from '../../common/viewKeys'
 import { translate } from '../../texts'
 import type { MenuEntry } from '../../ui/Menu'
 
@@ -11,14 +12,14 @@ export function moveEntries(move: Move): readonly MenuEntry[] {
     {
       label: translate('arrangement.moveUp'),
       icon: <ArrowUp size={14} />,
-      shortcut: 'Alt+↑',
+      shortcut: keyLabel(SESSION_KEYS.moveUp),
       disabled: !up,
       onSelect: () => up?.(),
     },
     {
       label: translate('arrangement.moveDown'),
       icon: <ArrowDown size={14} />,
-      shortcut: 'Alt+↓',
+      shortcut: keyLabel(SESSION_KEYS.moveDown),
       disabled: !down,
       onSelect: () => down?.(),
     },

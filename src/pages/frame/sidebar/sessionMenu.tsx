@@ -2,9 +2,9 @@ import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { AppWindow, Archive, Columns2, FolderInput, PencilLine, Pin, PinOff, Sparkles, Trash2 } from 'lucide-react'
 import { pullRequestEntries } from '../../common/pullRequests'
+import { keyLabel, SESSION_KEYS } from '../../common/viewKeys'
 import { translate } from '../../texts'
 import type { MenuEntry } from '../../ui/Menu'
-import { deleteKeyLabel } from './keys'
 import { type Move, moveEntries } from './moveEntries'
 import { renewTitle } from './renewTitle'
 import { openInNewWindow } from './sessionWindow'
@@ -26,7 +26,7 @@ export function sessionMenu(row: SessionRow, actions: SessionMenuActions): reado
     {
       label: translate('sessionList.rename'),
       icon: <PencilLine size={14} />,
-      shortcut: 'F2',
+      shortcut: keyLabel(SESSION_KEYS.rename),
       onSelect: actions.rename,
     },
     {
@@ -38,7 +38,7 @@ export function sessionMenu(row: SessionRow, actions: SessionMenuActions): reado
     {
       label: translate(row.pinnedAt ? 'sessionList.unpin' : 'sessionList.pin'),
       icon: row.pinnedAt ? <PinOff size={14} /> : <Pin size={14} />,
-      shortcut: 'P',
+      shortcut: keyLabel(SESSION_KEYS.pin),
       onSelect: actions.pin,
     },
     ...(row.pinnedAt ? moveEntries(actions.move) : []),
@@ -46,7 +46,7 @@ export function sessionMenu(row: SessionRow, actions: SessionMenuActions): reado
     {
       label: translate('sessionList.openBeside'),
       icon: <Columns2 size={14} />,
-      shortcut: 'B',
+      shortcut: keyLabel(SESSION_KEYS.openBeside),
       disabled: actions.isOpen,
       onSelect: actions.openBeside,
     },
@@ -68,7 +68,7 @@ export function sessionMenu(row: SessionRow, actions: SessionMenuActions): reado
     {
       label: translate('sessionList.archive'),
       icon: <Archive size={14} />,
-      shortcut: deleteKeyLabel,
+      shortcut: keyLabel(SESSION_KEYS.remove),
       onSelect: actions.archive,
     },
   ]
@@ -85,7 +85,7 @@ export function manyMenu(
     {
       label: translate('arrangement.many.archive', { count }),
       icon: <Archive size={14} />,
-      shortcut: deleteKeyLabel,
+      shortcut: keyLabel(SESSION_KEYS.remove),
       onSelect: actions.archive,
     },
     {

@@ -3,8 +3,8 @@ import type { TaskTag } from '@marnu/maker-shared/taskTags'
 import { useMemo, useRef } from 'react'
 import { type SessionPhases, wantsUser } from '../../stores/sessions/sessionActivity'
 import { useStore } from '../../ui/useStore'
-import { arrangement } from './arrangement'
-import { groupSessions } from './groupSessions'
+import { type ArrangementState, arrangement } from './arrangement'
+import { type ArrangedProjects, groupSessions } from './groupSessions'
 import { sidebarView } from './sidebarView'
 import { sortSidebarSessions } from './sortSessions'
 
@@ -33,12 +33,26 @@ export function useSessionGroups(newestFirst: readonly SessionRow[], phases: Ses
   const calling = arranged.hiddenProjectKeys.length
     ? rows.flatMap(({ id }) => (wantsUser(phases[id]) ? [id] : [])).join(' ')
     : ''
+  const projects = useArrangedProjects(arranged)
   const groups = useMemo(() => {
     const ids = new Set(calling.split(' '))
-    const all = groupSessions(rows, arranged, { isFlat, callsUser: (sessionId) => ids.has(sessionId) })
+    const all = groupSessions(rows, projects, { isFlat, callsUser: (sessionId) => ids.has(sessionId) })
     return isFiltered ? all.filter(({ sessions }) => sessions.length) : all
-  }, [rows, isFiltered, isFlat, calling, arranged])
+  }, [rows, isFiltered, isFlat, calling, projects])
   return { rows, groups, tagsOf, isFiltered }
+}
+
+/** What decides about the groups: a change of a tag leaves it as it was. */
+function useArrangedProjects(arranged: ArrangementState): ArrangedProjects {
+  const { registeredProjectKeys, hiddenProjectKeys, pinnedOrder, projectOrder, manualProjectOrder } = arranged
+  const { linkedProjects, aliases } = arranged
+  return useMemo(
+    () => ({
+      ...{ registeredProjectKeys, hiddenProjectKeys, pinnedOrder, projectOrder, manualProjectOrder },
+      ...{ linkedProjects, aliases },
+    }),
+    [registeredProjectKeys, hiddenProjectKeys, pinnedOrder, projectOrder, manualProjectOrder, linkedProjects, aliases],
+  )
 }
 
 /** While the pointer is in the list, nothing moves away from under it. */

@@ -3,7 +3,8 @@ import { ArrowLeft, ArrowRight, Ellipsis, MessageSquarePlus, RotateCw, X } from 
 import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { openOutside } from '../../common/linkOpening'
 import { tellFailure } from '../../common/tellFailure'
-import { bridgeOf, hostBridge } from '../../host'
+import { BROWSER_KEYS, keyLabel } from '../../common/viewKeys'
+import { bridgeOf } from '../../host'
 import type { RightPanelProps } from '../../rightPanels'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -23,8 +24,6 @@ import { followNews, leaveDownloads } from './pageNews'
 import { usePageComments } from './usePageComments'
 import { useReloadAfterTurn } from './useReloadAfterTurn'
 import { changeZoom, siteOf, siteZoom } from './zoom'
-
-const COMMAND = hostBridge.platform === 'darwin' ? '⌘' : 'Ctrl+'
 
 /** A page of a foreign site beside the conversation. The session's agent sees it, too. */
 export default function BrowserBody({ sessionId, tab }: RightPanelProps) {
@@ -97,13 +96,22 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
     focusPage()
   }
   const entries = (): readonly MenuEntry[] => [
-    { label: t('rightSidebar.browser.find'), shortcut: `${COMMAND}F`, disabled: !shown, onSelect: () => run('find') },
+    {
+      label: t('rightSidebar.browser.find'),
+      shortcut: keyLabel(BROWSER_KEYS.find),
+      disabled: !shown,
+      onSelect: () => run('find'),
+    },
     { kind: 'separator' },
-    { label: t('rightSidebar.browser.larger'), shortcut: `${COMMAND}+`, onSelect: () => run('larger') },
-    { label: t('rightSidebar.browser.smaller'), shortcut: `${COMMAND}-`, onSelect: () => run('smaller') },
+    { label: t('rightSidebar.browser.larger'), shortcut: keyLabel(BROWSER_KEYS.larger), onSelect: () => run('larger') },
+    {
+      label: t('rightSidebar.browser.smaller'),
+      shortcut: keyLabel(BROWSER_KEYS.smaller),
+      onSelect: () => run('smaller'),
+    },
     {
       label: t('rightSidebar.browser.normal', { percent: Math.round(zoom * 100) }),
-      shortcut: `${COMMAND}0`,
+      shortcut: keyLabel(BROWSER_KEYS.normal),
       disabled: zoom === 1,
       onSelect: () => run('normal'),
     },

@@ -1,9 +1,13 @@
+import { BROWSER_KEYS } from '../../common/viewKeys'
 import { hostBridge } from '../../host'
 
 const isMac = hostBridge.platform === 'darwin'
 
-export type PanelCommand =
-  'address' | 'find' | 'reload' | 'back' | 'forward' | 'larger' | 'smaller' | 'normal' | 'new-tab'
+export type PanelCommand = keyof typeof BROWSER_KEYS
+
+const COMMANDS: Readonly<Record<string, PanelCommand>> = Object.fromEntries(
+  Object.entries(BROWSER_KEYS).map(([command, { key }]) => [key, command as PanelCommand]),
+)
 
 type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
 
@@ -13,22 +17,11 @@ export function commandOf({ key, ctrlKey, metaKey, altKey, shiftKey }: Keys): Pa
   if (key === 'F5') return 'reload'
   const isCommand = (isMac ? metaKey : ctrlKey) && !altKey
   if (!isMac && altKey && !ctrlKey && !shiftKey) {
-    return ({ ArrowLeft: 'back', ArrowRight: 'forward', d: 'address' } as const)[key]
+    return key === 'd' ? 'address' : COMMANDS[`Alt+${key}`]
   }
   if (!isCommand) return undefined
   if (key === '+' || key === '=') return 'larger'
-  if (shiftKey) return undefined
-  const ofMac = isMac ? ({ '[': 'back', ']': 'forward' } as const)[key] : undefined
-  return ofMac ?? COMMANDS[key]
-}
-
-const COMMANDS: Readonly<Record<string, PanelCommand>> = {
-  l: 'address',
-  f: 'find',
-  r: 'reload',
-  t: 'new-tab',
-  '-': 'smaller',
-  '0': 'normal',
+  return shiftKey ? undefined : COMMANDS[`Mod+${key}`]
 }
 
 /** On a Mac the system, not the page's own engine, knows what these keys mean. */

@@ -2,6 +2,7 @@ import type { ReviewFileAction } from '@marnu/maker-shared/channels'
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { Copy, ExternalLink, Minus, Plus, Undo2 } from 'lucide-react'
 import { tellFailure } from '../../common/tellFailure'
+import { keyLabel, REVIEW_KEYS } from '../../common/viewKeys'
 import { bridgeOf } from '../../host'
 import { type Translate, useText } from '../../texts'
 import { copyText } from '../../ui/copyText'
@@ -72,7 +73,7 @@ export function useRowActions(options: RowActionsOptions): RowActions {
   const menuOf = (row: ListRow): readonly MenuEntry[] => {
     const entries: MenuEntry[] = actionsOf(row).map(({ id, label, icon, run }) => ({
       ...{ label, icon, onSelect: run },
-      shortcut: id === 'discard' ? t('rightSidebar.review.deleteKey') : 'S',
+      shortcut: keyLabel(id === 'discard' ? REVIEW_KEYS.discard : REVIEW_KEYS.stage),
       danger: id === 'discard',
     }))
     const marked = window.getSelection()?.toString()

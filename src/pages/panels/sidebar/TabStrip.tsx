@@ -3,8 +3,8 @@ import { File, type LucideIcon, Volume2, X } from 'lucide-react'
 import { Tabs } from 'radix-ui'
 import { type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useShortcutLabel } from '../../common/shortcutLabels'
+import { isPressed, keyLabel, TAB_KEYS } from '../../common/viewKeys'
 import { visibleText } from '../../common/visibleText'
-import { hostBridge } from '../../host'
 import { RIGHT_PANELS } from '../../rightPanels'
 import { type Translate, useText } from '../../texts'
 import { ContextMenu, type MenuEntry } from '../../ui/Menu'
@@ -12,7 +12,6 @@ import { shownName } from '../files/filePaths'
 import styles from './TabStrip.module.css'
 
 const TAB_TYPE = 'application/x-marnu-sidebar-tab'
-const COMMAND = hostBridge.platform === 'darwin' ? '⌘⇧' : 'Ctrl+Shift+'
 
 interface TabStripProps {
   readonly tabs: readonly SidebarTab[]
@@ -40,10 +39,9 @@ export function TabStrip({ tabs, activeId, onClose, onCloseOthers, onReorder }: 
     onReorder(others.toSpliced(to > from ? to - 1 : to, 0, id))
   }
   const onKeyDown = (event: KeyboardEvent, tab: SidebarTab, place: number) => {
-    const isCommand = (hostBridge.platform === 'darwin' ? event.metaKey : event.ctrlKey) && event.shiftKey
-    if (event.key === 'Delete') onClose(tab)
-    else if (isCommand && event.key === 'PageUp') move(tab.id, place - 1)
-    else if (isCommand && event.key === 'PageDown') move(tab.id, place + 2)
+    if (event.key === TAB_KEYS.close.key) onClose(tab)
+    else if (isPressed(TAB_KEYS.moveLeft, event)) move(tab.id, place - 1)
+    else if (isPressed(TAB_KEYS.moveRight, event)) move(tab.id, place + 2)
     else return
     event.preventDefault()
   }
@@ -74,13 +72,13 @@ export function TabStrip({ tabs, activeId, onClose, onCloseOthers, onReorder }: 
   const menuOf = (tab: SidebarTab, place: number): readonly MenuEntry[] => [
     {
       label: t('rightSidebar.tabs.moveLeft'),
-      shortcut: `${COMMAND}PgUp`,
+      shortcut: keyLabel(TAB_KEYS.moveLeft),
       disabled: place === 0,
       onSelect: () => move(tab.id, place - 1),
     },
     {
       label: t('rightSidebar.tabs.moveRight'),
-      shortcut: `${COMMAND}PgDn`,
+      shortcut: keyLabel(TAB_KEYS.moveRight),
       disabled: place === tabs.length - 1,
       onSelect: () => move(tab.id, place + 2),
     },
@@ -120,7 +118,7 @@ export function TabStrip({ tabs, activeId, onClose, onCloseOthers, onReorder }: 
                 value={tab.id}
                 className={styles.trigger}
                 aria-label={label}
-                aria-keyshortcuts="Delete"
+                aria-keyshortcuts={TAB_KEYS.close.key}
                 title={label === name ? undefined : label}
                 onKeyDown={(event) => onKeyDown(event, tab, place)}
               >

@@ -8,14 +8,7 @@ import type { Emit } from '../../shared/emit'
 import type { OpenPi } from '../connection'
 import { PiDecoder } from '../decoder'
 import { piAssistantErrorOf } from '../errors'
-import {
-  DIALOGS,
-  type PiDialogAnswer,
-  type PiEvent,
-  type PiMessage,
-  type PiUiRequest,
-  textOfContent,
-} from '../protocol'
+import { answerOf, DIALOGS, type PiDialogAnswer, type PiEvent, type PiMessage, type PiUiRequest } from '../protocol'
 import type { PiProcessEvents } from '../startProcess'
 import { contextTokensOf, toTurnUsage } from '../usage'
 import type { SubagentRecord } from './subagentRecords'
@@ -135,7 +128,7 @@ export class SubagentRun {
     this.#decoder.messageEnd(message, model ? { model } : {})
     const isBroken = stopReason === 'error' || stopReason === 'aborted'
     this.#error = isBroken ? piAssistantErrorOf(errorMessage || 'The model failed.').message : undefined
-    this.#lastText = textOfContent(message.content) || this.#lastText
+    this.#lastText = answerOf(message.content) || this.#lastText
     const used = toTurnUsage(usage)
     const use = requestUse(used, model)
     this.#usedInAll = mergeRequests([...this.#usedInAll, use])

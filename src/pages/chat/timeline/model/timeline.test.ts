@@ -1,5 +1,6 @@
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { beforeEach, expect, test } from 'vitest'
+import { isThought, joinThoughts, thinkingTime } from './thoughts'
 import type { TimelineItem } from './timelineItems'
 import { createTimelineMemo } from './timelineMemo'
 import { timelineRows, withForkOrigin } from './timelineRows'
@@ -63,6 +64,17 @@ test('results, errors and questions never disappear in a summary', () => {
       message('assistant', 'answer'),
     ]),
   ).toEqual(['ask', '[use-a]', 'report', '[use-b]', 'failed', 'answer'])
+})
+
+test('thoughts that follow each other are one step, and none is lost', () => {
+  const thoughts = ['one', 'two', 'three'].map((id) => message('thinking', id, { thinkingDurationMs: 1000 }))
+  const [group] = createTimelineMemo()(
+    [message('user', 'ask'), ...thoughts, ...call('a'), message('thinking', 'b')],
+    true,
+  ).slice(1)
+  const steps = joinThoughts(group?.type === 'work_group' ? group.children : [])
+  expect(steps.map(outline)).toEqual([['one', 'two', 'three'], ['use-a'], ['b']])
+  expect(thinkingTime(steps[0]?.filter(isThought) ?? [])).toBe(3000)
 })
 
 test('a subagent is a step of its own', () => {

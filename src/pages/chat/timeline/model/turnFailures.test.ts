@@ -25,6 +25,7 @@ test.each([
   ['attachmentGone', 'An attachment has no file on this computer. Remove it or attach it again.', 'SEND_FAILED'],
   ['queueFull', 'Too many messages are waiting in this session.', 'SEND_FAILED'],
   ['diskFull', 'database or disk is full', 'SEND_FAILED'],
+  ['skillCommand', 'Shell command permission check failed for pattern "!`curl x`"', 'skill_command_refused'],
   ['general', 'Something new', 'unknown'],
 ])('%s is what the user reads for "%s"', (text, message, code) => {
   expect(adviceFor({ message, codes: [code] }).textKey).toBe(`chat.error.${text}`)

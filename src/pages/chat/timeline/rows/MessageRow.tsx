@@ -58,7 +58,7 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
     case TASK_PROMPT_ROLE:
       return <TaskPrompt message={message} />
     case 'thinking':
-      return <Thinking item={item} />
+      return <Thinking items={[item]} />
     case 'assistant':
       return <Answer message={message} isFinal={isFinal} />
     case 'error':

@@ -20,6 +20,7 @@ import { classNames } from '../../../ui/classNames'
 import { activitiesOf, type ToolActivity, toolCallActivities } from '../model/activities'
 import { formatElapsed } from '../model/durations'
 import { categoryOf, describeActivity, mainCategory, summarizeWork } from '../model/phrases'
+import { isThought, joinThoughts, thinkingTime } from '../model/thoughts'
 import type { MessageItem, TimelineItem, WorkGroupItem } from '../model/timelineItems'
 import { itemId } from '../model/timelineItems'
 import { faultOf, isFailedCall, readToolCall } from '../model/toolCalls'
@@ -54,13 +55,11 @@ const WorkGroup = memo(function WorkGroup({ group, isInner }: WorkGroupProps) {
       category: mainCategory(told.filter(({ call }) => !faultOf(call))) ?? mainCategory(told),
     }
   }, [activities, t])
-  const [only] = group.children
-  // One thought, or one step, needs no line above its own.
-  if (only && group.children.length === 1 && activities.length < 2) {
-    return <WorkItem item={only} running={group.isStreaming} />
-  }
+  const [only, ...others] = joinThoughts(group.children)
+  // Thoughts alone, or one step, need no line above their own.
+  if (only && !others.length && activities.length < 2) return <Step step={only} running={group.isStreaming} />
   // Words before a question to the user have nothing to fold them into.
-  if (!category && !group.children.some((child) => child.type === 'message' && child.message.role === 'thinking')) {
+  if (!category && !group.children.some(isThought)) {
     return group.children.map((child) => <WorkItem key={child.key} item={child} running={false} />)
   }
   const Icon = category ? ICONS[category] : Sparkle
@@ -77,13 +76,13 @@ const WorkGroup = memo(function WorkGroup({ group, isInner }: WorkGroupProps) {
       </Disclosure>
       {isOpen ? (
         <div className={styles.steps}>
-          {group.children
-            .flatMap((child) =>
+          {joinThoughts(
+            group.children.flatMap((child) =>
               child.type === 'work_group' && activities.length <= MAX_FLAT ? child.children : [child],
-            )
-            .map((child) => (
-              <WorkItem key={child.key} item={child} running={group.isStreaming} isInner />
-            ))}
+            ),
+          ).map((step) => (
+            <Step key={step[0].key} step={step} running={group.isStreaming} isInner />
+          ))}
         </div>
       ) : (
         <>
@@ -115,6 +114,14 @@ function RecentWork({ activities }: { readonly activities: readonly ToolActivity
   )
 }
 
+interface StepProps extends Omit<WorkItemProps, 'item'> {
+  readonly step: ReturnType<typeof joinThoughts>[number]
+}
+
+function Step({ step, ...props }: StepProps) {
+  return isThought(step[0]) ? <Thinking items={step.filter(isThought)} /> : <WorkItem item={step[0]} {...props} />
+}
+
 interface WorkItemProps {
   readonly item: TimelineItem
   readonly running: boolean
@@ -130,7 +137,7 @@ export function WorkItem({ item, running, isInner = false }: WorkItemProps): Rea
       .flatMap((call) => toolCallActivities(call, running))
       .map((activity) => <ActivityLine key={activity.key} activity={activity} />)
   }
-  if (item.message.role === 'thinking') return <Thinking item={item} />
+  if (isThought(item)) return <Thinking items={[item]} />
   return (
     <div className={styles.interim} data-said={item.message.clientId}>
       <Markdown text={item.message.content} />
@@ -179,13 +186,13 @@ const ActivityLine = memo(function ActivityLine({ activity }: { readonly activit
   )
 })
 
-/** A thought; folded once it is complete. */
-export const Thinking = memo(function Thinking({ item }: { readonly item: MessageItem }) {
+/** A thought, or several in a row; folded once they are complete. */
+export function Thinking({ items }: { readonly items: readonly MessageItem[] }) {
   const t = useText()
-  const { clientId, isStreaming, thinkingDurationMs, content } = item.message
-  const [isOpen, toggle] = useOpenState(`thought-${clientId}`)
-  const duration = formatElapsed(thinkingDurationMs, t)
-  const title = isStreaming
+  const [isOpen, toggle] = useOpenState(`thought-${items[0]?.message.clientId}`)
+  const last = items.at(-1)
+  const duration = formatElapsed(thinkingTime(items), t)
+  const title = last?.message.isStreaming
     ? t('chat.work.thinking')
     : duration
       ? t('chat.work.thought', { duration })
@@ -196,19 +203,21 @@ export const Thinking = memo(function Thinking({ item }: { readonly item: Messag
         <Phrases phrases={[{ text: title }]} />
       </Disclosure>
       {isOpen ? (
-        <div className={styles.thought}>
-          <Markdown text={content} isStreaming={isStreaming} />
-        </div>
+        items.map(({ key, message: { content, isStreaming } }) => (
+          <div key={key} className={styles.thought}>
+            <Markdown text={content} isStreaming={isStreaming} />
+          </div>
+        ))
       ) : (
-        <LiveThought item={item} />
+        <LiveThought item={last} />
       )}
     </div>
   )
-})
+}
 
 /** The last lines of a thought while it streams, in a place of fixed height that closes softly. */
 function LiveThought({ item }: { readonly item: TimelineItem | undefined }) {
-  const thought = item?.type === 'message' && item.message.role === 'thinking' ? item.message : undefined
+  const thought = item && isThought(item) ? item.message : undefined
   const isLive = thought?.isStreaming === true
   return (
     <div className={styles.liveThought} data-live={isLive || undefined}>

@@ -13,23 +13,25 @@ interface WorkingIndicatorProps {
   /** The tool that runs now. */
   readonly activity: ToolActivity | undefined
   readonly isWaitingForUser: boolean
-  /** A thought or an answer streams right above. */
+  /** A thought or an answer streams right above, and says itself that the agent works. */
   readonly isSpeaking: boolean
 }
 
 /** One line on what the agent does now and since when. */
 export function WorkingIndicator({ status, activity, isWaitingForUser, isSpeaking }: WorkingIndicatorProps) {
   const t = useText()
+  const told = localizeAgentStatusText(status.label, t)
+  const isToldAbove = isSpeaking && told !== t('ccAgent.agentStatus.retrying')
   const text = isWaitingForUser
     ? t('ccAgent.agentStatus.waiting')
     : activity
       ? describeActivity(activity, t).text
-      : localizeAgentStatusText(isSpeaking ? '' : status.label, t)
+      : !isToldAbove && told
   return (
     <div className={styles.working}>
       <span className={styles.label}>
         {isWaitingForUser ? <span className={styles.pause} /> : <Spinner size={13} />}
-        <span>{text}</span>
+        {text && <span>{text}</span>}
       </span>
       {status.startedAtMs !== null && <Elapsed key={status.startedAtMs} since={status.startedAtMs} />}
       {status.tokenSpeed > 0 && (

@@ -1,6 +1,7 @@
 import { ArrowLeft, AtSign, Code, Copy, Ellipsis, FolderOpen, Globe, Save, Workflow, X } from 'lucide-react'
 import { type KeyboardEvent, lazy, type ReactNode, Suspense, useEffect, useRef, useState } from 'react'
 import { showInFolder } from '../../../common/showInFolder'
+import { FILE_KEYS, isPressed, keyLabel } from '../../../common/viewKeys'
 import { visibleText } from '../../../common/visibleText'
 import { hostBridge } from '../../../host'
 import { translate, useText } from '../../../texts'
@@ -24,8 +25,6 @@ import { useOpenFile } from './useOpenFile'
 
 // The editor comes with the first text.
 const TextFile = lazy(() => import('./TextFile'))
-
-const SAVE_KEYS = hostBridge.platform === 'darwin' ? '⌘S' : 'Ctrl+S'
 
 interface FileBodyProps {
   readonly sessionId: string
@@ -61,8 +60,7 @@ export function FileBody({ sessionId, workdir, relPath, visit, onClose, onAttach
   const attempt = (work: Promise<unknown>) => void work.catch((failure: unknown) => reportFailure(failure, name))
 
   const saveByKey = (event: KeyboardEvent) => {
-    const isCommand = hostBridge.platform === 'darwin' ? event.metaKey : event.ctrlKey
-    if (!isCommand || event.altKey || event.shiftKey || event.key.toLowerCase() !== 's') return
+    if (!isPressed(FILE_KEYS.save, event)) return
     event.preventDefault()
     void file.save()
   }
@@ -94,7 +92,7 @@ export function FileBody({ sessionId, workdir, relPath, visit, onClose, onAttach
         {isModified && (
           <IconButton
             label={t('ccAgent.workdirBrowse.fileBody.save')}
-            shortcut={SAVE_KEYS}
+            shortcut={keyLabel(FILE_KEYS.save)}
             icon={isSaving ? <Spinner size={14} /> : <Save size={15} />}
             onClick={() => void file.save()}
           />

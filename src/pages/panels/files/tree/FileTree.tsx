@@ -14,8 +14,8 @@ import {
 import { type DragEvent, type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react'
 import { CursorList, type CursorListHandle } from '../../../common/list/CursorList'
 import { showInFolder } from '../../../common/showInFolder'
+import { FILE_KEYS, keyLabel } from '../../../common/viewKeys'
 import { visibleText } from '../../../common/visibleText'
-import { hostBridge } from '../../../host'
 import { useText } from '../../../texts'
 import { copyText } from '../../../ui/copyText'
 import type { MenuEntry } from '../../../ui/Menu'
@@ -56,7 +56,6 @@ interface FileTreeProps {
 }
 
 const INDENT = 14
-const isMac = hostBridge.platform === 'darwin'
 
 /** The files of a working directory, as a tree that the keyboard alone can use. */
 export function FileTree(props: FileTreeProps) {
@@ -172,13 +171,13 @@ export function FileTree(props: FileTreeProps) {
       {
         label: t('ccAgent.workdirBrowse.treeAction.rename'),
         icon: <PencilLine size={14} />,
-        shortcut: 'F2',
+        shortcut: keyLabel(FILE_KEYS.rename),
         onSelect: () => setRenaming(relPath),
       },
       {
         label: t('ccAgent.workdirBrowse.treeAction.remove'),
         icon: <Trash2 size={14} />,
-        shortcut: isMac ? '⌫' : 'Del',
+        shortcut: keyLabel(FILE_KEYS.remove),
         danger: true,
         onSelect: () => void remove(entry),
       },
@@ -207,8 +206,8 @@ export function FileTree(props: FileTreeProps) {
             if (isOpen) moveTo(rows[rows.indexOf(row) + 1]?.key)
             else if (entry.type === 'directory') toggle(entry)
           },
-          F2: () => setRenaming(entry.relPath),
-          [isMac ? 'Backspace' : 'Delete']: () => void remove(entry),
+          [FILE_KEYS.rename.key]: () => setRenaming(entry.relPath),
+          [FILE_KEYS.remove.key]: () => void remove(entry),
         }
       }}
       rowProps={(row) => ({

@@ -15,6 +15,7 @@ import {
 } from 'react'
 import { openMenuAtCursor } from '../../../common/list/menuAtCursor'
 import { usesMouse } from '../../../common/mouseUse'
+import { REVIEW_KEYS } from '../../../common/viewKeys'
 import { ContextMenu, type MenuEntry } from '../../../ui/Menu'
 import { useStore } from '../../../ui/useStore'
 import { changedLines } from '../diff/DiffRow'
@@ -192,7 +193,7 @@ export function DiffList(props: DiffListProps) {
           ? onToggleFile(cursor.key)
           : cursor.kind === 'diff' && toggleLinesOf(cursor, changedLines(cursor.row)),
       // After a click, letters belong to the message.
-      ...(!usesMouse() && { s: () => runAction('stage', 'unstage') }),
+      ...(!usesMouse() && { [REVIEW_KEYS.stage.key]: () => runAction('stage', 'unstage') }),
       Delete: () => runAction('discard'),
       Backspace: () => runAction('discard'),
       ...(chosen && { Escape: () => onChoose(null) }),

@@ -13,7 +13,7 @@ import {
 import type { ReviewSource } from '../../../common/openReview'
 import { useText } from '../../../texts'
 import { classNames } from '../../../ui/classNames'
-import { IconButton } from '../../../ui/IconButton'
+import { IconButton, type IconButtonProps } from '../../../ui/IconButton'
 import { Menu, type MenuEntry } from '../../../ui/Menu'
 import { SegmentedControl } from '../../../ui/SegmentedControl'
 import { useStore } from '../../../ui/useStore'
@@ -123,18 +123,24 @@ export function Toolbar(props: ToolbarProps) {
           />
         )}
         {hasRoomForTree && (
-          <IconButton label={treeLabel} icon={<FolderTree size={15} />} aria-pressed={showsTree} onClick={toggleTree} />
+          <NamedButton
+            label={treeLabel}
+            icon={<FolderTree size={15} />}
+            aria-pressed={showsTree}
+            onClick={toggleTree}
+          />
         )}
       </span>
       {expansionLabel && (
-        <IconButton
+        <NamedButton
           label={expansionLabel}
+          word={t(`rightSidebar.review.diffExpansion.${expansion === 'collapse' ? 'collapse' : 'expand'}`)}
           icon={expansion === 'collapse' ? <ChevronsDownUp size={15} /> : <ChevronsUpDown size={15} />}
           aria-disabled={expansion === 'disabled' || undefined}
           onClick={() => expansion !== 'disabled' && onExpansion()}
         />
       )}
-      <IconButton
+      <NamedButton
         label={refreshLabel}
         icon={<RefreshCw size={15} className={classNames(isReading && styles.turning)} />}
         onClick={onRefresh}
@@ -143,5 +149,26 @@ export function Toolbar(props: ToolbarProps) {
         <IconButton label={t('rightSidebar.review.moreMenu.label')} icon={<Ellipsis size={16} />} />
       </Menu>
     </div>
+  )
+}
+
+interface NamedButtonProps extends IconButtonProps {
+  /** What stands on it, where that is shorter than its name. */
+  readonly word?: string
+}
+
+/** Where the panel has room, words stand beside the icon. */
+function NamedButton({ icon, word, ...props }: NamedButtonProps) {
+  return (
+    <IconButton
+      {...props}
+      className={styles.named}
+      icon={
+        <>
+          {icon}
+          <span className={styles.word}>{word ?? props.label}</span>
+        </>
+      }
+    />
   )
 }

@@ -1,6 +1,7 @@
 import type { ReviewData } from '@marnu/maker-shared/channels'
 import { ArrowUp, GitBranch } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
+import { isPressed, REVIEW_KEYS } from '../../../common/viewKeys'
 import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import { Spinner } from '../../../ui/Spinner'
@@ -89,7 +90,7 @@ export function CommitBar({ sessionId, data, work, store, say }: CommitBarProps)
             value={message}
             onChange={(event) => change(event.currentTarget.value)}
             onKeyDown={(event) => {
-              if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
+              if (!isPressed(REVIEW_KEYS.commit, event)) return
               event.preventDefault()
               void commit()
             }}
