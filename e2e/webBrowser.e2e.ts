@@ -5,6 +5,7 @@ import path from 'node:path'
 import { expect, test } from 'vitest'
 import { freshHome, startApp, until } from './support/app'
 import { openConversation, openSession, say } from './support/conversation'
+import { drop } from './support/drop'
 import { modelServer } from './support/modelServer'
 import { ownFolder, sharedApp } from './support/sharedApp'
 
@@ -144,6 +145,54 @@ test('what the user says about a page, and tries out on it, goes to the agent wi
   expect(await page.getByRole('list', { name: 'Comments on pages' }).count()).toBe(0)
   // The click was none on the page.
   expect(await page.getByRole('tab', { name: 'Shop' }).count()).toBe(1)
+  await model.close()
+  site.close()
+})
+
+test('a page gets the files that are chosen for it or dropped there, and is dark with the app', async () => {
+  const site = http.createServer((_, response) => {
+    response.setHeader('content-type', 'text/html')
+    response.end(`<title>Files</title><body style="margin:0"><input type="file" multiple style="display:block;height:60px">
+      <script>const dark = matchMedia('(prefers-color-scheme: dark)')
+        const tell = (what) => { document.title = what + (dark.matches ? ' at night' : '') }
+        dark.onchange = () => tell('Files')
+        document.querySelector('input').onchange = ({ target }) => tell([...target.files].map(({ name }) => name).join(' and '))
+      </script>`)
+  })
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+  const app = await openApp()
+  const { page } = app
+  const model = await modelServer([])
+  const folder = await openSession(app, model, ownFolder(app))
+  const files = ['a.txt', 'b.txt', 'c.txt'].map((name) => path.join(folder, name))
+  for (const file of files) fs.writeFileSync(file, '')
+  const closed = page.getByRole('button', { name: 'Show right sidebar' })
+  if (await closed.isVisible()) await closed.click()
+  await page.getByRole('button', { name: 'New tab' }).click()
+  await page.getByRole('menuitem', { name: 'Browser' }).click()
+  await page.getByRole('textbox', { name: 'Address' }).fill(`127.0.0.1:${(site.address() as AddressInfo).port}`)
+  await page.keyboard.press('Enter')
+  await page.getByRole('tab', { name: 'Files', exact: true }).last().waitFor()
+
+  await page.getByRole('application').click({ position: { x: 30, y: 30 } })
+  const dialog = await until('the dialog', async () => app.pages().find((one) => one.url().includes('/dialog/')))
+  await dialog.getByRole('textbox', { name: 'Folder', exact: true }).fill(folder)
+  await dialog.keyboard.press('Enter')
+  await dialog.getByRole('option', { name: 'c.txt' }).waitFor()
+  await dialog.getByRole('listbox', { name: 'Content' }).selectOption(['a.txt', 'c.txt'])
+  await dialog.getByRole('button', { name: 'Open' }).click()
+  await page.getByRole('tab', { name: 'a.txt and c.txt' }).waitFor()
+
+  const { x = 0, y = 0 } = (await page.getByRole('application').boundingBox()) ?? {}
+  await drop(page, { x: x + 30, y: y + 30 }, { files: files.slice(1) })
+  await page.getByRole('tab', { name: 'b.txt and c.txt' }).waitFor()
+  // They were meant for the page alone.
+  expect(await page.getByRole('main').getByText('b.txt').count()).toBe(0)
+
+  await page.emulateMedia({ colorScheme: 'dark' })
+  await page.getByRole('tab', { name: 'Files at night' }).waitFor()
+  await page.emulateMedia({ colorScheme: 'light' })
+  await page.getByRole('tab', { name: 'Files at night' }).waitFor({ state: 'detached' })
   await model.close()
   site.close()
 })

@@ -23,7 +23,7 @@ import { closeSessionWindows, registerSessionWindows } from './foundation/window
  */
 export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus): Promise<void> {
   const core = await createCore(shell)
-  const { router, settings, texts, quit, readySteps } = core
+  const { router, settings, texts, quit, readySteps, theme } = core
   const data = createData(core)
   await nextTurn()
   const models = await createModels(core, data)
@@ -36,7 +36,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   const ownerData = createOwnerData(core, data, models, sessions, status.recordDesktopDevLocalDbStartupResult)
   const { onScheduleNews } = serveOnDemand(core, data, sessions, models, requestText, ownerData.change)
 
-  const mainWindow = createMainWindow({ shell, router, texts, settings: settings.windowBehavior, quit })
+  const mainWindow = createMainWindow({ shell, router, texts, settings: settings.windowBehavior, quit, theme })
   mainWindow.onReady((window) => {
     status.markDesktopDevWindowReady(window.pageProcessId)
     void readySteps.run()

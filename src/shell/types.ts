@@ -177,6 +177,8 @@ export interface ShellDialogs {
   /** The index of the chosen button. Works before there is any window, too. */
   showMessageBox(box: MessageBox): Promise<number>
   openFile(dialog: FileDialog): Promise<string | null>
+  /** Several at once; none where the user has chosen nothing. */
+  openFiles(dialog: FileDialog): Promise<readonly string[]>
   openDirectory(dialog: FileDialog): Promise<string | null>
   saveFile(dialog: FileDialog): Promise<string | null>
   /** The language of the words that the dialogs bring themselves; until then it is the system's. */

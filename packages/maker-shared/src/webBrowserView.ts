@@ -29,7 +29,42 @@ export type ViewInput =
   /** The answer to a field or a dialog; null leaves it as it is. */
   | { readonly type: 'choose'; readonly id: number; readonly value: string | readonly number[] | null }
   | { readonly type: 'dialog'; readonly isAccepted: boolean; readonly text?: string }
+  /** Null shows the page that the site has for strangers. */
+  | { readonly type: 'login'; readonly id: string; readonly typed: TypedLogin | null }
+  | ({ readonly type: 'files' } & DraggedFiles)
   | { readonly type: 'comment'; readonly step: CommentStep }
+
+/** A site that shows nothing before somebody has said who they are. */
+export interface SiteLogin {
+  readonly id: string
+  /** The page that waits for it. */
+  readonly url: string
+  /** Who gets what is typed. */
+  readonly site: string
+  /** The site has refused what was typed last. */
+  readonly isWrong: boolean
+}
+
+export interface TypedLogin {
+  readonly name: string
+  readonly password: string
+}
+
+export const FILE_DRAG_STEPS = ['dragEnter', 'dragOver', 'dragCancel', 'drop'] as const
+
+/** Files on their way from another program to a place of the page. */
+export interface DraggedFiles {
+  readonly step: (typeof FILE_DRAG_STEPS)[number]
+  readonly x: number
+  readonly y: number
+  readonly modifiers: number
+  readonly count: number
+  /** Known once they are dropped. */
+  readonly paths: readonly string[]
+}
+
+/** Above the comments that a message has on pages. Each is a quote that begins with its number. */
+export const COMMENTS_HEADING = '# Browser comments:'
 
 /** What is done about comments on the page. Of the committed ones, those with these numbers still count. */
 export type CommentStep =
@@ -39,7 +74,12 @@ export type CommentStep =
   | ({ readonly do: 'preview' } & ProposedChange)
   | { readonly do: 'commit'; readonly nextMarkerNumber: number }
   | { readonly do: 'discard'; readonly validMarkerNumbers: readonly number[] }
-  | { readonly do: 'keep'; readonly validMarkerNumbers: readonly number[] }
+  | { readonly do: 'keep'; readonly validMarkerNumbers: readonly number[]; readonly markers: readonly KeptMarker[] }
+
+/** A committed comment, so that a page that loads anew gets its marker and what was tried out there again. */
+export interface KeptMarker extends ProposedChange, Pick<PageCapture, 'targetSelector' | 'fromTarget'> {
+  readonly number: number
+}
 
 /** What the user can try out on an element. */
 export const PREVIEW_PROPERTIES = ['color', 'background-color', 'font-size'] as const
@@ -60,6 +100,8 @@ export interface PageCapture {
   readonly targetLabel: string | null
   readonly targetRole: string | null
   readonly targetSelector: string | null
+  /** Where the point lies, seen from the corner of the target, or from that of the page. Older comments don't tell. */
+  readonly fromTarget?: { readonly x: number; readonly y: number }
   readonly targetPath: string | null
   readonly nearbyText: string | null
   readonly themeVariant: 'dark' | 'light' | null
@@ -131,6 +173,7 @@ export type ViewNews =
   | ({ readonly type: 'menu' } & PageMenu)
   | ({ readonly type: 'choice' } & PageChoice)
   | { readonly type: 'dialog'; readonly dialog: PageDialog | null }
+  | { readonly type: 'login'; readonly login: SiteLogin | null }
   | { readonly type: 'copied'; readonly text: string; readonly html: string }
   | { readonly type: 'found'; readonly query: string; readonly count: number; readonly index: number }
   | {

@@ -7,6 +7,11 @@ import type { EngineCalls, EngineEvent, EngineReply, EngineRequest } from './eng
 import { PageRefusal } from './engine/refusal'
 import { type HeldBackTexts, heldBackTexts } from './guard'
 
+export interface PageTheme {
+  isDark(): boolean
+  onDarkChange(listener: (isDark: boolean) => void): () => void
+}
+
 export interface EngineProcess {
   /** Starts the process where none runs. */
   ask<Call extends keyof EngineCalls>(
@@ -24,6 +29,8 @@ export interface EngineStart {
   readonly profileDir: string
   /** In which sites answer where they can. */
   readonly language?: string
+  /** Sites are dark where they can. */
+  readonly isDark?: boolean
   readonly texts: HeldBackTexts
   readonly artifactsDir: string
   readonly downloadsDir: string
@@ -35,7 +42,7 @@ type StartDeps = { readonly shell: Pick<Shell, 'paths'>; readonly t: HostText }
 /** The arguments of its script. */
 export const engineArguments = (
   { shell, t }: StartDeps,
-  of: Pick<EngineStart, 'program' | 'profileDir' | 'artifactsDir' | 'language'>,
+  of: Pick<EngineStart, 'program' | 'profileDir' | 'artifactsDir' | 'language' | 'isDark'>,
 ): readonly string[] => {
   const { downloads, app } = shell.paths
   const start: EngineStart = {
@@ -50,6 +57,7 @@ interface EngineProcessOptions {
   readonly profileDir: () => string
   readonly t: HostText
   readonly language?: () => string
+  readonly theme?: Pick<PageTheme, 'isDark'>
   /** Keeps the files that pages give, while it runs. */
   readonly artifactsDir: () => string
   readonly onEvent: (event: EngineEvent) => void
@@ -59,7 +67,7 @@ interface EngineProcessOptions {
 
 /** The process that has the browser for foreign pages. One that hangs or dies takes nothing else with it. */
 export function createEngineProcess(options: EngineProcessOptions): EngineProcess {
-  const { shell, profileDir, artifactsDir, language, onEvent, onEnded } = options
+  const { shell, profileDir, artifactsDir, language, theme, onEvent, onEnded } = options
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   let running: Promise<Helper> | undefined
   let count = 0
@@ -74,6 +82,7 @@ export function createEngineProcess(options: EngineProcessOptions): EngineProces
       args: engineArguments(options, {
         ...{ program, profileDir: profileDir(), artifactsDir: artifactsDir() },
         ...(language && { language: language() }),
+        ...(theme && { isDark: theme.isDark() }),
       }),
     })
     helper.on('message', (message) => {

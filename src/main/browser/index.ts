@@ -15,9 +15,10 @@ import type { SidebarTabKeeper } from '../sidebarTabs'
 import { createPageActions } from './actions'
 import { type ActionHandler, createCalls } from './calls'
 import { type EngineEvent, HISTORY_STEPS } from './engine/protocol'
-import { createEngineProcess } from './engineProcess'
+import { createEngineProcess, type PageTheme } from './engineProcess'
 import { createProjectPages, type ProjectPagesOptions } from './projectPages'
 import type { BrowserBackend, BrowserCaller, BrowserRuntimeRequest } from './types'
+import type { FilesWanted } from './view'
 import { webAddressOf } from './webAddress'
 
 export type * from './types'
@@ -41,12 +42,14 @@ export interface WebBrowserOptions {
   readonly t: HostText
   /** The user's, in which sites answer where they can. */
   readonly language?: () => string
+  /** The app's, which sites follow where they can. */
+  readonly theme?: PageTheme
   readonly log: Logger
 }
 
 /** Pages of foreign sites in tabs beside the conversation, which the user and the session's agent share. */
 export function createWebBrowser(options: WebBrowserOptions): BrowserBackend {
-  const { shell, router, tabs, profileDir, captchaAddress, t, language, log } = options
+  const { shell, router, tabs, profileDir, captchaAddress, t, language, theme, log } = options
   const stops = createStops(log)
   const projectPages = createProjectPages(options)
   /** By tab: its session, of those whose page is open. */
@@ -59,6 +62,7 @@ export function createWebBrowser(options: WebBrowserOptions): BrowserBackend {
     artifactsDir,
     t,
     ...(language && { language }),
+    ...(theme && { theme }),
     onEvent,
     onEnded,
   })
@@ -124,13 +128,20 @@ export function createWebBrowser(options: WebBrowserOptions): BrowserBackend {
         throw error
       }
     } else if (event.event === 'files-wanted') {
-      const parent = shell.windows.focused()
-      const file = await shell.dialogs.openFile({ ...filtersOf(event.accept), ...(parent && { parent }) })
-      await engine.ask('giveFiles', { tabId, paths: file === null ? [] : [file] })
+      await engine.ask('giveFiles', { tabId, paths: await chooseFiles(event) })
     } else {
       sessions.delete(tabId)
       await tabs.close(sessionId, tabId)
     }
+  }
+
+  async function chooseFiles({ accept, kind }: FilesWanted): Promise<readonly string[]> {
+    const { dialogs, windows } = shell
+    const parent = windows.focused()
+    const dialog = { ...filtersOf(accept), ...(parent && { parent }) }
+    if (kind === 'files') return dialogs.openFiles(dialog)
+    const chosen = await (kind === 'folder' ? dialogs.openDirectory(dialog) : dialogs.openFile(dialog))
+    return chosen === null ? [] : [chosen]
   }
 
   /** Where the app's own pages see a tab. */
@@ -174,6 +185,9 @@ export function createWebBrowser(options: WebBrowserOptions): BrowserBackend {
   }
 
   stops.add(
+    theme?.onDarkChange((isDark) => {
+      if (engine.isRunning()) engine.ask('dress', { isDark }).catch(() => {}) // it has ended just now
+    }) ?? (() => {}),
     tabs.onClosed((tab) => {
       if (tab.kind !== KIND || !sessions.delete(tab.id) || !engine.isRunning()) return
       engine.ask('close', { tabId: tab.id }).catch(() => {}) // it is gone already

@@ -19,7 +19,7 @@ export function connectBrowser(
   cloud: ReturnType<typeof connectCloud>,
   lookWhatIsInUse: () => Promise<void>,
 ): void {
-  const { shell, router, accounts, texts, network, readySteps, isPathAllowed } = core
+  const { shell, router, accounts, texts, theme, network, readySteps, isPathAllowed } = core
   const log = createLogger('browser')
   const projects = { isPathAllowed, workingDirOf: findWorkingDir(records) }
   const load = async () => {
@@ -30,7 +30,7 @@ export function connectBrowser(
     const captchaAddress = async () => (await cloud?.())?.captchaAddress()
     return createWebBrowser({
       ...{ shell, router, tabs, profileDir, captchaAddress, ...projects },
-      ...{ t: texts.t, language: texts.getResolvedMainLocale, log },
+      ...{ t: texts.t, language: texts.getResolvedMainLocale, theme, log },
     })
   }
   const embedded = createOnDemand(core)('browser', browserChannels, load, { ofOwner: true })

@@ -25,6 +25,7 @@ import { registerAppShortcutRequests } from '../foundation/window/appShortcutReq
 import { registerLayoutRequests } from '../foundation/window/layoutRequests'
 import { registerMenuRequests } from '../foundation/window/menuRequests'
 import { createQuit } from '../foundation/window/quit'
+import { createWindowTheme } from '../foundation/window/windowTheme'
 
 export type Core = Awaited<ReturnType<typeof createCore>>
 
@@ -67,6 +68,7 @@ export async function createCore(shell: Shell) {
   quit.onQuit('network', () => network.dispose(), { last: true })
   await nextTurn()
 
+  const theme = createWindowTheme({ shell, router, log })
   registerPageLog(router)
   registerDebugLog(router)
   registerAppLanguageRequests(router, settings.appLanguage, texts, (chosen) => texts.setLocale(chosen ?? facts.locale))
@@ -96,6 +98,7 @@ export async function createCore(shell: Shell) {
     ownerDir,
     settings,
     texts,
+    theme,
     diagnostics,
     quit,
     router,

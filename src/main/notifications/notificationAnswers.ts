@@ -17,6 +17,8 @@ export function answerInPlace(
   text: HostText,
   answer: (answers: Readonly<Record<string, string>>) => void,
 ): Partial<NotificationOptions> {
+  // What is to be typed belongs on a page, and nowhere else.
+  if (request?.kind === 'input_handoff') return { body: text('chat.inputHandoff.title') }
   const [question, ...others] = request?.kind === 'ask_user_question' ? request.questions : []
   if (!question || others.length || question.isSecret) return {}
   const { question: asked, options = [], multiSelect = false } = question

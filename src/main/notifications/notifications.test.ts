@@ -252,6 +252,16 @@ test('a question that a word answers is answered in its notification, as long as
   expect(app.shown[1]).not.toHaveProperty('reply')
 })
 
+test('who has to type something on a page hears of it, and answers there', async () => {
+  const app = startApp()
+  await app.send('go')
+  const about = { purpose: 'Your password', site: 'https://a.test', tabId: 't' }
+  void app.agent.handle.ask({ kind: 'input_handoff', requestId: 'q1', ...about })
+  await app.wait(60_000)
+  expect(app.told()).toEqual(['Marnu · Fix the login: The agent needs you to type something'])
+  expect(app.shown[0]).not.toHaveProperty('reply')
+})
+
 test('the icon tells how many sessions want the user: the main window says it, and news while there is none', async () => {
   const app = startApp([answer, answer, answer])
   app.desktop.windows = [windowOf('main', 's3')]

@@ -4,7 +4,7 @@ import { useAppShortcut } from '../common/shortcuts'
 import { sidebarTabPanel } from '../common/sidebarTabPanel'
 import { showFailure } from '../common/tellFailure'
 import { hostBridge } from '../host'
-import { showInSidebarWindow, sidebarFocus, sidebarTabs, sidebarWindow } from '../panels/sidebar'
+import { openWebPage, showInSidebarWindow, sidebarFocus, sidebarTabs, sidebarWindow } from '../panels/sidebar'
 import { RIGHT_PANELS } from '../rightPanels'
 import { useStore } from '../ui/useStore'
 import { isMainWindow } from './boot/isMainWindow'
@@ -65,10 +65,16 @@ export function useRightSidebar(sessionId: string | null) {
   } as const
 }
 
-async function showTab(sessionId: string, tabId: string): Promise<void> {
-  if (await showInSidebarWindow.tab(sessionId, tabId)) return
+async function showTab(sessionId: string, tabId: string, webPage?: string): Promise<void> {
   await sidebarTabs.ensureSessionTabs(sessionId)
-  sidebarTabs.setActiveTab(sessionId, tabId)
+  const isThere = sidebarTabs.getSessionTabs(sessionId)?.tabs.some(({ id }) => id === tabId)
+  if (webPage !== undefined && !isThere) {
+    if (await showInSidebarWindow.webPage(sessionId, webPage)) return
+    await openWebPage(sessionId, webPage)
+  } else {
+    if (await showInSidebarWindow.tab(sessionId, tabId)) return
+    sidebarTabs.setActiveTab(sessionId, tabId)
+  }
   sidebarFocus.enter()
   frameState.openRightSidebar()
 }

@@ -7,7 +7,7 @@ import { dictionary, objectHandler, readProperty, variantValue } from './busValu
 import type { Bus } from './dbus'
 import { hasBusDaemon, startTestBus, type TestBus, testDeps } from './desktop.testing'
 import type { FileRequest } from './dialogFiles'
-import { choosePathInPortal } from './fileChooserPortal'
+import { choosePathsInPortal } from './fileChooserPortal'
 import { createNotifications } from './notifications'
 import { createPower } from './power'
 import { createPrograms } from './programs'
@@ -217,20 +217,23 @@ describe.skipIf(!hasBusDaemon)('on a message bus', () => {
   describe('file dialog of the desktop', () => {
     const path = '/org/freedesktop/portal/desktop'
     const request: FileRequest = { kind: 'save', title: 'Save', folder: '/tmp', name: 'a.md', filters: [] }
+    const odd = 'file:///tmp/100%25%20%C3%A4.md'
     const cases = [
-      { name: 'a choice', code: 0, uris: ['file:///tmp/100%25%20%C3%A4.md'], expected: '/tmp/100% ä.md' },
-      { name: 'a cancel', code: 1, uris: [], expected: null },
-    ]
-    test.each(cases)('answers $name', async ({ code, uris, expected }) => {
+      { name: 'a choice', kind: 'save', code: 0, uris: [odd], expected: ['/tmp/100% ä.md'] },
+      { name: 'several', kind: 'files', code: 0, uris: [odd, 'file:///b'], expected: ['/tmp/100% ä.md', '/b'] },
+      { name: 'a cancel', kind: 'save', code: 1, uris: [], expected: [] },
+    ] as const
+    test.each(cases)('answers $name', async ({ kind, code, uris, expected }) => {
       const options: ReadonlyMap<string, unknown>[] = []
       const portal = await bus.play('org.freedesktop.portal.Desktop', path, (_interface, member, body) => {
-        if (member !== 'SaveFile') return null
+        if (member !== (kind === 'save' ? 'SaveFile' : 'OpenFile')) return null
         options.push(dictionary(body[2]))
         return { signature: 'o', body: [`${path}/request/x`] }
       })
-      const answer = choosePathInPortal(bus.buses, request)
+      const answer = choosePathsInPortal(bus.buses, { ...request, kind })
       await vi.waitFor(() => expect(options).toHaveLength(1))
-      expect(options[0]?.get('current_name')).toBe('a.md')
+      expect(options[0]?.get('current_name')).toBe(kind === 'save' ? 'a.md' : undefined)
+      expect(options[0]?.get('multiple')).toBe(kind === 'files' ? true : undefined)
       expect(String(options[0]?.get('current_folder'))).toBe('/tmp\0')
       const sender = (await bus.buses.session())?.name.slice(1).replaceAll('.', '_')
       portal.emit({
@@ -240,7 +243,7 @@ describe.skipIf(!hasBusDaemon)('on a message bus', () => {
         signature: 'ua{sv}',
         body: [code, [['uris', ['as', uris]]]],
       })
-      expect(await answer).toBe(expected)
+      expect(await answer).toEqual(expected)
       portal.close()
     })
 
@@ -250,11 +253,11 @@ describe.skipIf(!hasBusDaemon)('on a message bus', () => {
         asked = true
         return { signature: 'o', body: ['/x'] }
       })
-      const answer = choosePathInPortal(bus.buses, request)
+      const answer = choosePathsInPortal(bus.buses, request)
       await vi.waitFor(() => expect(asked).toBe(true))
       portal.close()
-      expect(await answer).toBeNull()
-      expect(await choosePathInPortal(bus.buses, request)).toBeUndefined()
+      expect(await answer).toEqual([])
+      expect(await choosePathsInPortal(bus.buses, request)).toBeUndefined()
     })
   })
 })

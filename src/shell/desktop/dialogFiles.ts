@@ -5,7 +5,7 @@ import type { FileDialog } from '../types'
 
 /** What every kind of file dialog is asked for. */
 export interface FileRequest {
-  readonly kind: 'file' | 'directory' | 'save'
+  readonly kind: 'file' | 'files' | 'directory' | 'save'
   readonly title: string
   /** An existing folder to begin in. */
   readonly folder: string

@@ -32,13 +32,13 @@ export function filePage(request: FileRequest, words: DialogWords, dress: Dress)
   const body = `<main role="dialog" aria-label="${escapeHtml(title || accept)}">
 <form id="go" class="row"><button type="button" id="up" aria-label="${text('up')}" title="${text('up')}" class="icon"></button>
 <input id="folder" aria-label="${text('folder')}" spellcheck="false"></form>
-<select id="entries" size="12" aria-label="${text('content')}"></select>
+<select id="entries" size="12"${kind === 'files' ? ' multiple' : ''} aria-label="${text('content')}"></select>
 <p id="note" role="status"></p>
 <form id="accept">
 ${kind === 'save' ? `<label class="row">${text('name')} <input id="name" value="${escapeHtml(name)}" spellcheck="false"></label>` : ''}
 <div class="row"><label><input type="checkbox" id="hidden"> ${text('hidden')}</label>
 ${types.length ? `<select id="filter" aria-label="${text('fileType')}">${types.join('')}</select>` : ''}</div>
-<footer>${kind === 'file' ? '' : `<button type="button" id="new">${text('newFolder')}</button><span class="gap"></span>`}
+<footer>${kind === 'file' || kind === 'files' ? '' : `<button type="button" id="new">${text('newFolder')}</button><span class="gap"></span>`}
 <button type="button" id="cancel">${text('cancel')}</button><button class="main" id="ok">${escapeHtml(accept)}</button></footer></form>
 <form id="create" class="row" hidden><input id="newName" aria-label="${text('newFolder')}" placeholder="${text('newFolder')}" spellcheck="false">
 <button class="main">${text('create')}</button></form></main>`
@@ -186,16 +186,22 @@ async function load(wanted) {
 }
 const selected = () => at('entries').selectedOptions[0]
 const join = (name) => folder + (folder.endsWith(data.separator) ? '' : data.separator) + name
-async function choose(name) {
-  const answer = await post({ type: 'choose', folder, name, replace: replaces })
+async function choose(...names) {
+  const answer = await post({ type: 'choose', folder, names, replace: replaces })
   if (answer.enter) return list(answer.enter)
   if (answer.exists) { replaces = true; at('ok').textContent = data.replace; return note(data.exists) }
   note(answer.error)
 }
+// Folders among several files only stand between them.
+const chosenNames = () => {
+  const chosen = [...at('entries').selectedOptions]
+  const files = chosen.filter((entry) => !entry.folder)
+  return (chosen.length > 1 && files.length ? files : chosen.slice(0, 1)).map((entry) => entry.value)
+}
 function enter() {
   const entry = selected()
-  if (entry?.folder) list(join(entry.value))
-  else if (entry) choose(entry.value)
+  if (entry?.folder && at('entries').selectedOptions.length === 1) list(join(entry.value))
+  else if (entry) choose(...chosenNames())
 }
 at('entries').ondblclick = enter
 at('entries').onkeydown = (event) => {
@@ -213,7 +219,7 @@ at('accept').onsubmit = async (event) => {
   await listing
   // A folder that was typed and not opened yet is the one that is meant.
   if (at('folder').value !== folder) await list(at('folder').value)
-  if (at('folder').value === folder) choose(saves ? at('name').value : selected()?.value ?? '')
+  if (at('folder').value === folder) choose(...(saves ? [at('name').value] : selected() ? chosenNames() : ['']))
 }
 at('cancel').onclick = () => post({ type: 'cancel' })
 if (at('new')) at('new').onclick = () => { at('create').hidden = false; at('newName').focus() }

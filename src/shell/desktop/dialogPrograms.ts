@@ -31,12 +31,12 @@ export async function askWithProgram(
   return answer < 0 ? null : answer
 }
 
-/** The chosen path, null when the user chose none, undefined when no program could show the dialog. */
-export async function choosePathWithProgram(
+/** The chosen paths, undefined when no program could show the dialog. */
+export async function choosePathsWithProgram(
   { env }: DesktopDeps,
   programs: Programs,
   request: FileRequest,
-): Promise<string | null | undefined> {
+): Promise<readonly string[] | undefined> {
   if (!hasDisplay(env)) return undefined
   const start = path.join(request.folder, request.name || path.sep)
   const kinds = [
@@ -47,13 +47,18 @@ export async function choosePathWithProgram(
   for (const { name, args } of kinds) {
     const program = await programs.find(name)
     const result = program ? await programs.run(program, args) : null
-    if (result && !failed(result)) return result.code === 0 ? lineOf(result) || null : null
+    if (result && !failed(result)) return result.code === 0 ? pathsOf(request, result) : []
   }
   return undefined
 }
 
 function zenityArgs({ kind, title, filters }: FileRequest, start: string): string[] {
-  const modes = { file: [], directory: ['--directory'], save: ['--save', '--confirm-overwrite'] }
+  const modes = {
+    file: [],
+    files: ['--multiple', '--separator=\n'],
+    directory: ['--directory'],
+    save: ['--save', '--confirm-overwrite'],
+  }
   const patterns = filters.map(({ name, extensions }) => {
     const globs = extensions.map((extension) => (extension === '*' ? '*' : `*.${extension}`))
     return `--file-filter=${name.replaceAll('|', ' ')} | ${globs.join(' ')}`
@@ -63,8 +68,13 @@ function zenityArgs({ kind, title, filters }: FileRequest, start: string): strin
 
 /** Without filters: how they are written differs between its versions. */
 function kdialogArgs({ kind, title }: FileRequest, start: string): string[] {
-  const modes = { file: '--getopenfilename', directory: '--getexistingdirectory', save: '--getsavefilename' }
-  return ['--title', title, modes[kind], start]
+  const modes = {
+    file: '--getopenfilename',
+    files: '--getopenfilename',
+    directory: '--getexistingdirectory',
+    save: '--getsavefilename',
+  }
+  return ['--title', title, ...(kind === 'files' ? ['--multiple', '--separate-output'] : []), modes[kind], start]
 }
 
 function hasDisplay(env: DesktopDeps['env']): boolean {
@@ -74,6 +84,12 @@ function hasDisplay(env: DesktopDeps['env']): boolean {
 /** Both programs end with 1 when the user closes them, but also when they never got on the screen. */
 function failed({ code, stderr }: ProgramResult): boolean {
   return code === null || code > 1 || /(cannot|failed to|could not) (open|connect to) display/i.test(stderr)
+}
+
+/** A name can have lines of its own, unless it stands among others. */
+function pathsOf({ kind }: FileRequest, result: ProgramResult): readonly string[] {
+  const told = lineOf(result)
+  return (kind === 'files' ? told.split('\n') : [told]).filter(Boolean)
 }
 
 function lineOf(result: ProgramResult): string {

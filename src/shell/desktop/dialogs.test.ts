@@ -60,6 +60,15 @@ test('the dialog of the system says what it is for, also when nobody has named i
   expect(await dialogs.openDirectory({ title: 'Where to' })).toBe('--title=Where to')
 })
 
+test('the dialog of the system offers several files', async () => {
+  await writeFile(path.join(root, 'zenity'), '#!/bin/sh\ncase "$*" in *--multiple*) printf "/a b\\n/c\\n";; esac\n', {
+    mode: 0o755,
+  })
+  const dialogs = dialogsWith(testDeps({ root, env: { PATH: root, DISPLAY: ':9' } }))
+  expect(await dialogs.openFiles({})).toEqual(['/a b', '/c'])
+  expect(await dialogs.openFile({})).toBeNull()
+})
+
 test('file dialogs and the messages of the shell speak the language that was set last', async () => {
   const shown: string[] = []
   const showDialogPage = async ({ html }: DialogPage) => void shown.push(html)
@@ -156,6 +165,19 @@ describe.skipIf(!executablePath)('with a page of our own', () => {
     })
     const filters = [{ name: 'Pictures', extensions: ['png'] }]
     expect(await dialogsWith(deps).openFile({ filters })).toBe(path.join(root, 'pictures/b.PNG'))
+  })
+
+  test('several files are chosen at once, and a folder among them stays behind', async () => {
+    await mkdir(path.join(root, 'more'))
+    for (const name of ['a.txt', 'b.txt', 'c.txt']) await writeFile(path.join(root, name), '')
+    const deps = userWho(async (page) => {
+      const entries = page.getByRole('listbox', { name: 'Content' })
+      await entries.getByRole('option', { name: 'c.txt' }).waitFor()
+      await entries.selectOption(['more', 'a.txt', 'c.txt'])
+      await page.getByRole('button', { name: 'Open' }).click()
+    })
+    const files = await dialogsWith(deps).openFiles({ defaultPath: root })
+    expect(files).toEqual([path.join(root, 'a.txt'), path.join(root, 'c.txt')])
   })
 
   test.each([

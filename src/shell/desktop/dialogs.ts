@@ -3,9 +3,9 @@ import type { FileDialog, MessageBox } from '../types'
 import type { Buses } from './buses'
 import { type FileRequest, fileRequest } from './dialogFiles'
 import { filePage, messagePage } from './dialogPage'
-import { askWithProgram, choosePathWithProgram } from './dialogPrograms'
+import { askWithProgram, choosePathsWithProgram } from './dialogPrograms'
 import { dialogWords } from './dialogWords'
-import { choosePathInPortal } from './fileChooserPortal'
+import { choosePathsInPortal } from './fileChooserPortal'
 import type { Programs } from './programs'
 import type { DesktopDeps, DesktopDialogs, DialogPage } from './types'
 
@@ -66,25 +66,30 @@ export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buse
     }
   }
 
-  async function choosePath(kind: FileRequest['kind'], dialog: FileDialog): Promise<string | null> {
+  async function choosePaths(kind: FileRequest['kind'], dialog: FileDialog): Promise<readonly string[]> {
     const words = dialogWords(locale)
-    const title = dialog.title || { file: words.open, directory: words.choose, save: words.save }[kind]
+    const title =
+      dialog.title || { file: words.open, files: words.open, directory: words.choose, save: words.save }[kind]
     const request = await fileRequest(kind, { ...dialog, title }, deps.paths.home)
-    const fromPortal = await choosePathInPortal(buses, request)
+    const fromPortal = await choosePathsInPortal(buses, request)
     if (fromPortal !== undefined) return fromPortal
-    const fromProgram = await choosePathWithProgram(deps, programs, request)
+    const fromProgram = await choosePathsWithProgram(deps, programs, request)
     if (fromProgram !== undefined) return fromProgram
     const html = filePage(request, words, await dress())
     const page = { title, width: 640, height: 520, html, parent: dialog.parent }
     const { fileDialogHost } = await import('./fileDialogHost')
-    return showPage<string>(page, (settle) => fileDialogHost(request, settle))
+    return (await showPage<readonly string[]>(page, (settle) => fileDialogHost(request, settle))) ?? []
   }
+
+  const choosePath = (kind: FileRequest['kind']) => async (dialog: FileDialog) =>
+    (await choosePaths(kind, dialog))[0] ?? null
 
   return {
     showMessageBox,
-    openFile: (dialog) => choosePath('file', dialog),
-    openDirectory: (dialog) => choosePath('directory', dialog),
-    saveFile: (dialog) => choosePath('save', dialog),
+    openFile: choosePath('file'),
+    openFiles: (dialog) => choosePaths('files', dialog),
+    openDirectory: choosePath('directory'),
+    saveFile: choosePath('save'),
     getLocale: () => locale,
     setLocale: (tag) => {
       locale = tag

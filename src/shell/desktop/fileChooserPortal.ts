@@ -11,8 +11,8 @@ const portal = { destination: 'org.freedesktop.portal.Desktop', path: '/org/free
 const REQUEST = 'org.freedesktop.portal.Request'
 const CHOSEN = 0
 
-/** Asks the desktop's own file dialog. Undefined when there is none, null when the user chose nothing. */
-export async function choosePathInPortal(buses: Buses, request: FileRequest): Promise<string | null | undefined> {
+/** Asks the desktop's own file dialog. Undefined when there is none. */
+export async function choosePathsInPortal(buses: Buses, request: FileRequest): Promise<readonly string[] | undefined> {
   const bus = await buses.session()
   if (!bus) return undefined
   // The answer comes as a signal of an object whose path is known beforehand, so that it can't be missed.
@@ -20,16 +20,16 @@ export async function choosePathInPortal(buses: Buses, request: FileRequest): Pr
   const handle = `${portal.path}/request/${bus.name.slice(1).replaceAll('.', '_')}/${token}`
   const releases: (() => void)[] = []
   try {
-    const answer = new Promise<string | null>((resolve) => {
+    const answer = new Promise<readonly string[]>((resolve) => {
       releases.push(
         bus.listen({ interface: REQUEST, member: 'Response', path: handle }, ([code, results]) =>
-          resolve(code === CHOSEN ? firstPath(results) : null),
+          resolve(code === CHOSEN ? pathsIn(results) : []),
         ),
         // Without the portal there is no dialog any more.
         bus.listen({ interface: 'org.freedesktop.DBus', member: 'NameOwnerChanged' }, ([name, , owner]) => {
-          if (name === portal.destination && !owner) resolve(null)
+          if (name === portal.destination && !owner) resolve([])
         }),
-        bus.onClosed(() => resolve(null)),
+        bus.onClosed(() => resolve([])),
       )
     })
     await bus.call({
@@ -59,6 +59,7 @@ function optionsOf(request: FileRequest, token: string): Record<string, Variant>
     current_folder: ['ay', pathBytes(request.folder)],
   }
   if (request.kind === 'directory') options.directory = ['b', true]
+  if (request.kind === 'files') options.multiple = ['b', true]
   if (request.kind === 'save' && request.name) options.current_name = ['s', request.name]
   if (request.filters.length) options.filters = ['a(sa(us))', request.filters.map(portalFilter)]
   return options
@@ -74,8 +75,8 @@ function pathBytes(file: string): Buffer {
   return Buffer.from(`${file}\0`)
 }
 
-function firstPath(results: unknown): string | null {
-  const uris = dictionary(results).get('uris')
-  const uri: unknown = Array.isArray(uris) ? uris[0] : undefined
-  return typeof uri === 'string' && uri.startsWith('file:') ? path.normalize(fileURLToPath(uri)) : null
+function pathsIn(results: unknown): readonly string[] {
+  const uris: unknown = dictionary(results).get('uris')
+  const files = Array.isArray(uris) ? uris.filter((uri) => typeof uri === 'string' && uri.startsWith('file:')) : []
+  return files.map((uri) => path.normalize(fileURLToPath(uri)))
 }

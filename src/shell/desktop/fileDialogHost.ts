@@ -6,12 +6,12 @@ import { childPath, createFolder, type FileRequest, listFolder } from './dialogF
 const pageRequest = z.discriminatedUnion('type', [
   z.object({ type: z.literal('list'), folder: z.string(), hidden: z.boolean(), filter: z.number() }),
   z.object({ type: z.literal('create'), folder: z.string(), name: z.string() }),
-  z.object({ type: z.literal('choose'), folder: z.string(), name: z.string(), replace: z.boolean() }),
+  z.object({ type: z.literal('choose'), folder: z.string(), names: z.array(z.string()).min(1), replace: z.boolean() }),
   z.object({ type: z.literal('cancel') }),
 ])
 
-/** The host's side of the file page: lists folders, and settles once with the path or null. */
-export function fileDialogHost(request: FileRequest, settle: (file: string | null) => void) {
+/** The host's side of the file page: lists folders, and settles once with the paths or null. */
+export function fileDialogHost(request: FileRequest, settle: (files: readonly string[] | null) => void) {
   return async (message: unknown): Promise<unknown> => {
     const asked = pageRequest.parse(message)
     try {
@@ -38,15 +38,20 @@ export function fileDialogHost(request: FileRequest, settle: (file: string | nul
 
 async function choose(
   { kind }: FileRequest,
-  { folder, name, replace }: { folder: string; name: string; replace: boolean },
-  settle: (file: string) => void,
+  { folder, names, replace }: { folder: string; names: readonly string[]; replace: boolean },
+  settle: (files: readonly string[]) => void,
 ): Promise<unknown> {
-  const file = name || kind !== 'directory' ? childPath(folder, name) : folder
-  if (!file) return {}
-  const found = await stat(file).catch(() => null)
-  if (kind === 'directory' ? !found?.isDirectory() : kind === 'file' && !found) return { error: file }
-  if (kind !== 'directory' && found?.isDirectory()) return { enter: file }
-  if (kind === 'save' && found && !replace) return { exists: true }
-  settle(file)
+  const files: string[] = []
+  for (const name of kind === 'files' ? names : names.slice(0, 1)) {
+    const file = name || kind !== 'directory' ? childPath(folder, name) : folder
+    if (!file) return {}
+    const found = await stat(file).catch(() => null)
+    const isRead = kind === 'file' || kind === 'files'
+    if (kind === 'directory' ? !found?.isDirectory() : isRead && !found) return { error: file }
+    if (kind !== 'directory' && found?.isDirectory()) return { enter: file }
+    if (kind === 'save' && found && !replace) return { exists: true }
+    files.push(file)
+  }
+  settle(files)
   return {}
 }

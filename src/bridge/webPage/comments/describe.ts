@@ -126,6 +126,8 @@ export interface Captured extends Pick<PageCapture, 'kind' | 'point' | 'region' 
 export function buildCapturePayload({ element, kind, point, region, ...capture }: Captured): PageCapture {
   const about = <Answer>(describe: (one: Element) => Answer | null) => attempt(() => element && describe(element))
   const box = region && { x: region.x, y: region.y, width: region.width, height: region.height }
+  const targetSelector = about(buildTargetSelector)
+  const corner = ((targetSelector && element) || document.documentElement).getBoundingClientRect()
   return {
     ...capture,
     kind,
@@ -135,7 +137,8 @@ export function buildCapturePayload({ element, kind, point, region, ...capture }
     targetTag: about(tagOf),
     targetLabel: about(describeTargetLabel),
     targetRole: about(describeTargetRole),
-    targetSelector: about(buildTargetSelector),
+    targetSelector,
+    fromTarget: rounded({ x: point.x - corner.x, y: point.y - corner.y }),
     targetPath: about(describePath),
     // biome-ignore lint/performance/useDomNodeTextContent: scripts and hidden text are not near it
     nearbyText: about(({ parentElement }) => oneLine(parentElement?.innerText).slice(0, MOST_NEARBY_CHARS) || null),

@@ -1,4 +1,4 @@
-import type { CommentStep, ProposedChange, ViewRectangle } from '@marnu/maker-shared/webBrowserView'
+import type { CommentStep, KeptMarker, ProposedChange, ViewRectangle } from '@marnu/maker-shared/webBrowserView'
 import { isTextAt } from '../pointer'
 import type { TellWord } from '../words'
 import { buildCapturePayload, type Captured } from './describe'
@@ -9,6 +9,8 @@ const MOST_SELECTED_CHARS = 4000
 const MOST_TEXT_BOXES = 50
 /** A pointer that moves less was meant to stay. */
 const DRAG_PX = 5
+const MOST_TRIES = 20
+const TRY_MS = 500
 const EVENTS = ['pointerdown', 'pointerup', 'pointermove', 'pointerover', 'pointerout', 'mouseover', 'mouseout']
 const DEEDS = ['mousemove', 'mousedown', 'mouseup', 'click', 'dblclick', 'auxclick', 'contextmenu', 'dragstart']
 
@@ -26,6 +28,7 @@ let markerNumber = 1
 let committedMarkers: readonly Pick<Pending, 'number' | 'marker'>[] = []
 let highlight: HTMLElement | undefined
 let shield: { readonly box: HTMLElement; readonly frame: Element } | undefined
+let again: number | undefined
 let pressed: { readonly x: number; readonly y: number; readonly isText: boolean } | undefined
 
 /** While the user chooses what a comment is about, the page hears nothing of the pointer. */
@@ -63,7 +66,8 @@ export function takeCommentStep(step: CommentStep): void | Promise<void> {
     case 'discard':
       return discardPendingComment(step)
     case 'keep':
-      return dropMarkers(step.validMarkerNumbers)
+      dropMarkers(step.validMarkerNumbers)
+      return bringBack(step.markers)
   }
 }
 
@@ -157,6 +161,30 @@ function dropMarkers(validMarkerNumbers: readonly number[]): void {
   for (const { number, marker } of committedMarkers) if (!isValid({ number })) marker.remove()
   committedMarkers = committedMarkers.filter(isValid)
   keepPreviewsOf(validMarkerNumbers)
+}
+
+/** Many pages make what they show only after they have loaded. */
+function bringBack(markers: readonly KeptMarker[], tries = MOST_TRIES): void {
+  clearTimeout(again)
+  const missing = markers.filter(({ number }) => {
+    return number !== pending?.number && !committedMarkers.some((marker) => marker.number === number)
+  })
+  const left = missing.filter((kept) => !drawKept(kept))
+  if (left.length && tries > 1) again = window.setTimeout(() => bringBack(left, tries - 1), TRY_MS)
+}
+
+function drawKept({ number, targetSelector, fromTarget = { x: 0, y: 0 }, ...change }: KeptMarker): boolean {
+  const target = document.querySelector(targetSelector ?? ':root')
+  if (!target) return false
+  const { x, y } = target.getBoundingClientRect()
+  const marker = drawMarker(number, { x: x + fromTarget.x, y: y + fromTarget.y })
+  committedMarkers = [...committedMarkers, { number, marker }]
+  // While another place is being written about, its changes are the ones that count.
+  if (targetSelector && !pending) {
+    applyPreview(target, change)
+    commitPreviews(number)
+  }
+  return true
 }
 
 /** The parts of a drawing, and what a button consists of, are nothing by themselves. */

@@ -28,6 +28,7 @@ export interface EngineOptions {
   readonly profileDir: string
   /** In which sites answer where they can. */
   readonly language?: string
+  readonly isDark?: boolean
   /** What a page says that was held back. */
   readonly texts: HeldBackTexts
   /** Tells the addresses of names in place of the system. */
@@ -66,6 +67,7 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
   let guard: PageGuard | undefined
   const uses = new Set<string>()
   let isOver = false
+  let look = lookOf(options.isDark)
 
   async function launch(tries = 1): Promise<BrowserContext> {
     const launched = chromium.launchPersistentContext(profileDir, {
@@ -74,6 +76,7 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
       chromiumSandbox: process.getuid?.() !== 0,
       // Each page has the room that people give it.
       viewport: null,
+      colorScheme: look,
       ignoreDefaultArgs: ['--hide-scrollbars', '--mute-audio'],
       args: [
         ...['--disable-background-networking', '--disable-component-update'],
@@ -103,7 +106,7 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
       starting = undefined
       tabs.clear()
     })
-    context.on('page', (page) => void adopt(page))
+    context.on('page', (page) => void adopt(page).catch(() => {})) // it has closed meanwhile
     return context
   }
   const browser = () => {
@@ -138,7 +141,7 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
   }
 
   async function keep(tabId: string, page: Page, { sessionId, isBound = false, room }: KeptPage): Promise<Tab> {
-    const tab = new Tab(page, { sessionId, checkAddress: check })
+    const tab = new Tab(page, { sessionId, checkAddress: check, asksForLogins: !options.open })
     tabs.set(tabId, tab)
     options.onPage?.(tabId, page)
     if (!isBound) artifacts.watch(page, sessionId)
@@ -161,12 +164,16 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
       return tab
     }
     await views.watch(tabId, page, {
-      ...{ scripts, downloadsDir, isBound, secrets: tab.secrets, ...(room && { room }) },
+      ...{ scripts, downloadsDir, isBound, secrets: tab.secrets, logins: tab.logins, ...(room && { room }) },
       onFacts: (facts) => tell({ event: 'page', tabId, ...facts }),
-      onFilesWanted: ({ accept }) => tell({ event: 'files-wanted', tabId, accept }),
+      onFilesWanted: (wanted) => tell({ event: 'files-wanted', tabId, ...wanted }),
     })
+    dress(page)
     return tab
   }
+
+  /** While a page is on its way this takes until it has come. */
+  const dress = (page: Page) => void page.emulateMedia({ colorScheme: look }).catch(() => {}) // it has closed
 
   const tabOf = (tabId: string): Tab => {
     const tab = tabs.get(tabId)
@@ -176,13 +183,13 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
   const hide = (answer: PageFields) => [...tabs.values()].reduce((shown, { secrets }) => secrets.hideIn(shown), answer)
 
   async function navigate(tab: Tab, url: string, timeoutMs = NAVIGATION_MS): Promise<PageFacts> {
-    const { page, dialogs, navigations } = tab
+    const { page, dialogs, navigations, logins } = tab
     await tab.devtools
     const go = async () => {
       // A page that hangs doesn't even leave.
       if (!(await isAnswering(tab))) await terminateExecution(tab)
       const load = () => page.goto(url, { timeout: timeoutMs, waitUntil: 'domcontentloaded' })
-      await (guard?.named(url, load) ?? load())
+      await logins.untilAsked(guard?.named(url, load) ?? load())
     }
     await navigations
       .hold(() => dialogs.guard(go))
@@ -190,7 +197,8 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
         if (!/Timeout/.test(errorText(error))) throw withoutLog(error)
         throw new Error(`navigation timed out after ${timeoutMs}ms`)
       })
-    return factsOf(page)
+    // The page itself says nothing yet.
+    return logins.open ? { url: logins.open.url, title: '' } : factsOf(page)
   }
 
   async function create({ tabId, url, sessionId, isBound }: ShownTab): Promise<Tab> {
@@ -250,6 +258,10 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
       void old?.page.close().catch(() => {})
       await open(tab)
     },
+    dress({ isDark }) {
+      look = lookOf(isDark)
+      if (!options.open) for (const { page } of tabs.values()) dress(page)
+    },
     giveFiles: ({ tabId, paths }) => views.pageOf(tabId)?.giveFiles(paths),
     async close({ tabId }) {
       const tab = tabs.get(tabId)
@@ -264,7 +276,8 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
       if (step === 'back') await page.goBack({ waitUntil: 'commit' })
       else if (step === 'forward') await page.goForward({ waitUntil: 'commit' })
       else if (step === 'reload') await page.reload({ waitUntil: 'commit' })
-      else await page.evaluate('window.stop()')
+      // A page that is on its way hears no script.
+      else await (await tabOf(tabId).devtools).send('Page.stopLoading')
     },
     async run({ tabId, action, fields }) {
       if (action === 'act') await views.pageOf(tabId)?.untilPeopleRest()
@@ -283,5 +296,7 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
     dispose: () => artifacts.dispose(),
   }
 }
+
+const lookOf = (isDark = false) => (isDark ? ('dark' as const) : ('light' as const))
 
 type InputOf<Call extends keyof EngineCalls> = Parameters<EngineCalls[Call]> extends [infer Input] ? Input : undefined

@@ -34,7 +34,7 @@ export class Navigations {
   }
 
   /** Documents alone are held: whatever else a page loads doesn't wait for the check. */
-  async watch(devtools: CDPSession): Promise<void> {
+  async watch(devtools: CDPSession, handleAuthRequests: boolean): Promise<void> {
     const { frameTree } = await devtools.send('Page.getFrameTree')
     devtools.on('Fetch.requestPaused', async ({ requestId, request, frameId }) => {
       const isMainFrame = frameId === frameTree.frame.id
@@ -47,7 +47,7 @@ export class Navigations {
         : devtools.send('Fetch.continueRequest', { requestId })
       ).catch(() => {}) // the page has given it up
     })
-    await devtools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+    await devtools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }], handleAuthRequests })
   }
 
   /** Waits for the page to which an input leads. */

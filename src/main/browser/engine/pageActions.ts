@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { isRecord, recordOf, textOf } from '@marnu/maker-shared/records'
+import type { SiteLogin } from '@marnu/maker-shared/webBrowserView'
 import { runAct } from './acts'
 import type { Artifacts } from './artifacts'
 import { describeRequest } from './describe'
@@ -48,8 +49,9 @@ const ACTIONS = {
   },
   /** What a person has to type here. With `handOver` somebody is asked to do so now. */
   async secretFields({ tab, fields }) {
-    if (fields.handOver === true) await tab.secrets.handOver()
-    const { secrets, documents: document, page } = tab
+    const { secrets, logins, documents: document, page } = tab
+    if (logins.open) return { url: logins.open.url, document, isScripted: false, password: true, code: false }
+    if (fields.handOver === true) await secrets.handOver()
     return { url: page.url(), document, isScripted: secrets.isScripted(), ...(await secrets.asksFor()) }
   },
   act({ tab, fields: { request } }) {
@@ -91,6 +93,9 @@ const ACTIONS = {
 
 export type PageActionName = keyof typeof ACTIONS
 
+const signInFirst = ({ site }: SiteLogin) =>
+  `${site} shows this page only to who signs in. Do not type a name or a password yourself: call request_input_handoff with this tab.`
+
 /** Longer than any time limit of a request. */
 const LONGEST_MS = 310_000
 const LIMIT_MS = 60_000
@@ -105,6 +110,7 @@ export async function runPageAction(name: PageActionName, work: PageWork): Promi
   const over = new AbortController()
   try {
     await tab.devtools
+    if (tab.logins.open && name !== 'secretFields') throw new PageRefusal(signInFirst(tab.logins.open), { status: 401 })
     if (asksForValues(fields)) await refuseWhileSecret(tab)
     const late = wait(Math.max(limit, LIMIT_MS), undefined, { signal: over.signal }).then(() => {
       throw new Error('The page took too long.')

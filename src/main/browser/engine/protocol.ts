@@ -1,4 +1,4 @@
-import type { ShownFacts } from '../view'
+import type { FilesWanted, ShownFacts } from '../view'
 import type { PageActionName } from './pageActions'
 import type { RefusalAbout } from './refusal'
 
@@ -12,6 +12,8 @@ export interface EngineCalls {
   go(to: { readonly tabId: string; readonly url: string }): void
   /** In place of a page that hangs or has died. */
   renew(tab: ShownTab): void
+  /** Sites that have a dark look and a light one change it. */
+  dress(look: { readonly isDark: boolean }): void
   /** The files that the user has chosen for the field they had clicked on. */
   giveFiles(to: { readonly tabId: string; readonly paths: readonly string[] }): void
   close(tab: { readonly tabId: string }): void
@@ -68,7 +70,7 @@ export type EngineEvent =
       /** The user has clicked for it. */
       readonly isByPeople: boolean
     }
-  | { readonly event: 'files-wanted'; readonly tabId: string; readonly accept: string }
+  | ({ readonly event: 'files-wanted'; readonly tabId: string } & FilesWanted)
   | { readonly event: 'closed'; readonly tabId: string }
 
 export interface EngineRequest {

@@ -86,6 +86,11 @@ export class PageSecrets {
     this.#isScripted = false
   }
 
+  /** Typed for a site, and not into its page. */
+  noteTyped(texts: readonly string[]): void {
+    for (const text of texts) this.#past.add(text)
+  }
+
   /** A new page stands in the tab. */
   noteLeft(): void {
     this.#isScripted = false

@@ -5,6 +5,7 @@ import { PageDialogs } from './dialogs'
 import { Navigations } from './navigations'
 import { NetworkLog } from './networkLog'
 import { PageSecrets } from './secrets'
+import { SiteLogins } from './siteLogins'
 import type { SnapshotRefs } from './snapshotText'
 
 /** The names that the last look at a page gave to its things. */
@@ -20,6 +21,8 @@ export interface TabOptions {
   /** Whose page it is. */
   readonly sessionId: string
   readonly checkAddress: CheckAddress
+  /** The browser has no window in which it could ask people itself. */
+  readonly asksForLogins: boolean
 }
 
 /** A page, and what is remembered of it while it is open. */
@@ -30,6 +33,7 @@ export class Tab {
   readonly console: ConsoleLog
   readonly network: NetworkLog
   readonly navigations: Navigations
+  readonly logins: SiteLogins
   /** Open once every address is checked. */
   readonly devtools: Promise<CDPSession>
   known: KnownRefs | undefined
@@ -40,20 +44,21 @@ export class Tab {
 
   constructor(
     readonly page: Page,
-    { sessionId, checkAddress }: TabOptions,
+    { sessionId, checkAddress, asksForLogins }: TabOptions,
   ) {
     this.sessionId = sessionId
     this.secrets = new PageSecrets(page)
     this.navigations = new Navigations(page, checkAddress)
+    this.logins = new SiteLogins(page, (texts) => this.secrets.noteTyped(texts))
     const isSecret = () => this.secrets.isEntered()
     this.console = new ConsoleLog(page, isSecret)
     this.network = new NetworkLog(page, isSecret)
     page.on('dialog', (dialog) => this.dialogs.observe(dialog))
-    this.devtools = this.#connect()
+    this.devtools = this.#connect(asksForLogins)
     this.devtools.catch(() => {}) // whoever needs it hears of it
   }
 
-  async #connect(): Promise<CDPSession> {
+  async #connect(asksForLogins: boolean): Promise<CDPSession> {
     const devtools = await this.page.context().newCDPSession(this.page)
     devtools.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return
@@ -63,7 +68,8 @@ export class Tab {
     })
     devtools.on('Page.javascriptDialogClosed', () => this.dialogs.noteGone())
     await devtools.send('Page.enable')
-    await this.navigations.watch(devtools)
+    if (asksForLogins) this.logins.watch(devtools)
+    await this.navigations.watch(devtools, asksForLogins)
     return devtools
   }
 }

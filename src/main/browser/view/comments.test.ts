@@ -124,7 +124,7 @@ test('what is tried out is taken back, by one change, by discarding and once its
   expect(await pointAt(10)).toMatchObject({ markerNumber: 4 })
   await take({ do: 'preview', styles: { color: 'green' } })
   // What came first goes first, and leaves the later one as it is.
-  await take({ do: 'keep', validMarkerNumbers: [] })
+  await take({ do: 'keep', validMarkerNumbers: [], markers: [] })
   expect(await style()).toBe('top: 0px; color: green !important;')
   await take({ do: 'discard', validMarkerNumbers: [] })
   expect(await style()).toBe('top: 0px;')
@@ -132,4 +132,24 @@ test('what is tried out is taken back, by one change, by discarding and once its
   await take({ do: 'end' })
   await button.click()
   expect(await page.title()).toBe('clicked')
+})
+
+test('a page that has loaded anew gets its markers and changes again, also where things come late', async () => {
+  const { targetSelector, fromTarget } = (await pointAt(50)) ?? {}
+  const kept = { number: 3, targetSelector, fromTarget, styles: { color: 'rgb(0, 0, 255)' }, text: 'Free' }
+  const devtools = await page.context().newCDPSession(page)
+  const markers = async () => {
+    const { root } = await devtools.send('DOM.getDocument', { depth: -1, pierce: true })
+    return [...JSON.stringify(root).matchAll(/left: (\d+)px; top: (\d+)px; transform/g)].map(([, x, y]) => [x, y])
+  }
+  expect(await markers()).toEqual([['12', '50']])
+  await page.reload()
+  await page.evaluate(script)
+  await take({ do: 'keep', validMarkerNumbers: [3], markers: [kept] })
+  await page.evaluate(`document.documentElement.innerHTML = ${JSON.stringify(PAGE.replace('<!doctype html>', ''))}`)
+  await expect.poll(markers, { timeout: 5000 }).toEqual([['12', '50']])
+  expect(await page.locator('p').first().textContent()).toBe('Free')
+  await take({ do: 'keep', validMarkerNumbers: [], markers: [] })
+  expect(await markers()).toEqual([])
+  expect(await page.locator('p').first().textContent()).toBe('9 €')
 })

@@ -5,17 +5,16 @@ import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { BrowserContext, Page } from 'playwright-core'
 import { WebSocketServer } from 'ws'
 import { createScreens } from './screens'
-import { ShownPage, type ShownPageOptions } from './shownPage'
+import { OWN_PAGE, ShownPage, type ShownPageOptions } from './shownPage'
 
 export type { PageScriptSources } from './pageScripts'
 export type { PageRoom } from './screens'
-export type { ShownFacts } from './shownPage'
+export type { FilesWanted, ShownFacts } from './shownPage'
 
 /** A picture that is pasted comes in one piece. */
 const MOST_INPUT_BYTES = 32 * 1024 * 1024
 const OPENING_MS = 20_000
 const OPENS_MS = 3000
-const OWN_PAGE = 'about:blank#marnu-'
 
 type PageOptions = Omit<ShownPageOptions, 'place'>
 

@@ -1,13 +1,22 @@
 import { isRecord, textOf } from '@marnu/maker-shared/records'
-import { EDIT_COMMANDS, type PageDialog, type ViewNews } from '@marnu/maker-shared/webBrowserView'
+import {
+  EDIT_COMMANDS,
+  type PageDialog,
+  type SiteLogin,
+  type TypedLogin,
+  type ViewNews,
+} from '@marnu/maker-shared/webBrowserView'
 import type { CDPSession, Dialog, FileChooser, Page } from 'playwright-core'
 import type { WebSocket } from 'ws'
 import { bindPage } from './bindPage'
 import { keepDownload } from './downloads'
+import { dragFiles } from './fileDrag'
 import { createPageScripts, moved, type PageScriptSources, type PageScripts, type ScriptPlace } from './pageScripts'
 import { createPictures, type Pictures } from './pictures'
 import { type createScreens, type PageRoom, UNSEEN_ROOM } from './screens'
 
+/** The address of a page that the app has opened, before it leads anywhere. */
+export const OWN_PAGE = 'about:blank#marnu-'
 /** A page that answers nothing for so long hangs. */
 const HANGS_MS = 4000
 const LOOK_MS = 3000
@@ -34,9 +43,17 @@ export interface ShownPageOptions {
   readonly isBound: boolean
   /** Keeps what people type in secret from agents. */
   readonly secrets: PageGuardian
+  /** What sites ask for before the page comes. */
+  readonly logins: LoginQuestions
   readonly onFacts: (facts: ShownFacts) => void
   /** The user has clicked on a field for files. */
-  readonly onFilesWanted: (wanted: { readonly accept: string }) => void
+  readonly onFilesWanted: (wanted: FilesWanted) => void
+}
+
+export interface FilesWanted {
+  /** As the field says it: ".png, image/*". */
+  readonly accept: string
+  readonly kind: 'file' | 'files' | 'folder'
 }
 
 interface PageGuardian {
@@ -45,6 +62,12 @@ interface PageGuardian {
   afterTyping(): Promise<void>
   /** The user types all the same. */
   trustScripts(): void
+}
+
+interface LoginQuestions {
+  readonly open: SiteLogin | undefined
+  onChange(listener: () => void): () => void
+  answer(id: string, typed: TypedLogin | undefined): void
 }
 
 type Said = Readonly<Record<string, unknown>>
@@ -80,6 +103,8 @@ export class ShownPage {
   /** Clicks choose what a comment is about. */
   #isPointing = false
   #isNew = true
+  /** The next page is on its way: until it has come, this one answers nothing. */
+  #isLeaving = false
   #choosing: ScriptPlace | undefined
   #dragged: object | undefined
   #isAskingAboutScripts = false
@@ -92,6 +117,8 @@ export class ShownPage {
     this.#room = options.room ?? UNSEEN_ROOM
     this.#ready = this.#prepare()
     this.#ready.catch(() => {}) // the page has closed already
+    const { logins } = options
+    logins.onChange(() => this.#tell({ type: 'login', login: logins.open ?? null }))
     page.on('dialog', (dialog) => this.#showDialog(dialog))
     page.on('filechooser', (chooser) => void this.#askForFiles(chooser))
     page.on('download', (download) => this.isWanted && this.keepDownload(download))
@@ -169,10 +196,10 @@ export class ShownPage {
   async take(said: Said): Promise<void> {
     const { secrets } = this.#options
     const isKey = isTyping(said)
-    // An answer to a question of the page waits for nothing that the question holds up.
-    const mayPass =
-      said.type === 'dialog' ? Promise.resolve(true) : this.#last.then(() => !isKey || secrets.beforeTyping())
-    if (said.type !== 'dialog') this.#last = mayPass.catch(() => {})
+    // An answer to a question waits for nothing that the question holds up.
+    const isAnswer = said.type === 'dialog' || said.type === 'login'
+    const mayPass = isAnswer ? Promise.resolve(true) : this.#last.then(() => !isKey || secrets.beforeTyping())
+    if (!isAnswer) this.#last = mayPass.catch(() => {})
     if (!(await mayPass)) {
       this.#isAskingAboutScripts = true
       return this.#tell({ type: 'dialog', dialog: SCRIPTED })
@@ -230,6 +257,15 @@ export class ShownPage {
         }
         return
       }
+      case 'files':
+        if (said.step === 'drop') this.#lastInput = performance.now()
+        return dragFiles(devtools, said)
+      case 'login': {
+        this.#lastInput = performance.now()
+        const { name = '', password = '' } = isRecord(said.typed) ? said.typed : {}
+        const typed = isRecord(said.typed) ? { name: String(name), password: String(password) } : undefined
+        return this.#options.logins.answer(String(said.id), typed)
+      }
       case 'comment':
         return this.#takeCommentStep(isRecord(said.step) ? said.step : {})
       case 'choose': {
@@ -277,11 +313,8 @@ export class ShownPage {
       if (frame.parentId) return
       pictures.renew()
       this.#isPointing = false
-      // The empty page before the first one is none to go back to.
-      if (this.#isNew && frame.url !== 'about:blank') {
-        this.#isNew = false
-        devtools.send('Page.resetNavigationHistory').catch(() => {}) // the page is closing
-      }
+      this.#isLeaving = false
+      if (frame.url !== 'about:blank') this.#isNew = false
       this.#note({
         url: frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''),
         title: '',
@@ -296,12 +329,18 @@ export class ShownPage {
     let mainFrameId = ''
     const tellCourse = async (isLoading: boolean) => {
       const { currentIndex, entries } = await devtools.send('Page.getNavigationHistory')
-      const [canGoBack, canGoForward] = [currentIndex > 0, currentIndex < entries.length - 1]
+      // The empty page before the first one is none to go back to.
+      const first = entries[0]?.url.startsWith(OWN_PAGE) ? 1 : 0
+      const [canGoBack, canGoForward] = [currentIndex > first, currentIndex < entries.length - 1]
       this.#tell({ type: 'course', isLoading, canGoBack, canGoForward })
+      // Agents go back as well.
+      if (!isLoading && first && currentIndex === 1 && !canGoForward) await devtools.send('Page.resetNavigationHistory')
     }
     const onCourse = (isLoading: boolean) => {
       return ({ frameId }: { readonly frameId: string }) => {
-        if (frameId === mainFrameId) tellCourse(isLoading).catch(() => {}) // the page is closing
+        if (frameId !== mainFrameId) return
+        this.#isLeaving = isLoading
+        tellCourse(isLoading).catch(() => {}) // the page is closing
       }
     }
     devtools.on('Page.frameStartedLoading', onCourse(true))
@@ -389,8 +428,10 @@ export class ShownPage {
   async #askForFiles(chooser: FileChooser): Promise<void> {
     if (!this.isWanted || !this.#viewers.size) return
     this.#chooser = chooser
-    const accept = await chooser.element().getAttribute('accept')
-    this.#options.onFilesWanted({ accept: accept ?? '' })
+    const field = chooser.element()
+    const [accept, folder] = await Promise.all([field.getAttribute('accept'), field.getAttribute('webkitdirectory')])
+    const kind = folder !== null ? 'folder' : chooser.isMultiple() ? 'files' : 'file'
+    this.#options.onFilesWanted({ accept: accept ?? '', kind })
   }
 
   /** A download that the user wants goes where they keep theirs. */
@@ -410,7 +451,7 @@ export class ShownPage {
         () => false,
       )
       const isWell = await Promise.race([answer, pause(HANGS_MS)])
-      if (isWell === undefined && !this.#dialog) {
+      if (isWell === undefined && !this.#dialog && !this.#isLeaving) {
         this.#tell({ type: 'health', health: 'hanging' })
         if (await answer) this.#tell({ type: 'health', health: 'well' })
       }
@@ -424,13 +465,14 @@ export class ShownPage {
     if (JSON.stringify(next) === JSON.stringify(this.#facts)) return
     this.#facts = next
     if (this.isBound) this.#tell({ type: 'address', address: next.url })
-    this.#options.onFacts(next)
+    // The tab still says where it leads.
+    if (!this.#isNew || next.url !== 'about:blank' || next.title) this.#options.onFacts(next)
   }
 
   #tell(news: ViewNews): void {
     // How a download has ended is told to whoever looks next.
     if (news.type === 'download' && !this.#viewers.size) this.#untold.push(news)
-    if (['course', 'dialog', 'health', 'cursor'].includes(news.type)) this.#state.set(news.type, news)
+    if (['course', 'dialog', 'login', 'health', 'cursor'].includes(news.type)) this.#state.set(news.type, news)
     for (const viewer of this.#viewers) viewer.send(JSON.stringify(news))
   }
 

@@ -26,9 +26,27 @@ const PAGES: Readonly<Record<string, string>> = {
     <p ${place(160)}>Some words, and more <b>wor</b>ds</p>
     <a ${place(200)} href="/other">leave</a>`,
   '/other': '<title>Other</title>',
+  '/files': `<title>Files</title><body style="margin:0"><input type="file" multiple ${place(0)} onchange="tell(files)">
+    <input type="file" webkitdirectory ${place(100)} onchange="tell(files)">
+    <div ${place(40)} ondragover="event.preventDefault()" ondrop="event.preventDefault(); tell(event.dataTransfer.files)"></div>
+    <script>const tell = async (files) => {
+      document.title = (await Promise.all([...files].map(async (one) => one.name + '=' + (await one.text())))).join()
+    }</script>`,
+  '/look': `<script>const dark = matchMedia('(prefers-color-scheme: dark)')
+    const tell = () => { document.title = dark.matches ? 'dark' : 'light' }
+    dark.onchange = tell
+    tell()</script>`,
 }
-const site = http.createServer(({ url = '' }, response) => {
+const KNOWN = `Basic ${Buffer.from('ada:lovelace').toString('base64')}`
+const site = http.createServer(({ url = '', headers }, response) => {
   response.setHeader('content-type', 'text/html')
+  if (url.startsWith('/members')) {
+    const isKnown = headers.authorization === KNOWN
+    if (!isKnown) response.writeHead(401, { 'www-authenticate': 'Basic realm="Members"' })
+    return void response.end(
+      isKnown ? `<title>Members</title>You are ${headers.authorization}, lovelace` : '<title>Strangers</title>',
+    )
+  }
   response.end(PAGES[url.split('?')[0] ?? ''])
 })
 let address = ''
@@ -82,12 +100,14 @@ const title = (tabId: string) =>
     },
     { timeout: 15_000 },
   )
-const ask = (call: 'show' | 'renew', tab: object) => (engine[call] as (tab: object) => Promise<void>)(tab)
+const ask = (call: 'show' | 'renew' | 'dress' | 'giveFiles', tab: object) =>
+  (engine[call] as (tab: object) => Promise<void>)(tab)
 
 test('people use a page as in any browser', async () => {
   await ask('show', { tabId: 'a', url: address })
   await title('a').toBe('Start')
   const { say, click, heard, news, picture } = await look('a')
+  await heard('course').toMatchObject({ isLoading: false, canGoBack: false })
   // Sharp to the point: twice as many as the page has, and none that a picture format has made up.
   await expect.poll(() => picture()?.readUInt32BE(16), { timeout: 15_000 }).toBe(800)
 
@@ -139,4 +159,86 @@ test('a bound page leads nowhere else', async () => {
   say({ type: 'text', text: 'still here' })
   await title('bound').toBe('typed still here')
   expect(events.filter(({ event }) => event === 'opened')).toHaveLength(count)
+})
+
+test('who opens a page for members is asked in the panel, and no agent learns what was typed', async () => {
+  const run = engine.run as (what: object) => Promise<Record<string, unknown>>
+  const act = (action: string) => run({ tabId: 'members', action, fields: {} })
+  const open = engine.open as (tab: object) => Promise<object>
+  // An agent waits for nobody.
+  expect(await open({ tabId: 'members', url: `${address}members`, sessionId: 's' })).toMatchObject({ title: '' })
+  expect(await act('secretFields')).toMatchObject({ url: `${address}members`, password: true })
+  await expect(act('snapshot')).rejects.toThrow('request_input_handoff')
+
+  const { say, heard, news } = await look('members')
+  const asked = async (isWrong: boolean) => {
+    await heard('login').toMatchObject({ login: { site: address.slice(0, -1), isWrong } })
+    const last = news.findLast((one) => one.type === 'login')
+    return (last?.type === 'login' && last.login?.id) || ''
+  }
+  say({ type: 'login', id: await asked(false), typed: { name: 'ada', password: 'byron' } })
+  say({ type: 'login', id: await asked(true), typed: { name: 'ada', password: 'lovelace' } })
+  await title('members').toBe('Members')
+  await heard('login').toMatchObject({ login: null })
+  const page = JSON.stringify(await act('snapshot'))
+  expect(page).toContain('You are')
+  expect(page).not.toMatch(new RegExp(`lovelace|${KNOWN.slice(6)}`))
+})
+
+test('who stays a stranger sees what the site has for those, and a page that is stopped asks no more', async () => {
+  const members = `http://localhost:${new URL(address).port}/members`
+  const move = engine.move as (where: object) => Promise<void>
+  await ask('show', { tabId: 'stranger', url: members })
+  const { say, heard, news } = await look('stranger')
+  await heard('login').toMatchObject({ login: { isWrong: false } })
+  const asked = news.findLast((one) => one.type === 'login')
+  say({ type: 'login', id: (asked?.type === 'login' && asked.login?.id) || '', typed: null })
+  await title('stranger').toBe('Strangers')
+  ;(engine.go as (to: object) => void)({ tabId: 'stranger', url: `${members}/more` })
+  await heard('login').toMatchObject({ login: { url: `${members}/more` } })
+  await move({ tabId: 'stranger', step: 'stop' })
+  await heard('login').toMatchObject({ login: null })
+})
+
+test('files come to a field and to a place of the page, chosen or dropped, and nothing else takes them', async () => {
+  const paths = ['a b.txt', 'c.txt'].map((name) => path.join(home, name))
+  for (const file of paths) fs.writeFileSync(file, path.basename(file)[0] ?? '')
+  await ask('show', { tabId: 'files', url: `${address}files` })
+  const { say, click } = await look('files')
+  const drop = (y: number, dropped: readonly string[]) => {
+    for (const step of ['dragEnter', 'dragOver', 'drop'] as const) {
+      const known = step === 'drop' ? dropped : []
+      say({ type: 'files', step, x: 20, y, modifiers: 0, count: dropped.length, paths: known })
+    }
+  }
+  await title('files').toBe('Files')
+  click(10)
+  await expect
+    .poll(() => events.findLast(({ event }) => event === 'files-wanted'), { timeout: 15_000 })
+    .toMatchObject({ tabId: 'files', kind: 'files' })
+  await ask('giveFiles', { tabId: 'files', paths })
+  await title('files').toBe('a b.txt=a,c.txt=c')
+  drop(10, paths.slice(1))
+  await title('files').toBe('c.txt=c')
+  drop(50, paths)
+  await title('files').toBe('a b.txt=a,c.txt=c')
+  click(110)
+  await expect
+    .poll(() => events.findLast(({ event }) => event === 'files-wanted'), { timeout: 15_000 })
+    .toMatchObject({ kind: 'folder' })
+  fs.mkdirSync(path.join(home, 'folder'))
+  fs.writeFileSync(path.join(home, 'folder/d.txt'), 'd')
+  await ask('giveFiles', { tabId: 'files', paths: [path.join(home, 'folder')] })
+  await title('files').toBe('d.txt=d')
+  drop(200, paths.slice(1))
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  await title('files').toBe('d.txt=d')
+})
+
+test('sites are dark with the app, also when it changes', async () => {
+  await ask('dress', { isDark: true })
+  await ask('show', { tabId: 'look', url: `${address}look` })
+  await title('look').toBe('dark')
+  await ask('dress', { isDark: false })
+  await title('look').toBe('light')
 })

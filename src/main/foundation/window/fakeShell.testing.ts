@@ -98,7 +98,7 @@ export function createFakeShell(platform: 'linux' | 'win32' | 'darwin' = 'linux'
         new Promise<number>((answer) => boxes.push({ message, answer })),
     },
     tray: { create: async () => null },
-    appearance: { isDark: () => null },
+    appearance: { isDark: () => null, onDarkChange: () => () => {} },
     bridge: { onCall: () => () => {} },
   } as unknown as Shell
 

@@ -21,7 +21,7 @@ async function start() {
   const { shell, router, texts } = desktop
   const settings = createSmallSettings({ userDataDir: shell.paths.userData, ownerDir: () => null }).windowBehavior
   const quit = createQuit({ shell, t: texts.t })
-  const main = createMainWindow({ shell, router, texts, settings, quit })
+  const main = createMainWindow({ shell, router, texts, settings, quit, theme: { backgroundColor: () => '#fff' } })
   await main.open()
   return { main, settings, quit }
 }

@@ -16,7 +16,7 @@ import type { Quit } from './quit'
 import { createSingleWindow } from './singleWindow'
 import { createTrayController } from './tray'
 import { createWindowPlace, START_ROUTE } from './windowPlace'
-import { createWindowTheme } from './windowTheme'
+import type { WindowTheme } from './windowTheme'
 
 /** Writing the place doesn't hold up the view that opens. */
 const PLACE_DELAY_MS = 300
@@ -27,6 +27,7 @@ export interface MainWindowOptions {
   readonly texts: HostTexts
   readonly settings: WindowBehaviorStore
   readonly quit: Pick<Quit, 'quitFromTray'>
+  readonly theme: Pick<WindowTheme, 'backgroundColor'>
   readonly log?: Logger
 }
 
@@ -35,10 +36,9 @@ export interface MainWindowOptions {
  * close: whoever wants the app to keep running gets the window built anew, minimised, where it was.
  */
 export function createMainWindow(options: MainWindowOptions) {
-  const { shell, router, texts, log = createLogger('main-window') } = options
+  const { shell, router, texts, theme, log = createLogger('main-window') } = options
   const { windows, lifecycle } = shell
   const place = createWindowPlace(shell.paths.userData, log)
-  const theme = createWindowTheme({ shell, router, log })
   const readyListeners = new Listeners<[AppWindow]>('ready window', log)
   const focusListeners = new Listeners<[AppWindow]>('focused window', log)
 
@@ -194,7 +194,6 @@ export function createMainWindow(options: MainWindowOptions) {
     registerFullscreenRequests(router),
     closeBehavior.dispose,
     tray.dispose,
-    theme.dispose,
   )
 
   return {

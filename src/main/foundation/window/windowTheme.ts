@@ -1,8 +1,9 @@
 import path from 'node:path'
 import { windowChannels } from '@marnu/maker-shared/channels'
 import { isThemeColor } from '@marnu/maker-shared/themeColors'
-import type { Shell } from '../../../shell/types'
+import type { Shell, Unsubscribe } from '../../../shell/types'
 import { errorText } from '../errorCode'
+import { Listeners } from '../listeners'
 import { createOverrideSettingsFile } from '../overrideSettings'
 import type { Router } from '../router'
 import type { Logger } from '../types'
@@ -32,8 +33,12 @@ interface ThemeSnapshot {
   readonly background: string | null
 }
 
+export type WindowTheme = ReturnType<typeof createWindowTheme>
+
 /** Remembers the theme of the pages, so that a new window has its colour before its page has drawn anything. */
 export function createWindowTheme({ shell, router, log }: { shell: Shell; router: Router; log: Logger }) {
+  const listeners = new Listeners<[isDark: boolean]>('theme', log)
+  let told: boolean | undefined
   const snapshot = createOverrideSettingsFile<ThemeSnapshot>({
     filePath: () => path.join(shell.paths.userData, 'window-theme.json'),
     defaults: normalizeSnapshot({}),
@@ -44,7 +49,20 @@ export function createWindowTheme({ shell, router, log }: { shell: Shell; router
     logLoadedValue: false,
   })
 
-  const stop = router.handle(windowChannels.theme.applyVibrancy, (_caller, value) => {
+  function isDark(): boolean {
+    const { mode, resolvedIsDark, systemModeFollowsSystem } = snapshot.read()
+    const systemIsDark = shell.appearance.isDark()
+    const followsSystem = mode === 'system' && systemModeFollowsSystem
+    return (followsSystem ? systemIsDark : null) ?? resolvedIsDark ?? systemIsDark ?? false
+  }
+  function tellChange(): void {
+    const now = isDark()
+    if (now !== told) listeners.call(now)
+    told = now
+  }
+  // Both live as long as the app.
+  shell.appearance.onDarkChange(tellChange)
+  router.handle(windowChannels.theme.applyVibrancy, (_caller, value) => {
     const theme = parseWindowThemeVibrancyPayload(value)
     if (!theme?.mode || theme.systemModeFollowsSystem === undefined) return
     const { mode, familyId, isDark: resolvedIsDark, systemModeFollowsSystem, background = null } = theme
@@ -56,18 +74,17 @@ export function createWindowTheme({ shell, router, log }: { shell: Shell; router
     } catch (error) {
       log.warn('window theme mode write failed', { error: errorText(error) })
     }
+    tellChange()
   })
 
   return {
     backgroundColor(): string {
-      const { mode, resolvedIsDark, systemModeFollowsSystem, background } = snapshot.read()
-      const systemIsDark = shell.appearance.isDark()
-      const followsSystem = mode === 'system' && systemModeFollowsSystem
-      const isDark = (followsSystem ? systemIsDark : null) ?? resolvedIsDark ?? systemIsDark ?? false
-      if (background && isDark === resolvedIsDark) return background
-      return isDark ? DARK_BACKGROUND : LIGHT_BACKGROUND
+      const { resolvedIsDark, background } = snapshot.read()
+      if (background && isDark() === resolvedIsDark) return background
+      return isDark() ? DARK_BACKGROUND : LIGHT_BACKGROUND
     },
-    dispose: stop,
+    isDark,
+    onDarkChange: (listener: (isDark: boolean) => void): Unsubscribe => listeners.add(listener),
   }
 }
 

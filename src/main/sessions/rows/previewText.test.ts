@@ -1,3 +1,5 @@
+import { encodeQuote } from '@marnu/maker-shared/userTextParts'
+import { COMMENTS_HEADING } from '@marnu/maker-shared/webBrowserView'
 import { expect, test } from 'vitest'
 import { extractMessagePreview, titleFromMessage } from './previewText'
 
@@ -49,6 +51,14 @@ test.each([
   ['   ', ''],
 ])('the title of %j', (text, title) => {
   expect(titleFromMessage(JSON.stringify({ text }))).toBe(title)
+})
+
+test('a message that only says what is wrong on a page is called by the first of that', () => {
+  const remark = encodeQuote('1. The price is hard to read\nPage: https://shop.test/', false)
+  const text = `${COMMENTS_HEADING}${remark}${encodeQuote('2. And this\nPage: https://shop.test/', false)}`
+  const titleOf = (said: string) => titleFromMessage(JSON.stringify({ text: said, quotesEncoded: true }))
+  expect(titleOf(text)).toBe('The price is hard to read')
+  expect(titleOf(`Mend the shop\n${text}`)).toBe('Mend the shop')
 })
 
 test('what the user refers to is none of his words, and names a message without any', async () => {

@@ -2,6 +2,7 @@ import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserConte
 import { describeAgentInputReference, projectLiteralUserText } from '@marnu/maker-shared/references/agentReferences'
 import type { PersistedUserContent } from '@marnu/maker-shared/userContent'
 import { typedTextOf } from '@marnu/maker-shared/userTextParts'
+import { COMMENTS_HEADING } from '@marnu/maker-shared/webBrowserView'
 import { MAX_AUTO_TITLE_CHARS, MAX_PREVIEW_CHARS } from '../limits'
 
 /** So much of a message is looked at for one line. */
@@ -18,14 +19,19 @@ export async function extractMessagePreview(content: string, role: string): Prom
 /** Marks of Markdown that begin a line, with nothing of what the user says in them. */
 const LINE_MARKS = /^\s*(?:(?:#{1,6}|>+|[-*+])\s+|(?:```|~~~).*$)+/
 
+/** Who says nothing but what is wrong on a page has said that. */
+const COMMENT_START = new RegExp(`^\\s*${COMMENTS_HEADING}\\s*(?:> \u2063?)?\\d+\\. `)
+
 /** A session's first title: the first words of its first message, as they were typed. Empty when there are none. */
 export function titleFromMessage(content: string): string {
   const written = readPersistedUserContent(content)
   if (!written) return ''
   // Who pastes a long text says beside it what it is for.
   const besidePasted = written.pastedTextRanges?.length ? typedTextOf(written) : ''
-  const lines = (besidePasted || projectLiteralUserText(written)).slice(0, SCANNED_CHARS).split('\n')
+  const said = (besidePasted || projectLiteralUserText(written)).slice(0, SCANNED_CHARS)
+  const lines = said.replace(COMMENT_START, '').split('\n')
   const line = lines.map((text) => oneLine(text.replace(LINE_MARKS, ''))).find(Boolean) ?? describeAttached(written)
+  // Short text: only so much of the message is looked at.
   const words = line.replace(/^["'「『]+|["'」』]+$/g, '').trim()
   if (words.length <= MAX_AUTO_TITLE_CHARS) return words
   const cut = cutText(words, MAX_AUTO_TITLE_CHARS - 1)
@@ -33,6 +39,7 @@ export function titleFromMessage(content: string): string {
   const isInsideWord = /[^\s\p{P}]/u.test(words[cut.length] ?? '')
   // Languages without blanks, and very long words, are cut where they are.
   const whole = isInsideWord && lastBlank > cut.length / 2 ? cut.slice(0, lastBlank) : cut
+  // Short text: a title.
   return `${whole.replace(/[\s,;:，、；：]+$/u, '')}…`
 }
 

@@ -1,7 +1,6 @@
+import { COMMENTS_HEADING } from '@marnu/maker-shared/webBrowserView'
 import type { BrowserComment, ComposerAttachment, ComposerDocument, ComposerDraft } from '../../stores/composerDrafts'
 import { annotationRegions } from '../pictures/annotation/annotationRegions'
-
-const HEADING = '# Browser comments:'
 
 /**
  * The draft as it is sent: its comments on pages stand below its text, and their pictures come after the attached ones. What
@@ -16,7 +15,7 @@ export function withBrowserComments({ browserComments = [], ...draft }: Composer
     return quoteOf(describeComment(comment, comment.screenshot && place))
   })
   const paragraph = (...content: readonly object[]) => ({ type: 'paragraph', content })
-  const comments = [paragraph({ type: 'text', text: HEADING }), paragraph(...quotes)]
+  const comments = [paragraph({ type: 'text', text: COMMENTS_HEADING }), paragraph(...quotes)]
   const text: ComposerDocument = { type: 'doc', content: [...(draft.text?.content ?? []), ...comments] }
   return { ...draft, text, attachments }
 }

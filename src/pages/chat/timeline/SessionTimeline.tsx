@@ -34,6 +34,7 @@ import { CurrentPlan } from './rows/CurrentPlan'
 import { ErrorNotice } from './rows/ErrorNotice'
 import { ForkOrigin } from './rows/ForkOrigin'
 import { MessageRow } from './rows/MessageRow'
+import { UsedPages } from './rows/UsedPages'
 import { WorkingIndicator } from './rows/WorkingIndicator'
 import { WorkItem } from './rows/WorkRows'
 import styles from './timeline.module.css'
@@ -224,7 +225,10 @@ const RowContent = memo(function RowContent({
       {item.type === 'message' ? (
         <MessageRow item={item} isFinal={isFinal} />
       ) : (
-        <WorkItem item={item} running={false} />
+        <>
+          <WorkItem item={item} running={false} />
+          <UsedPages item={item} />
+        </>
       )}
       {isStopped && <StoppedMark />}
       {endedTurn !== undefined && <TurnChanges sessionId={sessionId} anchorClientId={endedTurn} />}

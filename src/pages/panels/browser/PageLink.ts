@@ -4,6 +4,7 @@ import type {
   PageChoice,
   PageDialog,
   PageMenu,
+  SiteLogin,
   ViewInput,
   ViewNews,
   ViewRectangle,
@@ -23,6 +24,7 @@ export interface PageState {
   /** Where the next letter will stand; input methods open beside it. */
   readonly caret: ViewRectangle | null
   readonly dialog: PageDialog | null
+  readonly login: SiteLogin | null
   readonly menu: PageMenu | null
   readonly choice: PageChoice | null
   readonly found: { readonly query: string; readonly count: number; readonly index: number } | null
@@ -36,7 +38,7 @@ export interface PageState {
 
 const START: PageState = {
   ...{ isLoading: true, canGoBack: false, canGoForward: false, health: 'well', cursor: 'default', title: '' },
-  ...{ caret: null, dialog: null, menu: null, choice: null, found: null, wantsPasskey: false },
+  ...{ caret: null, dialog: null, login: null, menu: null, choice: null, found: null, wantsPasskey: false },
   ...{ isPointing: false, capture: null },
 }
 
@@ -107,6 +109,8 @@ export class PageLink extends Store<PageState> {
       socket.binaryType = 'arraybuffer'
       this.#socket = socket
       socket.onopen = () => {
+        // What still waits for an answer is asked again.
+        this.change({ dialog: null, login: null })
         for (const input of [this.#size, this.#comments]) if (input) this.send(input)
       }
       socket.onmessage = ({ data }) => {
@@ -127,6 +131,8 @@ export class PageLink extends Store<PageState> {
         return this.change({ cursor: news.cursor, title: news.title })
       case 'course': {
         const { type: _, ...course } = news
+        // A page that has loaded anew knows of no comments.
+        if (!news.isLoading && this.#comments) this.send(this.#comments)
         if (news.isLoading && this.getSnapshot().isPointing) this.send({ type: 'comment', step: { do: 'end' } })
         return this.change({
           ...course,
@@ -139,6 +145,8 @@ export class PageLink extends Store<PageState> {
         return this.change({ health: news.health })
       case 'dialog':
         return this.change({ dialog: news.dialog })
+      case 'login':
+        return this.change({ login: news.login })
       case 'menu':
         return this.change({ menu: news })
       case 'choice':

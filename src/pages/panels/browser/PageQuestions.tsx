@@ -9,6 +9,7 @@ import { type MenuEntry, PlacedMenu } from '../../ui/Menu'
 import { useStore } from '../../ui/useStore'
 import styles from './Browser.module.css'
 import type { PageLink } from './PageLink'
+import { SiteLoginForm } from './SiteLoginForm'
 
 interface PageQuestionsProps {
   readonly link: PageLink
@@ -21,7 +22,7 @@ interface PageQuestionsProps {
 /** What a browser shows in windows of its own around a page: menus, lists, calendars and questions. */
 export function PageQuestions({ link, zoom, onDone, onOpenTab }: PageQuestionsProps) {
   const t = useText()
-  const { menu, choice, dialog } = useStore(link)
+  const { menu, choice, dialog, login } = useStore(link)
   const answer = (value: string | readonly number[] | null) => {
     if (choice) link.send({ type: 'choose', id: choice.id, value })
     link.change({ choice: null })
@@ -58,6 +59,17 @@ export function PageQuestions({ link, zoom, onDone, onOpenTab }: PageQuestionsPr
         <Picker key={choice.id} choice={choice} place={place(choice.place)} onAnswer={answer} />
       )}
       {dialog && <PageDialogView link={link} onDone={onDone} />}
+      {login && (
+        <SiteLoginForm
+          key={`${login.id} ${login.isWrong}`}
+          login={login}
+          onAnswer={(typed) => {
+            link.send({ type: 'login', id: login.id, typed })
+            link.change({ login: null })
+            onDone()
+          }}
+        />
+      )}
     </>
   )
 }

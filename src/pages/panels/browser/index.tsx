@@ -45,8 +45,8 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
     if (isNew) opened.change({ isLoading: false })
     return opened
   })
-  const { isLoading, canGoBack, canGoForward, wantsPasskey, isPointing, capture } = useStore(link)
-  const comments = usePageComments(link, sessionId)
+  const { isLoading, canGoBack, canGoForward, wantsPasskey, isPointing, capture, login } = useStore(link)
+  const comments = usePageComments(link, sessionId, shown)
   const site = siteOf(url)
   const zoom = useStore(siteZoom)[site] ?? 1
   const [typed, setTyped] = useState<string | null>(null)
@@ -151,7 +151,8 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
           className={styles.address}
           aria-label={t('rightSidebar.browser.address')}
           placeholder={t('rightSidebar.browser.placeholder')}
-          value={typed ?? shown}
+          // Who is asked for a password sees for which page.
+          value={typed ?? login?.url ?? shown}
           spellCheck={false}
           // biome-ignore lint/a11y/noAutofocus: who opens a new tab wants to name a page
           autoFocus={!shown}
@@ -219,7 +220,7 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
             zoom={zoom}
             onPreview={comments.preview}
             onAdd={async (said) => {
-              await comments.add(shown, said)
+              await comments.add(said)
               focusPage()
             }}
             onCancel={() => {

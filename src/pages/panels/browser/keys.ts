@@ -33,3 +33,9 @@ export const editOf = ({ key, metaKey, shiftKey }: Keys) => {
 
 export const isPaste = ({ key, ctrlKey, metaKey, altKey }: Keys): boolean =>
   key.toLowerCase() === 'v' && (isMac ? metaKey : ctrlKey) && !altKey
+
+const MODIFIERS = { altKey: 1, ctrlKey: 2, metaKey: 4, shiftKey: 8 } as const
+
+/** As the browser's own protocol counts them. */
+export const modifiersOf = (event: MouseEvent | KeyboardEvent): number =>
+  Object.entries(MODIFIERS).reduce((sum, [name, bit]) => sum + (event[name as keyof typeof MODIFIERS] ? bit : 0), 0)

@@ -1,9 +1,9 @@
 import type { PastedContent } from '@marnu/maker-shared/webBrowserView'
 import { toDataUrl } from '../../common/pictures/renderNodeToPng'
-import { commandOf, editOf, isPaste } from './keys'
+import { watchFileDrag } from './fileDrag'
+import { commandOf, editOf, isPaste, modifiersOf } from './keys'
 import type { PageLink } from './PageLink'
 
-const MODIFIERS = { altKey: 1, ctrlKey: 2, metaKey: 4, shiftKey: 8 } as const
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const
 const MOST_FILE_BYTES = 16 * 1024 * 1024
 
@@ -68,6 +68,7 @@ export function watchInput(link: PageLink, { canvas, field, zoom, onZoom, leaves
   }
   canvas.addEventListener('wheel', onWheel, { signal, passive: false })
   canvas.addEventListener('contextmenu', (event) => event.preventDefault(), { signal })
+  watchFileDrag(canvas, zoom, link, signal)
 
   const key = (isDown: boolean) => (event: KeyboardEvent) => {
     // What an input method makes of the keys comes by itself. The panel has some of its own.
@@ -139,6 +140,3 @@ async function contentOf(data: DataTransfer): Promise<PastedContent> {
 }
 
 const base64Of = async (file: File) => (await toDataUrl(file)).replace(/^[^,]*,/, '')
-
-const modifiersOf = (event: MouseEvent | KeyboardEvent): number =>
-  Object.entries(MODIFIERS).reduce((sum, [name, bit]) => sum + (event[name as keyof typeof MODIFIERS] ? bit : 0), 0)

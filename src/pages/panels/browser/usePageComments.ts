@@ -13,38 +13,42 @@ export interface CommentSaid {
 }
 
 /** What the user says about places of the page goes with the next message. Its numbers are those of the markers there. */
-export function usePageComments(link: PageLink, sessionId: string) {
+export function usePageComments(link: PageLink, sessionId: string, url: string) {
   const tell = (step: CommentStep) => link.send({ type: 'comment', step })
   useEffect(() => {
     let count = 0
     const keep = () => {
-      const validMarkerNumbers = numbersOf(sessionId)
-      link.send({ type: 'comment', step: { do: 'keep', validMarkerNumbers } })
+      const markers = commentsOn(sessionId, url).map(({ number, target, change }) => {
+        const { targetSelector, fromTarget } = target
+        return { number, targetSelector, ...(fromTarget && { fromTarget }), ...change }
+      })
+      link.send({ type: 'comment', step: { do: 'keep', validMarkerNumbers: numbersOn(sessionId, url), markers } })
       const { isPointing, capture } = link.getSnapshot()
+      const all = commentsIn(sessionId)
       // They have left with the message, and the agent may want to use the page now.
-      if (count && !validMarkerNumbers.length && isPointing && !capture) {
+      if (count && !all.length && isPointing && !capture) {
         link.send({ type: 'comment', step: { do: 'end' } })
         link.change({ isPointing: false })
       }
-      count = validMarkerNumbers.length
+      count = all.length
     }
     keep()
     return composerDrafts.subscribe(sessionId, keep)
-  }, [link, sessionId])
+  }, [link, sessionId, url])
 
   return {
     toggle() {
       const isPointing = !link.getSnapshot().isPointing
-      const validMarkerNumbers = numbersOf(sessionId)
+      const validMarkerNumbers = numbersOn(sessionId, url)
       tell(isPointing ? { do: 'start', markerNumber: nextNumber(sessionId), validMarkerNumbers } : { do: 'end' })
       link.change({ isPointing, capture: null })
     },
     preview: (change: ProposedChange) => tell({ do: 'preview', ...change }),
     discard() {
-      tell({ do: 'discard', validMarkerNumbers: numbersOf(sessionId) })
+      tell({ do: 'discard', validMarkerNumbers: numbersOn(sessionId, url) })
       link.change({ capture: null })
     },
-    async add(url: string, { text, change }: CommentSaid): Promise<void> {
+    async add({ text, change }: CommentSaid): Promise<void> {
       const { capture: target } = link.getSnapshot()
       if (!target) return
       await new Promise((resolve) => setTimeout(resolve, PICTURE_COMES_MS))
@@ -71,7 +75,12 @@ const pictureOf = ({ markerNumber }: PageCapture, kept: { readonly path: string;
   ...{ mimeType: 'image/png', ...kept },
 })
 
-const numbersOf = (sessionId: string): readonly number[] =>
-  (composerDrafts.get(sessionId).browserComments ?? []).map(({ number }) => number)
+const commentsIn = (sessionId: string) => composerDrafts.get(sessionId).browserComments ?? []
 
-const nextNumber = (sessionId: string): number => Math.max(0, ...numbersOf(sessionId)) + 1
+/** Places within a page are all the same page. */
+const pageOf = (url: string) => url.replace(/#.*/s, '')
+const commentsOn = (sessionId: string, url: string) =>
+  commentsIn(sessionId).filter((comment) => pageOf(comment.url) === pageOf(url))
+const numbersOn = (sessionId: string, url: string) => commentsOn(sessionId, url).map(({ number }) => number)
+
+const nextNumber = (sessionId: string): number => Math.max(0, ...commentsIn(sessionId).map(({ number }) => number)) + 1
