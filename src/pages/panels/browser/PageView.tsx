@@ -35,11 +35,13 @@ export function PageView(props: PageViewProps) {
   latest.current = { zoom, onZoom }
   const state = useStore(link)
   useEffect(() => {
-    if (!canvas.current || !field.current) return
+    const surface = canvas.current?.parentElement
+    if (!canvas.current || !surface || !field.current) return
     const stops = [
       link.show(canvas.current),
       watchInput(link, {
         canvas: canvas.current,
+        surface,
         field: field.current,
         zoom: () => latest.current.zoom,
         onZoom: (step) => latest.current.onZoom?.(step),

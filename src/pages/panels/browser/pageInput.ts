@@ -9,6 +9,8 @@ const MOST_FILE_BYTES = 16 * 1024 * 1024
 
 interface InputPlaces {
   readonly canvas: HTMLCanvasElement
+  /** The room of the page. Its picture may not fill it yet, and a click beside it means the page all the same. */
+  readonly surface: HTMLElement
   /** Has the focus for the page: input methods write only into fields. */
   readonly field: HTMLTextAreaElement
   readonly zoom: () => number
@@ -17,7 +19,10 @@ interface InputPlaces {
 }
 
 /** Hands on to the page what the user does in its place. */
-export function watchInput(link: PageLink, { canvas, field, zoom, onZoom, leavesWithEscape }: InputPlaces): () => void {
+export function watchInput(
+  link: PageLink,
+  { canvas, surface, field, zoom, onZoom, leavesWithEscape }: InputPlaces,
+): () => void {
   const listeners = new AbortController()
   const { signal } = listeners
 
@@ -30,7 +35,7 @@ export function watchInput(link: PageLink, { canvas, field, zoom, onZoom, leaves
     })
   }
   const buttonOf = ({ button, detail }: MouseEvent) => ({ button: BUTTONS[button] ?? 'none', clickCount: detail || 1 })
-  canvas.addEventListener(
+  surface.addEventListener(
     'mousedown',
     (event) => {
       event.preventDefault()
@@ -41,7 +46,7 @@ export function watchInput(link: PageLink, { canvas, field, zoom, onZoom, leaves
       const pressed = new AbortController()
       const options = { signal: AbortSignal.any([signal, pressed.signal]) }
       const onMove = (moved: MouseEvent) => {
-        if (moved.target !== canvas) tellMouse('mouseMoved', moved, { button: buttonOf(event).button })
+        if (!surface.contains(moved.target as Node)) tellMouse('mouseMoved', moved, { button: buttonOf(event).button })
       }
       addEventListener('mousemove', onMove, options)
       addEventListener(
@@ -60,14 +65,14 @@ export function watchInput(link: PageLink, { canvas, field, zoom, onZoom, leaves
     const pressed = event.buttons & 1 ? 'left' : event.buttons & 4 ? 'middle' : event.buttons & 2 ? 'right' : 'none'
     tellMouse('mouseMoved', event, { button: pressed })
   }
-  canvas.addEventListener('mousemove', onMove, { signal })
+  surface.addEventListener('mousemove', onMove, { signal })
   const onWheel = (event: WheelEvent) => {
     event.preventDefault()
     if (event.ctrlKey && event.deltaY) return onZoom(event.deltaY < 0 ? 1 : -1)
     tellMouse('mouseWheel', event, { deltaX: event.deltaX, deltaY: event.deltaY })
   }
-  canvas.addEventListener('wheel', onWheel, { signal, passive: false })
-  canvas.addEventListener('contextmenu', (event) => event.preventDefault(), { signal })
+  surface.addEventListener('wheel', onWheel, { signal, passive: false })
+  surface.addEventListener('contextmenu', (event) => event.preventDefault(), { signal })
   watchFileDrag(canvas, zoom, link, signal)
 
   const key = (isDown: boolean) => (event: KeyboardEvent) => {
