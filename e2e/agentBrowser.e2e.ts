@@ -61,6 +61,50 @@ test('an agent browses in a window of its own with the logins of the user, of wh
   site.close()
 }, 180_000)
 
+test('an agent works in the browser that the user has open, once the user has let it in', async () => {
+  const site = http.createServer((_, response) => {
+    response.setHeader('content-type', 'text/html').end(`<title>Wishes</title>
+<input aria-label="Wish" onkeydown="if (event.key === 'Enter') document.title = 'Wished: ' + this.value">`)
+  })
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+  const url = `http://localhost:${(site.address() as AddressInfo).port}/`
+  const home = freshHome()
+  const user = await chromium.launchPersistentContext(path.join(home, '.config/chromium'), {
+    executablePath: await browserProgram(process.env),
+    chromiumSandbox: process.getuid?.() !== 0,
+    args: ['--remote-debugging-port=0'],
+  })
+  const wishes = await user.newPage()
+  await wishes.goto(url)
+
+  const tool = (name: string, input: Readonly<Record<string, unknown>>) => ({
+    toolCalls: [{ name: `mcp__marnu_browser__${name}`, input }],
+  })
+  const model = await modelServer([
+    { toolResult: 'has not let agents into', answer: { text: 'You have not let me in.' } },
+    { toolResult: 'Wished: a bicycle', answer: { text: 'It is wished.' } },
+    { user: 'wish', times: 2, answer: tool('browser_tabs', { ofUser: true }) },
+  ])
+  const app = await startApp({ home })
+  await openSession(app, model)
+  await say(app.page, 'Make a wish')
+  await app.page.getByText('You have not let me in.').waitFor({ timeout: 100_000 })
+  await app.page.evaluate(() =>
+    (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.agentBrowser.setUserBrowser({
+      ...{ enabled: true, address: '' },
+    }),
+  )
+  await wishes.getByLabel('Wish').fill('a bicycle')
+  await wishes.getByLabel('Wish').press('Enter')
+  await say(app.page, 'Look at my wish')
+  await app.page.getByText('It is wished.').waitFor({ timeout: 100_000 })
+  await app.kill()
+  expect(await wishes.title()).toBe('Wished: a bicycle')
+  await user.close()
+  await model.close()
+  site.close()
+}, 240_000)
+
 function findFolder(root: string, name: string): string {
   const found = fs.readdirSync(root, { recursive: true, encoding: 'utf8' }).find((file) => path.basename(file) === name)
   return path.join(root, found ?? `no ${name}`)

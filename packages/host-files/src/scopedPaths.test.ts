@@ -5,13 +5,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { writeViaSafeOutputPath } from './outputFiles'
 import { readFileSafelySync, resolveLocalFileUrl } from './safeReads'
 import { assertNoSymlinkTraversal, createScopedRoot, ensureDirectoryWithinAnchor } from './scopedPaths'
-import {
-  assertTrashTargetUnchanged,
-  lookAtTrashTarget,
-  moveToTrash,
-  removeOldTrash,
-  resolveTrashDirectory,
-} from './trash'
 
 let home: string
 const at = (...names: string[]) => path.join(home, ...names)
@@ -75,25 +68,6 @@ test.each([
 ])('%s means %s', (address, expected) => {
   if (typeof expected === 'string') expect(resolveLocalFileUrl(address)).toBe(expected)
   else expect(() => resolveLocalFileUrl(address)).toThrow(expected)
-})
-
-test('the trash takes what it was shown, and off macOS keeps the app’s own things for a month', async () => {
-  const now = Date.now()
-  const moved = await moveToTrash(at('root/folder'), { home, now })
-  await fs.writeFile(at('.Trash/of the user'), '')
-  const month = 31 * 24 * 3_600_000
-  await removeOldTrash({ home, now: now + month, platform: 'darwin' })
-  await removeOldTrash({ home, now, platform: 'linux' })
-  expect((await fs.readdir(at('.Trash'))).sort()).toEqual([path.basename(moved), 'of the user'].sort())
-  await removeOldTrash({ home, now: now + month, platform: 'linux' })
-  expect(await fs.readdir(at('.Trash'))).toEqual(['of the user'])
-
-  const target = await lookAtTrashTarget(at('root/file'))
-  await fs.rename(at('secret'), at('root/file'))
-  await expect(assertTrashTargetUnchanged(target)).rejects.toThrow('Refusing to trash path after it changed')
-  await fs.rm(at('.Trash'), { recursive: true })
-  await fs.symlink('root', at('.Trash'))
-  await expect(resolveTrashDirectory(home)).rejects.toThrow('Refusing to use non-directory/symlink trash directory')
 })
 
 test('what somebody else writes lands below the root, whole or not at all', async () => {

@@ -3,7 +3,7 @@ import type { ActionHandler } from './calls'
 import type { PageActionName } from './engine/pageActions'
 import type { PageFields } from './engine/protocol'
 import type { EngineProcess } from './engineProcess'
-import { saveDownload, uploadPathOf } from './sessionFiles'
+import { keepPicture, type SessionFolders, saveDownload, withAllowedFiles } from './sessionFiles'
 import type { BrowserCaller, BrowserRuntimeRequest } from './types'
 
 export interface ActionsOptions {
@@ -12,8 +12,8 @@ export interface ActionsOptions {
   readonly pageOf: (request: BrowserRuntimeRequest, caller: BrowserCaller) => Promise<string>
   /** What the browser is to load for what was typed. */
   readonly servedAddress: (sessionId: string, typed: string) => Promise<string>
-  /** Where the files lie that pages gave to this session. */
-  readonly downloadsOf: (sessionId: string) => string
+  /** Whose files may go to pages and come from them. */
+  readonly foldersOf: (caller: BrowserCaller) => SessionFolders
 }
 
 /** They need nothing but the page. */
@@ -24,7 +24,7 @@ const PLAIN: readonly PageActionName[] = [
 
 /** What is done on the page of a tab. */
 export function createPageActions(options: ActionsOptions): Readonly<Record<string, ActionHandler>> {
-  const { engine, pageOf, servedAddress, downloadsOf } = options
+  const { engine, pageOf, servedAddress, foldersOf } = options
   async function run(
     action: PageActionName,
     request: BrowserRuntimeRequest,
@@ -35,26 +35,13 @@ export function createPageActions(options: ActionsOptions): Readonly<Record<stri
     return { targetId: tabId, tabId, ...(await engine.ask('run', { tabId, action, fields })) }
   }
 
-  const placesOf = ({ sessionId, workingDir }: BrowserCaller) => ({
-    folders: [...(workingDir ? [workingDir] : []), downloadsOf(sessionId)],
-  })
-
-  /** With the paths of files as the page may have them, also in the deeds of a batch. */
-  async function withFiles(fields: PageFields, caller: BrowserCaller): Promise<PageFields> {
-    const { paths, actions } = fields
-    const files = Array.isArray(paths) ? paths.filter((one) => typeof one === 'string') : undefined
-    const inner = Array.isArray(actions) ? actions.filter(isRecord) : undefined
-    return {
-      ...fields,
-      ...(files && { paths: await Promise.all(files.map((file) => uploadPathOf(file, placesOf(caller)))) }),
-      ...(inner && { actions: await Promise.all(inner.map((action) => withFiles(action, caller))) }),
-    }
-  }
+  const withFiles = (fields: PageFields, caller: BrowserCaller) => withAllowedFiles(fields, foldersOf(caller))
 
   async function picture(action: 'screenshot' | 'pdf', request: BrowserRuntimeRequest, caller: BrowserCaller) {
     const { data, ...about } = await run(action, request, caller)
     const bytes = data as Uint8Array
-    return { ...about, data: Buffer.from(bytes).toString('base64'), bytes: bytes.length }
+    const kept = await keepPicture(bytes, String(about.mimeType), foldersOf(caller))
+    return { ...about, ...kept, data: Buffer.from(bytes).toString('base64'), bytes: bytes.length }
   }
 
   return {
@@ -95,7 +82,7 @@ export function createPageActions(options: ActionsOptions): Readonly<Record<stri
         readonly bytes: number
       }
       const { url, suggestedFilename, bytes } = file
-      const path = typeof wanted === 'string' ? await saveDownload(file, wanted, placesOf(caller)) : file.path
+      const path = typeof wanted === 'string' ? await saveDownload(file, wanted, caller.workingDir) : file.path
       return { url, suggestedFilename, path, bytes }
     },
   }

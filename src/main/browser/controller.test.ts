@@ -20,8 +20,8 @@ beforeEach(() => {
 const openController = () =>
   createBackendController({
     ...{ dir, t: (key: string) => key, log: silentLogger, owner: { push: () => {} }, env: { PATH: '' } },
-    onLoginsChanged() {},
-    projects: { workingDirOf: async () => null, isPathAllowed: () => true },
+    onAccessChanged() {},
+    projects: { workingDirOf: async () => null, isPathAllowed: () => true, attachedDir: () => '' },
     embedded: async () => embedded,
     router: {
       serve: (_: unknown, handlers: { readonly agentBrowser: typeof requests }) => {
@@ -71,3 +71,19 @@ test('copied logins are off, need the browser that can use them, and go for good
   expect(fs.readdirSync(dir)).toEqual(['settings.json'])
   await browser.dispose()
 })
+
+test('the browser that the user has open is closed to agents until the user lets them in', async () => {
+  const browser = openController()
+  const ask = () => browser.call({ action: 'tabs', profile: 'user' }, { sessionId: 'a' })
+  expect(await requests.getState?.({})).toMatchObject({ userBrowser: { enabled: false, address: '' } })
+  expect(await ask()).toMatchObject({ ok: false, errorCode: 'BROWSER_RUNTIME_UNAVAILABLE' })
+  for (const address of ['http://site.test:9222', 'file:///etc/passwd', 'http://a:b@127.0.0.1:9222']) {
+    await expect(requests.setUserBrowser?.({}, { enabled: true, address })).rejects.toThrow('[INVALID_PARAMS]')
+  }
+  const access = { enabled: true, address: 'http://127.0.0.1:1' }
+  expect(await requests.setUserBrowser?.({}, { ...access, address: ' 127.0.0.1:1/json ' })).toEqual(access)
+  expect(await requests.getState?.({})).toMatchObject({ userBrowser: access })
+  const failed = await ask()
+  expect(!failed.ok && failed.message).toMatch(/using the configured Chrome endpoint \(http:\/\/127.0.0.1:1\)/)
+  await browser.dispose()
+}, 30_000)

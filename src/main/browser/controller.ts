@@ -6,21 +6,25 @@ import {
   agentBrowserChannels,
   BROWSER_BACKEND_KINDS,
   type BrowserBackendKind,
+  type UserBrowserAccess,
 } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import { recordOf } from '@marnu/maker-shared/records'
 import type { Shell } from '../../shell/types'
-import { requireBoolean, requireEnum, requireObject } from '../foundation/arguments'
+import { requireBoolean, requireEnum, requireObject, requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
-import { createOverrideSettingsFile } from '../foundation/overrideSettings'
 import type { OwnerWork } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import { askProgram } from '../foundation/shortPrograms'
 import type { HostText, Logger } from '../foundation/types'
+import { reclaimStaleProcessRoots } from './engine/artifacts'
+import { artifactsDirOf } from './index'
 import { createManagedBrowser, type ManagedBrowserOptions } from './managed'
 import { startBrowserControlService } from './managed/controlService'
 import { createCopiedLogins, removeUnfinishedCopies } from './managed/logins'
-import type { BrowserBackend } from './types'
+import { createBrowserSettings } from './settings'
+import { type BrowserBackend, isOfUserBrowser } from './types'
+import type { UserBrowser } from './userBrowser'
+import { parseDevToolsAddress } from './userBrowser/address'
 
 const SYSTEM_ANSWER_MS = 4_000
 
@@ -43,8 +47,8 @@ export interface BackendControllerOptions {
   readonly owner: Pick<OwnerWork, 'push'>
   /** The owner's folder for it. */
   readonly dir: string
-  /** They were copied or removed. */
-  readonly onLoginsChanged: () => void
+  /** What agents reach of the user's own has changed. */
+  readonly onAccessChanged: () => void
   readonly resolveProxy: (url: string) => Promise<string | null>
   readonly env: Readonly<Record<string, string | undefined>>
   readonly log: Logger
@@ -52,25 +56,44 @@ export interface BackendControllerOptions {
 
 /** The one way to the browser that agents use, whichever that is. The user chooses it in the settings. */
 export function createBackendController(options: BackendControllerOptions): BackendController {
-  const { embedded, shell, router, owner, dir, resolveProxy, onLoginsChanged, env, t, projects, log } = options
+  const { embedded, shell, router, owner, dir, resolveProxy, onAccessChanged, env, t, projects, log } = options
   const { platform } = shell.facts
   const settings = createBrowserSettings(dir, log)
   const tellChange = () => owner.push(agentBrowserChannels.agentBrowser.onChanged, undefined)
+  const around = { platform, home: shell.paths.home, env }
+  const ask = async (file: string, args: readonly string[]) =>
+    (await askProgram.call({ file, args, env, timeoutMs: SYSTEM_ANSWER_MS })).stdout
   const logins = createCopiedLogins({
-    ...{ dir, workersDir: shell.paths.workers, profileName: BRAND_NAME },
-    around: { platform, home: shell.paths.home, env },
-    ask: async (file, args) => (await askProgram.call({ file, args, env, timeoutMs: SYSTEM_ANSWER_MS })).stdout,
+    ...{ dir, workersDir: shell.paths.workers, profileName: BRAND_NAME, around, ask },
   })
   const managed = createManagedBrowser({
     ...{ shell, dir, logins, resolveProxy, env, platform, t, projects, log, onChange: tellChange },
     usesCopiedLogins: () => settings.read().useRealProfile,
   })
   const kind = () => settings.read().kind
+  let userBrowser: Promise<UserBrowser> | undefined
+  const loadUserBrowser = async () => {
+    const [{ createUserBrowser }, { findUserBrowser }] = await Promise.all([
+      import('./userBrowser'),
+      import('./userBrowser/find'),
+    ])
+    return createUserBrowser({
+      isAllowed: () => settings.read().userBrowser.enabled,
+      async find() {
+        const { address } = settings.read().userBrowser
+        return address ? { browserUrl: address } : findUserBrowser(around, ask)
+      },
+      filesDir: path.join(artifactsDirOf(dir), 'user'),
+      attachedDir: projects.attachedDir,
+      log,
+    })
+  }
   // An app that was killed has told nobody. Whoever wants the browser waits until that is put in order.
   managed
     .whileStopped(async () => {
       await managed.endLeftOvers()
       await removeUnfinishedCopies(dir, settings.read().useRealProfile)
+      await reclaimStaleProcessRoots(path.dirname(artifactsDirOf(dir)))
     })
     .catch((error) => log.warn('something is left of an earlier agent browser', { error: errorText(error) }))
 
@@ -107,17 +130,28 @@ export function createBackendController(options: BackendControllerOptions): Back
       if (!enabled) await logins.remove()
     })
     tellChange()
-    onLoginsChanged()
+    onAccessChanged()
     return enabled
+  }
+
+  async function setUserBrowser(enabled: boolean, wanted: string): Promise<UserBrowserAccess> {
+    const address = wanted.trim() && parseDevToolsAddress(wanted)
+    if (address === undefined) throwIpcError('INVALID_PARAMS', 'this is no address of a browser on this computer')
+    settings.write('userBrowser', { enabled, address })
+    // Whoever is there has to ask anew.
+    await (await userBrowser)?.leave()
+    tellChange()
+    onAccessChanged()
+    return { enabled, address }
   }
 
   async function readState(): Promise<AgentBrowserState> {
     // The system takes its time to say which browser the user has: only where its logins can be copied is it asked.
     const isExternal = kind() === 'external'
     const [source, copy] = await Promise.all([isExternal ? logins.sourceName() : null, logins.readNote()])
-    const { useRealProfile } = settings.read()
+    const { useRealProfile, userBrowser: access } = settings.read()
     return {
-      ...{ active: kind(), useRealProfile, source, isRunning: managed.state().isRunning },
+      ...{ active: kind(), useRealProfile, source, isRunning: managed.state().isRunning, userBrowser: access },
       copiedAt: (useRealProfile && copy?.copiedAt) || null,
       isCopyPartial: useRealProfile && Boolean(copy?.warnings.length),
     }
@@ -148,12 +182,18 @@ export function createBackendController(options: BackendControllerOptions): Back
         const { enabled } = requireObject(payload, 'set-use-real-profile payload')
         return { ok: true, enabled: await setUseRealProfile(requireBoolean(enabled, 'enabled')) }
       },
+      async setUserBrowser(_, payload) {
+        const { enabled, address } = requireObject(payload, 'set-user-browser payload')
+        const text = requireString(address, 'address', { maxLength: 200, allowEmpty: true })
+        return setUserBrowser(requireBoolean(enabled, 'enabled'), text)
+      },
       async reset() {
         await changeLogins(async () => {
           settings.reset()
           await logins.remove()
         })
-        onLoginsChanged()
+        await (await userBrowser)?.leave()
+        onAccessChanged()
         await managed.resetProfile()
         return { ok: true, active: kind() }
       },
@@ -176,29 +216,17 @@ export function createBackendController(options: BackendControllerOptions): Back
     },
     getCurrentBackendKind: kind,
     setActiveBrowserBackendKind: setKind,
-    call: async (request, caller) => (kind() === 'external' ? managed : await embedded()).call(request, caller),
+    async call(request, caller) {
+      if (isOfUserBrowser(request)) {
+        userBrowser ??= loadUserBrowser()
+        return (await userBrowser).call(request, caller)
+      }
+      return (kind() === 'external' ? managed : await embedded()).call(request, caller)
+    },
     async dispose() {
       stopServing()
       void control.then((service) => service?.close())
-      await managed.dispose()
+      await Promise.all([managed.dispose(), userBrowser?.then((one) => one.dispose())])
     },
   }
 }
-
-interface BrowserSettings {
-  readonly kind: BrowserBackendKind
-  readonly useRealProfile: boolean
-}
-
-/** `dir`: the owner's folder for the browser. */
-const createBrowserSettings = (dir: string, log: Logger) =>
-  createOverrideSettingsFile<BrowserSettings>({
-    filePath: () => path.join(dir, 'settings.json'),
-    defaults: { kind: 'rsb-webview', useRealProfile: false },
-    normalize: (stored) => ({
-      kind: recordOf(stored).kind === 'external' ? 'external' : 'rsb-webview',
-      useRealProfile: recordOf(stored).useRealProfile === true,
-    }),
-    log,
-    label: 'agent browser',
-  })

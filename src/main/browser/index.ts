@@ -39,6 +39,8 @@ export interface WebBrowserOptions {
   /** The folder of a session, whose files are pages, too. */
   readonly workingDirOf: ProjectPagesOptions['workingDirOf']
   readonly isPathAllowed: ProjectPagesOptions['isPathAllowed']
+  /** Copies of what the user has attached to messages. */
+  readonly attachedDir: () => string
   readonly t: HostText
   /** The user's, in which sites answer where they can. */
   readonly language?: () => string
@@ -49,7 +51,7 @@ export interface WebBrowserOptions {
 
 /** Pages of foreign sites in tabs beside the conversation, which the user and the session's agent share. */
 export function createWebBrowser(options: WebBrowserOptions): BrowserBackend {
-  const { shell, router, tabs, profileDir, captchaAddress, t, language, theme, log } = options
+  const { shell, router, tabs, profileDir, captchaAddress, attachedDir, t, language, theme, log } = options
   const stops = createStops(log)
   const projectPages = createProjectPages(options)
   /** By tab: its session, of those whose page is open. */
@@ -180,7 +182,9 @@ export function createWebBrowser(options: WebBrowserOptions): BrowserBackend {
     },
     ...createPageActions({
       ...{ engine, pageOf, servedAddress },
-      downloadsOf: (sessionId) => path.join(artifactsDir(), sessionId),
+      foldersOf: ({ sessionId, workingDir }) => ({
+        ...{ workingDir, given: path.join(artifactsDir(), sessionId), attached: attachedDir() },
+      }),
     }),
   }
 

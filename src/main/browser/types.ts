@@ -5,10 +5,18 @@ export interface BrowserRuntimeRequest {
   readonly action: string
   /** Names the tab. Some actions find it by themselves. */
   readonly targetId?: string
-  /** One of several managed browsers. */
+  /** One of several browsers. Its tabs name it as well. */
   readonly profile?: string
   readonly [field: string]: unknown
 }
+
+/** The user's own browser, which is open anyway. All others are the agents' own. */
+export const USER_PROFILE = 'user'
+/** So begin the names of its tabs. */
+export const USER_TAB = 'user-'
+
+export const isOfUserBrowser = ({ profile, targetId }: Pick<BrowserRuntimeRequest, 'profile' | 'targetId'>): boolean =>
+  profile === USER_PROFILE || targetId?.startsWith(USER_TAB) === true
 
 export type BrowserErrorCode =
   'BROWSER_RUNTIME_INVALID_REQUEST' | 'BROWSER_RUNTIME_ACTION_FAILED' | 'BROWSER_RUNTIME_UNAVAILABLE'

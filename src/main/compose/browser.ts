@@ -13,7 +13,7 @@ import type { serveSidebarTabs } from './sidebar'
 /** Pages of foreign sites beside the conversations, for the user and for agents, and the browser that agents use. */
 export function connectBrowser(
   core: Core,
-  { captureOwner }: Data,
+  { captureOwner, workspaceFiles: { attachedDir } }: Data,
   { agents, tools, records, consent }: Sessions,
   sidebarTabs: ReturnType<typeof serveSidebarTabs>,
   cloud: ReturnType<typeof connectCloud>,
@@ -21,7 +21,7 @@ export function connectBrowser(
 ): void {
   const { shell, router, accounts, texts, theme, network, readySteps, isPathAllowed } = core
   const log = createLogger('browser')
-  const projects = { isPathAllowed, workingDirOf: findWorkingDir(records) }
+  const projects = { isPathAllowed, workingDirOf: findWorkingDir(records), attachedDir }
   const load = async () => {
     const { createWebBrowser } = await import('../browser')
     const { keeper: tabs } = await sidebarTabs()
@@ -43,7 +43,7 @@ export function connectBrowser(
       ...{ embedded, shell, router, owner, dir, resolveProxy, projects, log },
       env: process.env,
       t: texts.t,
-      onLoginsChanged: () => void lookWhatIsInUse(),
+      onAccessChanged: () => void lookWhatIsInUse(),
     })
   }
   const browser = createOnDemand(core)('agent browser', agentBrowserChannels, loadController, { ofOwner: true })
@@ -73,9 +73,13 @@ export function connectBrowser(
 
 const agentBrowserDirOf = (accounts: Core['accounts']) => accounts.ownerScopedUserDataPath('agent-browser')
 
-/** Of the owner at the time of the call. Loads nothing else. */
-export async function hasCopiedLogins({ accounts }: Core): Promise<boolean> {
+/** Whether agents have the logins of the owner at the time of the call, or his open browser. Loads nothing else. */
+export async function letsAgentsBrowseAsUser({ accounts }: Core): Promise<boolean> {
   const dir = agentBrowserDirOf(accounts)
-  const { copiedLoginsIn } = await import('../browser/managed/logins/place')
-  return isReachable(copiedLoginsIn(dir))
+  const [{ copiedLoginsIn }, { createBrowserSettings }] = await Promise.all([
+    import('../browser/managed/logins/place'),
+    import('../browser/settings'),
+  ])
+  const { userBrowser } = createBrowserSettings(dir, createLogger('browser')).read()
+  return userBrowser.enabled || isReachable(copiedLoginsIn(dir))
 }

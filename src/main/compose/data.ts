@@ -73,6 +73,8 @@ export function createData(core: Core) {
       /** Removes copies of what was attached to messages that are gone. A fork of their session may have it in a draft. */
       removeAttachments: (files: readonly string[]) =>
         workspaceFiles.removeAttachments(files.filter((file) => !drafts.hasFile(file))),
+      /** Where those copies lie. */
+      attachedDir: () => workspaceFiles.stagedAttachments.getChatAttachmentOwnerCacheRoot(core.activeOwner() ?? ''),
     },
     otherOwners,
     dialogueRoot,

@@ -2,7 +2,7 @@ import { inUseChannels } from '@marnu/maker-shared/channels'
 import { AUTH_ACCOUNT_VAULT_KEY, type SecretFiles } from '../accounts'
 import { hasCloud } from '../cloud/addresses'
 import { isPhoneSetUp } from './android'
-import { hasCopiedLogins } from './browser'
+import { letsAgentsBrowseAsUser } from './browser'
 import { isDriverThere } from './computer'
 import type { Core } from './core'
 import type { Data } from './data'
@@ -22,7 +22,7 @@ export function serveInUse(core: Core, { captureOwner }: Data): () => Promise<vo
         schedules: async ({ db }) => Boolean(await db.queryOne('SELECT 1 FROM schedules LIMIT 1')),
         chats: async () => hasChatBots(accounts.secrets),
         async computer() {
-          const looks = [hasCopiedLogins(core), isPhoneSetUp(core), isDriverThere()]
+          const looks = [letsAgentsBrowseAsUser(core), isPhoneSetUp(core), isDriverThere()]
           return (await Promise.all(looks)).includes(true)
         },
       },

@@ -16,6 +16,14 @@ export interface AgentBrowserState {
   readonly isCopyPartial: boolean
   /** The browser with its own window runs. */
   readonly isRunning: boolean
+  readonly userBrowser: UserBrowserAccess
+}
+
+/** Agents may use the browser that the user has open. */
+export interface UserBrowserAccess {
+  readonly enabled: boolean
+  /** Empty where the browser is to be found by itself. */
+  readonly address: string
 }
 
 export interface AgentBrowserHealth {
@@ -36,6 +44,8 @@ export const agentBrowserChannels = {
     setUseRealProfile: request<
       (choice: { readonly enabled: boolean }) => { readonly ok: true; readonly enabled: boolean }
     >('agent-browser:set-use-real-profile'),
+    /** Answers the address as it is understood. */
+    setUserBrowser: request<(choice: UserBrowserAccess) => UserBrowserAccess>('agent-browser:set-user-browser'),
     /** Agents begin anew, without any login. */
     reset: request<() => { readonly ok: true; readonly active: BrowserBackendKind }>('agent-browser:reset'),
     getHealth: request<() => AgentBrowserHealth>('agent-browser:get-health'),

@@ -6,10 +6,10 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { isProcessRunning } from '@marnu/host-files/processes'
 import type { Download, Page } from 'playwright-core'
 import { errorCode, errorText } from '../../foundation/errorCode'
+import { soundName } from '../view/downloads'
 
 const MAX_RECENT_ARTIFACTS = 50
 const MAX_RETAINED_ARTIFACT_BYTES = 2 * 1024 ** 3
-const MAX_NAME = 150
 
 export interface Artifact {
   readonly id: string
@@ -75,7 +75,7 @@ export class Artifacts {
 
   async #save(download: Download, sessionId: string): Promise<Artifact> {
     const id = randomUUID()
-    const suggestedFilename = nameOf(download)
+    const suggestedFilename = soundName(download.suggestedFilename())
     const folder = path.join(this.#root, sessionId, id)
     const file = path.join(folder, suggestedFilename)
     this.#running.add(download)
@@ -121,14 +121,6 @@ async function removeArtifactFile(file: string): Promise<void> {
       throw error
     }
   }
-}
-
-/** A name that stays in its folder on each system. */
-function nameOf(download: Download): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: no file can be called so
-  const name = path.basename(download.suggestedFilename().replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')).trim()
-  const { name: stem, ext } = path.parse(name)
-  return /^\.*$/.test(name) ? 'download.bin' : `${stem.slice(0, MAX_NAME)}${ext.slice(0, 20)}`
 }
 
 /** Removes the folders "process-<id>" of processes that ended without doing so. */

@@ -1,12 +1,15 @@
 import { isRecord } from '@marnu/maker-shared/records'
 import { displayUrl } from './consoleLog'
 import type { PageFields } from './protocol'
-import type { Tab } from './tab'
+import type { KnownRefs, Tab } from './tab'
 
 const NAMING = new Set(['ref', 'startRef', 'endRef'])
 
 /** A request for people: on which page, and with what the things there are called in place of their refs. */
-export function describeRequest({ page, known }: Tab, request: PageFields): PageFields {
+export function describeRequest(
+  { page, known }: { readonly page: Pick<Tab['page'], 'url'>; readonly known: Pick<KnownRefs, 'refs'> | undefined },
+  request: PageFields,
+): PageFields {
   const tell = ([key, value]: readonly [string, unknown]): unknown => {
     const thing = NAMING.has(key) && typeof value === 'string' ? known?.refs.get(value) : undefined
     return thing ? [thing.role, thing.name].filter(Boolean).join(' ') : value

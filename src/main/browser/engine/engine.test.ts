@@ -9,7 +9,6 @@ import { browserProgram } from '../../../shell/findBrowser'
 import { heldBackTexts } from '../guard'
 import { buildPageScripts } from '../view/pageScripts.testing'
 import { createPageEngine } from '.'
-import { checkAddress } from './addressCheck'
 import type { PageActionName } from './pageActions'
 import type { EngineEvent, PageFields } from './protocol'
 
@@ -34,7 +33,7 @@ const PAGES: Readonly<Record<string, string>> = {
   '/talk': `<title>Talk</title><button onclick="document.title = confirm('Sure?') ? 'yes' : 'no'">Ask</button>
     <button onclick="document.title = prompt('Who?', 'you')">Name</button>`,
   '/hang': '<title>Hang</title><button onclick="while (true) {}">Hang</button>',
-  '/links': `<title>Links</title><a href="/form">To the form</a> <a href="/forbidden">Away</a> <a href="/hop">Hop</a>
+  '/links': `<title>Links</title><a href="/form">To the form</a> <a href="http://169.254.169.254/">Away</a> <a href="/hop">Hop</a>
     <a href="/file" download="report.txt">Report</a><a href="/form" target="_blank">New</a>
     <iframe src="/talk" title="Inner"></iframe>`,
 }
@@ -45,7 +44,7 @@ const events: EngineEvent[] = []
 const folder = mkdtempSync(path.join(os.tmpdir(), 'engine-'))
 const server = http.createServer(async (request, response) => {
   const { pathname } = new URL(request.url ?? '/', 'http://site')
-  if (pathname === '/hop') return void response.writeHead(302, { location: '/forbidden' }).end()
+  if (pathname === '/hop') return void response.writeHead(302, { location: 'http://169.254.169.254/' }).end()
   if (pathname === '/file') {
     response.writeHead(200, { 'content-disposition': 'attachment; filename="report.txt"' })
     return void response.end('the report')
@@ -73,7 +72,6 @@ beforeAll(async () => {
     downloadsDir: path.join(folder, 'Downloads'),
     artifactsDir: path.join(folder, `process-${process.pid}`),
     tell: (event) => void events.push(event),
-    checkAddress: async (to) => (to.url.includes('/forbidden') ? 'Not there.' : checkAddress(to)),
   })
 })
 afterAll(async () => {
@@ -169,9 +167,9 @@ test('names lead nowhere once the page has changed', async () => {
 
 test.each([['link "Away"'], ['link "Hop"']])('no click leads where pages may not go: %s', async (link) => {
   await open('/links')
-  await expect(act({ kind: 'click', ref: await refOf(link) })).rejects.toThrow('Not there.')
-  expect(await read()).toContain('To the form')
-  await expect(engine.navigate({ tabId, url: `${url}/hop` } as never)).rejects.toThrow('Not there.')
+  await expect(act({ kind: 'click', ref: await refOf(link) })).rejects.toThrow('It never opens.')
+  expect(await read()).toContain('heldBack.never')
+  await expect(engine.navigate({ tabId, url: `${url}/hop` } as never)).rejects.toThrow('It never opens.')
 })
 
 test('a dialog stops the deed and waits for its answer, or finds it ready', async () => {

@@ -4,9 +4,8 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import type { LookupAll } from '../../foundation/addresses'
 import { errorText } from '../../foundation/errorCode'
-import { guardPages, type HeldBackTexts, type PageGuard } from '../guard'
+import { guardPages, type HeldBackTexts, type PageGuard, refusalAt } from '../guard'
 import { createViews, type PageRoom, type PageScriptSources } from '../view'
-import { type CheckAddress, checkAddress } from './addressCheck'
 import { Artifacts } from './artifacts'
 import { runPageAction } from './pageActions'
 import type { EngineCalls, EngineEvent, PageFacts, PageFields, ShownTab } from './protocol'
@@ -42,7 +41,6 @@ export interface EngineOptions {
   readonly downloadsDir: string
   readonly scripts: PageScriptSources
   readonly tell: (event: EngineEvent) => void
-  readonly checkAddress?: CheckAddress
 }
 
 /** Whose page it is, and how people see it. */
@@ -56,7 +54,7 @@ type Answers = { readonly [Call in keyof EngineCalls]: (input: never) => unknown
 
 /** The browser for foreign pages. It runs in a process of its own, which ends with the app, and the browser with it. */
 export function createPageEngine(options: EngineOptions): Answers & { end(): Promise<void>; dispose(): void } {
-  const { program, profileDir, language, downloadsDir, scripts, tell, checkAddress: check = checkAddress } = options
+  const { program, profileDir, language, downloadsDir, scripts, tell, lookupFn } = options
   const tabs = new Map<string, Tab>()
   const artifacts = new Artifacts(options.artifactsDir)
   /** Several can want the same tab while its page opens. */
@@ -99,8 +97,7 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
   async function start(): Promise<BrowserContext> {
     mkdirSync(profileDir, { recursive: true, mode: 0o700 })
     const context = await (options.open ?? launch)()
-    const { texts, lookupFn } = options
-    guard = await guardPages(context, { texts, ...(lookupFn && { lookupFn }) })
+    guard = await guardPages(context, { texts: options.texts, ...(lookupFn && { lookupFn }) })
     context.on('close', () => {
       // The tabs stay, and load anew for whoever looks at them next.
       starting = undefined
@@ -136,12 +133,12 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
     tell({ event: 'opened', tabId, openerId, url: page.url(), isByPeople: Boolean(from?.isWanted) })
     if (from?.isWanted && !from.opensBehind) from.lead(tabId)
     await keep(tabId, page, { sessionId: tabs.get(openerId)?.sessionId ?? '', room: from?.room })
-    // It was on its way before anybody could hold it.
-    if (await check({ url: page.url(), isMainFrame: true })) await page.close()
   }
 
   async function keep(tabId: string, page: Page, { sessionId, isBound = false, room }: KeptPage): Promise<Tab> {
-    const tab = new Tab(page, { sessionId, checkAddress: check, asksForLogins: !options.open })
+    const tab = new Tab(page, {
+      ...{ sessionId, refusalAt: (at) => refusalAt(at, lookupFn), asksForLogins: !options.open },
+    })
     tabs.set(tabId, tab)
     options.onPage?.(tabId, page)
     if (!isBound) artifacts.watch(page, sessionId)
@@ -205,7 +202,7 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
     const context = await browser()
     const page = await (options.open ? context.newPage() : views.newPage(context))
     const tab = await keep(tabId, page, { sessionId, isBound })
-    if (isBound) await views.pageOf(tabId)?.bind(url)
+    if (isBound) await guard?.bind(page, url)
     if (url && url !== 'about:blank') {
       const load = navigate(tab, url).finally(() => loading.delete(tabId))
       load.catch(() => {}) // whoever waits for it hears of it; all others see it

@@ -1,6 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { CDPSession, Page, Request } from 'playwright-core'
-import type { CheckAddress } from './addressCheck'
+import type { Page, Request } from 'playwright-core'
 import { PageRefusal } from './refusal'
 
 /** So long after an input a page can begin to go elsewhere because of it. */
@@ -9,16 +8,18 @@ const OBSERVED_MS = 150
 const ARRIVAL_MS = 5000
 const STEP_MS = 10
 
-/** Lets a page go only where it may, and tells where an input has led. */
+/** Why a page was held back that now shows just that; nothing for any other address. */
+export type RefusalAt = (pageUrl: string) => Promise<string | undefined>
+
+/** Tells where an input has led. */
 export class Navigations {
   readonly #page: Page
-  readonly #check: CheckAddress
+  readonly #refusalAt: RefusalAt
   #underWay: Request | undefined
-  #refusals: string[] = []
 
-  constructor(page: Page, check: CheckAddress) {
+  constructor(page: Page, refusalAt: RefusalAt) {
     this.#page = page
-    this.#check = check
+    this.#refusalAt = refusalAt
     page.on('request', (request) => {
       if (request.isNavigationRequest() && isOfMainFrame(request)) this.#underWay = request
     })
@@ -33,42 +34,24 @@ export class Navigations {
     })
   }
 
-  /** Documents alone are held: whatever else a page loads doesn't wait for the check. */
-  async watch(devtools: CDPSession, handleAuthRequests: boolean): Promise<void> {
-    const { frameTree } = await devtools.send('Page.getFrameTree')
-    devtools.on('Fetch.requestPaused', async ({ requestId, request, frameId }) => {
-      const isMainFrame = frameId === frameTree.frame.id
-      const refusal = await this.#check({ url: request.url, isMainFrame }).catch(
-        () => 'The address could not be checked.',
-      )
-      if (refusal) this.#refusals.push(refusal)
-      await (refusal
-        ? devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-        : devtools.send('Fetch.continueRequest', { requestId })
-      ).catch(() => {}) // the page has given it up
-    })
-    await devtools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }], handleAuthRequests })
-  }
-
   /** Waits for the page to which an input leads. */
   follow<T>(input: () => Promise<T>): Promise<T> {
+    const before = this.#page.url()
     return this.hold(async () => {
-      const before = this.#page.url()
       const value = await input()
       await this.#settle(before)
       return value
-    })
+    }, before)
   }
 
   /** Fails when the work has led where pages may not go, whatever else went wrong. */
-  async hold<T>(work: () => Promise<T>): Promise<T> {
-    this.#refusals = []
+  async hold<T>(work: () => Promise<T>, before = ''): Promise<T> {
     const outcome = await work().then(
       (value) => ({ value }),
       (error: unknown) => ({ error }),
     )
-    const [refusal] = this.#refusals
-    this.#refusals = []
+    const now = this.#page.url()
+    const refusal = now === before ? undefined : await this.#refusalAt(now)
     if (refusal) throw new PageRefusal(refusal, { status: 400 })
     if ('error' in outcome) throw outcome.error
     return outcome.value
@@ -77,7 +60,7 @@ export class Navigations {
   async #settle(before: string): Promise<void> {
     const begin = Date.now()
     const left = (limit: number) => Date.now() - begin < limit && !this.#page.isClosed()
-    while (!this.#underWay && this.#page.url() === before && !this.#refusals.length && left(OBSERVED_MS)) {
+    while (!this.#underWay && this.#page.url() === before && left(OBSERVED_MS)) {
       await wait(STEP_MS)
     }
     while (this.#underWay && left(ARRIVAL_MS)) await wait(STEP_MS)

@@ -3,27 +3,34 @@ import { isRecord } from '@marnu/maker-shared/records'
 import type { Locator } from 'playwright-core'
 import { bounded } from './numbers'
 import { PageRefusal } from './refusal'
-import { PAUSED } from './secrets'
+import { PAUSED, type PageSecrets } from './secrets'
 import type { Tab } from './tab'
 
 const SCRIPT_MS = 20_000
 const MAX_SCRIPT_MS = 60_000
 
 /** While a page knows what somebody typed in secret, nobody asks it by ways on which that could come along. */
-export async function refuseWhileSecret(tab: Tab): Promise<void> {
-  if (!(await tab.secrets.isKept())) return
+export async function refuseWhileSecret({ secrets }: { readonly secrets: Pick<PageSecrets, 'isKept'> }): Promise<void> {
+  if (!(await secrets.isKept())) return
   throw new PageRefusal(PAUSED, { errorCode: 'BROWSER_RUNTIME_INVALID_REQUEST', data: { reason: 'secret_entered' } })
 }
 
 const SELECTORS = new Set(['selector', 'startSelector', 'endSelector', 'css', 'element', 'frame'])
-const ASKS_FOR_VALUE = /\[[^\]]{0,1000}(?:value|\\)|@value/i
+
+/** Within brackets a name can also be written with backslashes. */
+const readsValue = (selector: string): boolean =>
+  /@value/i.test(selector) ||
+  selector
+    .split('[')
+    .slice(1)
+    .some((part) => /value|\\/i.test(part.split(']', 1)[0] ?? ''))
 
 /** Many pages write what is typed into an attribute as well: a selector could find it out letter by letter. */
 export function asksForValues(fields: unknown): boolean {
   if (Array.isArray(fields)) return fields.some(asksForValues)
   if (!isRecord(fields)) return false
   return Object.entries(fields).some(([key, value]) =>
-    typeof value === 'string' ? SELECTORS.has(key) && ASKS_FOR_VALUE.test(value) : asksForValues(value),
+    typeof value === 'string' ? SELECTORS.has(key) && readsValue(value) : asksForValues(value),
   )
 }
 

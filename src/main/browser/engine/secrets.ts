@@ -3,7 +3,7 @@ import type { Locator, Page } from 'playwright-core'
 import { HIDDEN, hideFieldTexts } from './snapshotText'
 
 /** What people type here is theirs alone. */
-const PASSWORD = 'input[type="password" i]'
+export const PASSWORD = 'input[type="password" i]'
 const FIELDS = [
   PASSWORD,
   // One of several boxes for a code.
@@ -27,9 +27,9 @@ const FIELDS = [
     ),
   ),
 ]
-const CODE = FIELDS.filter((field) => field !== PASSWORD && !/-password|"cc-/.test(field)).join(',')
+export const CODE = FIELDS.filter((field) => field !== PASSWORD && !/-password|"cc-/.test(field)).join(',')
 const TEXT_FIELDS = 'input:not([type="checkbox" i], [type="radio" i], [type="submit" i], [type="button" i]), textarea'
-const SECRET = FIELDS.join(',')
+export const SECRET = FIELDS.join(',')
 const FOCUSED = FIELDS.map((field) => `${field}:focus`).join(',')
 /** A page that hangs has nothing to tell. */
 const ANSWER_MS = 1000
@@ -162,29 +162,9 @@ export class PageSecrets {
 
   /** Takes it out of whatever goes to an agent. */
   hideIn<T>(answer: T): T {
-    // Twice: an address can stand within another one.
-    const secrets = this.#told(this.#told([...this.#current, ...this.#past]))
-    if (!secrets.length) return answer
-    const without = (text: string) => secrets.reduce((shown, secret) => shown.replaceAll(secret, HIDDEN), text)
-    const hide = (value: unknown): unknown => {
-      if (typeof value === 'string') return without(value)
-      if (Array.isArray(value)) return value.map(hide)
-      if (value === null || typeof value !== 'object' || ArrayBuffer.isView(value)) return value
-      return Object.fromEntries(Object.entries(value).map(([key, inner]) => [without(key), hide(inner)]))
-    }
-    return hide(answer) as T
-  }
-
-  /** The longest first: one can be a part of another. */
-  #told(secrets: readonly string[]): string[] {
-    return (
-      secrets
-        .filter((secret) => secret.length >= TELLING_LENGTH && !this.#ofAgent.has(secret))
-        // As it stands in an address.
-        .flatMap((secret) => [
-          ...new Set([secret, encodeURIComponent(secret), String(new URLSearchParams([['', secret]])).slice(1)]),
-        ])
-        .sort((a, b) => b.length - a.length)
+    return withoutSecrets(
+      answer,
+      [...this.#current, ...this.#past].filter((secret) => !this.#ofAgent.has(secret)),
     )
   }
 
@@ -203,3 +183,27 @@ export class PageSecrets {
     return (await Promise.all(answers)).flat()
   }
 }
+
+/** The same without these texts, wherever they stand in it. */
+export function withoutSecrets<T>(answer: T, typed: Iterable<string>): T {
+  // Twice: an address can stand within another one.
+  const secrets = told(told([...typed]))
+  if (!secrets.length) return answer
+  const without = (text: string) => secrets.reduce((shown, secret) => shown.replaceAll(secret, HIDDEN), text)
+  const hide = (value: unknown): unknown => {
+    if (typeof value === 'string') return without(value)
+    if (Array.isArray(value)) return value.map(hide)
+    if (value === null || typeof value !== 'object' || ArrayBuffer.isView(value)) return value
+    return Object.fromEntries(Object.entries(value).map(([key, inner]) => [without(key), hide(inner)]))
+  }
+  return hide(answer) as T
+}
+
+/** As they stand in texts and in addresses, the longest first: one can be a part of another. */
+const told = (secrets: readonly string[]): string[] =>
+  secrets
+    .filter((secret) => secret.length >= TELLING_LENGTH)
+    .flatMap((secret) => [
+      ...new Set([secret, encodeURIComponent(secret), String(new URLSearchParams([['', secret]])).slice(1)]),
+    ])
+    .sort((a, b) => b.length - a.length)

@@ -23,14 +23,18 @@ export class SiteLogins {
     })
   }
 
-  /** Takes the questions that come to whoever holds the requests of the page. */
-  watch(devtools: CDPSession): void {
+  /** The questions come only to whoever holds the requests of the page. None of them is held for long. */
+  async watch(devtools: CDPSession): Promise<void> {
     this.#devtools = devtools
+    devtools.on('Fetch.requestPaused', ({ requestId }) => {
+      devtools.send('Fetch.continueRequest', { requestId }).catch(() => {}) // the page has given it up
+    })
     devtools.on('Fetch.authRequired', ({ requestId: id, request: { url }, authChallenge: { source, origin } }) => {
       if (source === 'Proxy') return this.#send(id, { response: 'Default' })
       this.#asked.set(id, { id, url, site: origin, isWrong: this.#answered.has(id) })
       this.#tell()
     })
+    await devtools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }], handleAuthRequests: true })
   }
 
   /** The one that was asked first. */

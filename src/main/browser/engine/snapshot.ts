@@ -1,17 +1,16 @@
 import { textOf } from '@marnu/maker-shared/records'
 import type { Page } from 'playwright-core'
 import { hideFieldNodes, readAccessibilityTree } from './accessibilityTree'
-import { bounded, isNumber } from './numbers'
+import { FIND_LINKS, type Link, linkList } from './links'
+import { bounded } from './numbers'
 import type { PageFacts, PageFields } from './protocol'
 import { PageRefusal } from './refusal'
 import { pageScript } from './scripts'
-import { type BuiltSnapshot, buildAiSnapshot, buildRoleSnapshot, type SnapshotOptions, statsOf } from './snapshotText'
+import { type BuiltSnapshot, buildAiSnapshot, buildRoleSnapshot, cutSnapshot, optionsIn, statsOf } from './snapshotText'
 import type { KnownRefs, Tab } from './tab'
 import { withoutLog } from './targets'
 
 const READ_MS = 10_000
-const MAX_LINKS = 100
-const TRUNCATED = '\n\n[...TRUNCATED - page too large]'
 
 /** A page as agents read it: one line for each thing, with the name by which it can be reached. */
 export async function readPage(tab: Tab, request: PageFields): Promise<Readonly<Record<string, unknown>>> {
@@ -34,11 +33,7 @@ export async function readPage(tab: Tab, request: PageFields): Promise<Readonly<
   const links = request.urls === true ? linkList(await collectPageLinks(page)) : ''
   const shown = await secrets.hideInSnapshot(snapshot)
   const whole = secrets.hideIn(`${shown}${links}`)
-  const maxChars = isNumber(request.maxChars) && request.maxChars >= 1 ? Math.floor(request.maxChars) : undefined
-  const isTooLong = maxChars !== undefined && whole.length > maxChars
-  const text = isTooLong ? `${whole.slice(0, maxChars)}${TRUNCATED}` : whole
-  const facts = await factsOf(page)
-  return { format, ...facts, snapshot: text, stats: statsOf(text, refs), ...(isTooLong && { truncated: true }) }
+  return { format, ...(await factsOf(page)), ...cutSnapshot(whole, refs, request.maxChars) }
 }
 
 type ReadText = BuiltSnapshot & Pick<KnownRefs, 'mode' | 'frame'>
@@ -76,36 +71,9 @@ async function failToFind(page: Page, error: unknown, selector?: string, frame?:
   )
 }
 
-const optionsIn = ({ interactive, compact, maxDepth }: PageFields): SnapshotOptions => ({
-  interactive: interactive === true,
-  compact: compact === true,
-  ...(isNumber(maxDepth) && maxDepth >= 0 && { maxDepth }),
-})
-
-interface Link {
-  readonly text: string
-  readonly url: string
-}
-
-/** Page code: each address once, in the order of the page. */
-const FIND_LINKS = `() => {
-  const found = new Map()
-  for (const anchor of document.querySelectorAll('a[href]')) {
-    const url = anchor.href
-    if (typeof url !== 'string' || !url || found.has(url)) continue
-    const said = (anchor.textContent || '').trim() || anchor.getAttribute('aria-label') || ''
-    found.set(url, said.replace(/\\s+/g, ' ').trim().slice(0, 120) || url)
-    if (found.size >= ${MAX_LINKS}) break
-  }
-  return [...found].map(([url, text]) => ({ text, url }))
-}`
-
 async function collectPageLinks(page: Page): Promise<readonly Link[]> {
   return page.evaluate(pageScript<readonly Link[]>(FIND_LINKS)).catch(() => []) // the page has moved on
 }
-
-const linkList = (links: readonly Link[]): string =>
-  links.length ? `\n\nLinks:\n${links.map(({ text, url }, at) => `${at + 1}. ${text} -> ${url}`).join('\n')}` : ''
 
 const TITLE_MS = 1000
 

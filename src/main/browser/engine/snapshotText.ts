@@ -1,3 +1,8 @@
+import { isNumber } from './numbers'
+import type { PageFields } from './protocol'
+
+const TRUNCATED = '\n\n[...TRUNCATED - page too large]'
+
 /** What a name in a snapshot stands for. */
 export interface SnapshotRef {
   readonly role: string
@@ -17,6 +22,13 @@ export interface SnapshotOptions {
   /** From 0, the top. */
   readonly maxDepth?: number
 }
+
+/** As a request names them. */
+export const optionsIn = ({ interactive, compact, maxDepth }: PageFields): SnapshotOptions => ({
+  interactive: interactive === true,
+  compact: compact === true,
+  ...(isNumber(maxDepth) && maxDepth >= 0 && { maxDepth }),
+})
 
 export interface BuiltSnapshot {
   readonly snapshot: string
@@ -192,3 +204,11 @@ export const statsOf = (snapshot: string, refs: SnapshotRefs): SnapshotStats => 
   refs: refs.size,
   interactive: [...refs.values()].filter(({ role }) => INTERACTIVE_ROLES.has(role)).length,
 })
+
+/** The text of a page as far as its reader wants it. */
+export function cutSnapshot(whole: string, refs: SnapshotRefs, wanted: unknown) {
+  const maxChars = isNumber(wanted) && wanted >= 1 ? Math.floor(wanted) : undefined
+  const isTooLong = maxChars !== undefined && whole.length > maxChars
+  const snapshot = isTooLong ? `${whole.slice(0, maxChars)}${TRUNCATED}` : whole
+  return { snapshot, stats: statsOf(snapshot, refs), ...(isTooLong && { truncated: true }) }
+}

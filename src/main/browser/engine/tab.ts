@@ -1,8 +1,7 @@
 import type { CDPSession, Page } from 'playwright-core'
-import type { CheckAddress } from './addressCheck'
 import { ConsoleLog } from './consoleLog'
 import { PageDialogs } from './dialogs'
-import { Navigations } from './navigations'
+import { Navigations, type RefusalAt } from './navigations'
 import { NetworkLog } from './networkLog'
 import { PageSecrets } from './secrets'
 import { SiteLogins } from './siteLogins'
@@ -20,7 +19,7 @@ export interface KnownRefs {
 export interface TabOptions {
   /** Whose page it is. */
   readonly sessionId: string
-  readonly checkAddress: CheckAddress
+  readonly refusalAt: RefusalAt
   /** The browser has no window in which it could ask people itself. */
   readonly asksForLogins: boolean
 }
@@ -34,7 +33,6 @@ export class Tab {
   readonly network: NetworkLog
   readonly navigations: Navigations
   readonly logins: SiteLogins
-  /** Open once every address is checked. */
   readonly devtools: Promise<CDPSession>
   known: KnownRefs | undefined
   /** How many pages have stood in the tab. */
@@ -44,11 +42,11 @@ export class Tab {
 
   constructor(
     readonly page: Page,
-    { sessionId, checkAddress, asksForLogins }: TabOptions,
+    { sessionId, refusalAt, asksForLogins }: TabOptions,
   ) {
     this.sessionId = sessionId
     this.secrets = new PageSecrets(page)
-    this.navigations = new Navigations(page, checkAddress)
+    this.navigations = new Navigations(page, refusalAt)
     this.logins = new SiteLogins(page, (texts) => this.secrets.noteTyped(texts))
     const isSecret = () => this.secrets.isEntered()
     this.console = new ConsoleLog(page, isSecret)
@@ -68,8 +66,7 @@ export class Tab {
     })
     devtools.on('Page.javascriptDialogClosed', () => this.dialogs.noteGone())
     await devtools.send('Page.enable')
-    if (asksForLogins) this.logins.watch(devtools)
-    await this.navigations.watch(devtools, asksForLogins)
+    if (asksForLogins) await this.logins.watch(devtools)
     return devtools
   }
 }

@@ -10,26 +10,48 @@ const WAIT_MS = 10_000
 const MAX_WAIT_MS = 120_000
 const STEP_MS = 250
 
+/** A page of any browser. */
+export interface WatchedPage {
+  address(): string | Promise<string>
+  evaluate(expression: string): Promise<unknown>
+  /** Before a script of an agent runs there. */
+  allowScript(): Promise<void>
+}
+
+export const waitForCondition = ({ page, secrets }: Tab, request: ActRequest, signal: AbortSignal): Promise<void> =>
+  waitUntilHolds({
+    ...{ request, signal },
+    address: () => page.url(),
+    evaluate: (expression) => page.evaluate(expression),
+    async allowScript() {
+      await refuseWhileSecret({ secrets })
+      secrets.noteScript()
+    },
+  })
+
+interface Wait extends WatchedPage {
+  readonly request: Readonly<Record<string, unknown>>
+  readonly signal?: AbortSignal
+}
+
 /** Waits until all that the request names holds at once. */
-export async function waitForCondition(tab: Tab, request: ActRequest, signal: AbortSignal): Promise<void> {
+export async function waitUntilHolds({ request, signal, address, evaluate, allowScript }: Wait): Promise<void> {
+  const options = signal && { signal }
   if (isNumber(request.timeMs) && request.timeMs > 0) {
-    await wait(Math.min(request.timeMs, MAX_WAIT_MS), undefined, { signal })
+    await wait(Math.min(request.timeMs, MAX_WAIT_MS), undefined, options)
   }
   const [predicate, url] = [buildWaitPredicate(request), textOf(request.url)]
   if (!predicate && !url) return
-  if (textOf(request.fn)) {
-    await refuseWhileSecret(tab)
-    tab.secrets.noteScript()
-  }
+  if (textOf(request.fn)) await allowScript()
   const deadline = Date.now() + bounded(request.timeoutMs, STEP_MS, MAX_WAIT_MS, WAIT_MS)
   const holds = async () =>
-    (!url || matchesAddress(url, tab.page.url())) && (!predicate || Boolean(await tab.page.evaluate(predicate)))
+    (!url || matchesAddress(url, await address())) && (!predicate || Boolean(await evaluate(predicate)))
   while (Date.now() < deadline) {
     // A page that hangs says neither yes nor no; one that leaves says it again as the next one.
     const left = wait(Math.max(1, deadline - Date.now()), false, { ref: false })
     const met = await Promise.race([holds().catch(failUnlessLeft), left])
     if (met) return
-    await wait(STEP_MS, undefined, { signal })
+    await wait(STEP_MS, undefined, options)
   }
   throw new PageRefusal('Timed out waiting for condition')
 }

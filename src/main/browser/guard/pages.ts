@@ -1,5 +1,6 @@
+import { isSamePage } from '@marnu/maker-shared/captcha'
 import { LRUCache } from 'lru-cache'
-import type { BrowserContext } from 'playwright-core'
+import type { BrowserContext, Page } from 'playwright-core'
 import type { LookupAll } from '../../foundation/addresses'
 import { watchConnections } from './connections'
 import { type Destination, destinationOf, isNumber } from './destinations'
@@ -8,6 +9,8 @@ import { addressHeldBack, HELD_BACK_ORIGIN, type HeldBackTexts, heldBackAddress,
 export interface PageGuard {
   /** Whoever opens an address that user or agent have named does it in here. All else counts as led there by a page. */
   named<T>(url: string, open: () => Promise<T>): Promise<T>
+  /** Holds a page to its one address: what else it would lead to, by a link or by its server, is not even asked for. */
+  bind(page: Page, address: string): Promise<void>
 }
 
 export interface PageGuardOptions {
@@ -54,6 +57,8 @@ export async function guardPages(context: BrowserContext, options: PageGuardOpti
   /** By request, where it led before it was led on. */
   const earlier = new LRUCache<string, Destination>({ max: REMEMBERED })
 
+  /** By tab. */
+  const bound = new LRUCache<string, string>({ max: REMEMBERED })
   const connections = watchConnections(devtools)
 
   devtools.on('Fetch.requestPaused', (paused) => {
@@ -66,7 +71,11 @@ export async function guardPages(context: BrowserContext, options: PageGuardOpti
     if (paused.responseStatusCode !== undefined || paused.responseErrorReason) {
       return (await connections.isPrivate(networkId)) ? fail(paused) : pass(paused)
     }
+    const only = bound.get(paused.frameId)
+    // The page stays as it is.
+    if (only !== undefined && !isSamePage(request.url, only)) return fail(paused, 'Aborted')
     if (request.url.startsWith(`${HELD_BACK_ORIGIN}/`)) return explain(paused)
+    // Only people can name a file here: the browser lets no page lead to one.
     if (!/^https?:/.test(request.url)) return pass(paused)
     const destination = await destinationOf(request.url, options.lookupFn)
     const before = paused.redirectedRequestId ? earlier.get(networkId) : undefined
@@ -132,8 +141,8 @@ export async function guardPages(context: BrowserContext, options: PageGuardOpti
     })
   }
   const pass = ({ requestId }: Paused) => devtools.send('Fetch.continueRequest', { requestId }).then(() => {})
-  const fail = ({ requestId }: Paused) =>
-    devtools.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }).then(
+  const fail = ({ requestId }: Paused, errorReason: 'BlockedByClient' | 'Aborted' = 'BlockedByClient') =>
+    devtools.send('Fetch.failRequest', { requestId, errorReason }).then(
       () => {},
       () => {}, // it is gone
     )
@@ -143,6 +152,12 @@ export async function guardPages(context: BrowserContext, options: PageGuardOpti
       const key = Symbol(url)
       named.set(key, URL.parse(url)?.origin ?? url)
       return open().finally(() => named.delete(key))
+    },
+    async bind(page, address) {
+      const session = await context.newCDPSession(page)
+      const { targetInfo } = await session.send('Target.getTargetInfo')
+      await session.detach()
+      bound.set(targetInfo.targetId, address)
     },
   }
 }

@@ -3,7 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createMediaStore } from './mediaStore'
-import { filesForPage, resolveUploadPaths, resolveUploadPathsStrict } from './uploads'
+import { filesForPage } from './uploads'
 
 let home: string
 const at = (...names: string[]) => path.join(home, ...names)
@@ -24,7 +24,7 @@ beforeEach(async () => {
 })
 afterEach(() => fs.rm(home, { recursive: true, force: true }))
 
-const dirs = () => ({ uploadDir: at('uploads'), inboundMediaDir: at('media/inbound') })
+const places = () => ({ uploadDirs: [at('uploads')], inboundMediaDir: at('media/inbound') })
 
 test.each([
   ['both', 'uploads/both'],
@@ -40,13 +40,12 @@ test.each([
   ['../secret', /must stay within inbound media directory/],
   ['folder', /must stay within/],
 ])('a page gets %s as %s', async (requested, expected) => {
-  const resolved = await resolveUploadPathsStrict({ requestedPaths: ['both', requested], ...dirs() })
+  const resolved = await filesForPage(['both', requested], places())
   if (resolved.ok) expect(resolved.paths).toEqual([at('uploads/both'), at(String(expected))])
   else expect(resolved.error).toMatch(expected)
 })
 
-test('folders pass where that is asked for, and a session has several places to give from', async () => {
-  expect(await resolveUploadPaths({ requestedPaths: ['folder'], ...dirs() })).toMatchObject({ ok: true })
+test('a session has several places to give from', async () => {
   const uploadDirs = [at('uploads'), at('media')]
   expect(await filesForPage(['inbound/came in', at('uploads/both')], { uploadDirs })).toEqual({
     ...{ ok: true, paths: [at('media/inbound/came in'), at('uploads/both')] },

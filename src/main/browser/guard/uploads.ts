@@ -35,60 +35,36 @@ function decode(text: string): string {
   }
 }
 
-interface UploadRequest {
-  readonly requestedPaths: readonly string[]
-  readonly uploadDir: string
-  readonly inboundMediaDir: string
-}
-
-/** Files that an agent names for a page. Folders pass, too. */
-export const resolveUploadPaths = ({ uploadDir, ...request }: UploadRequest): Promise<ScopedPaths> =>
-  resolveAll({ ...request, uploadDirs: [uploadDir] }, false)
-
-export const resolveUploadPathsStrict = ({ uploadDir, ...request }: UploadRequest): Promise<ScopedPaths> =>
-  resolveAll({ ...request, uploadDirs: [uploadDir] }, true)
-
 export interface UploadPlaces {
   /** Folders from which the session may give files. The first that has one gives it. */
   readonly uploadDirs: readonly string[]
-  /** Media that came in earlier, as "media://inbound/<name>". */
+  /** Media that came in earlier, as "media://inbound/<name>" or by their paths. */
   readonly inboundMediaDir?: string
 }
 
 /** The files that an agent wants to give to a page, by their whole paths. */
-export const filesForPage = (requestedPaths: readonly string[], from: UploadPlaces): Promise<ScopedPaths> =>
-  resolveAll({ requestedPaths, ...from }, true)
-
-async function resolveAll(
-  { requestedPaths, ...places }: UploadPlaces & Pick<UploadRequest, 'requestedPaths'>,
-  isStrict: boolean,
-): Promise<ScopedPaths> {
+export async function filesForPage(requestedPaths: readonly string[], places: UploadPlaces): Promise<ScopedPaths> {
   const paths: string[] = []
   for (const requested of requestedPaths) {
-    const resolved = await resolveOne(requested, places, isStrict)
+    const resolved = await resolveOne(requested, places)
     if (!resolved.ok) return resolved
     paths.push(...resolved.paths)
   }
   return { ok: true, paths }
 }
 
-async function resolveOne(
-  requested: string,
-  { uploadDirs, inboundMediaDir }: UploadPlaces,
-  isStrict: boolean,
-): Promise<ScopedPaths> {
+async function resolveOne(requested: string, { uploadDirs, inboundMediaDir }: UploadPlaces): Promise<ScopedPaths> {
   const reference = parseMediaReference(requested, inboundMediaDir ?? '')
   if (reference && !reference.ok) return reference
   let refusal: Refusal = { ok: false, error: 'no files can be given to pages here' }
   for (const folder of reference && !reference.uploadRootPrecedence ? [] : uploadDirs) {
-    const uploads = createScopedRoot(folder, { label: `uploads directory (${folder})` })
-    const found = await uploads[isStrict || reference ? 'files' : 'existing']([requested])
+    const found = await createScopedRoot(folder, { label: `uploads directory (${folder})` }).files([requested])
     if (found.ok) return found
     refusal = found
   }
   if (inboundMediaDir === undefined) return refusal
   const inbound = createScopedRoot(inboundMediaDir, { label: `inbound media directory (${inboundMediaDir})` })
-  const found = await inbound[isStrict ? 'files' : 'existing']([reference?.path ?? requested])
+  const found = await inbound.files([reference?.path ?? requested])
   if (!found.ok || found.paths.every((one) => path.dirname(one) === path.resolve(inboundMediaDir))) return found
   return {
     ok: false,

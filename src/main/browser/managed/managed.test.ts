@@ -44,7 +44,7 @@ function startManaged(env: Readonly<Record<string, string>> = {}) {
         windows: {} as ShellWindows,
       },
     },
-    projects: { workingDirOf: async () => null, isPathAllowed: () => true },
+    projects: { workingDirOf: async () => null, isPathAllowed: () => true, attachedDir: () => '' },
     dir,
     logins: { launch: () => Promise.reject(new Error('not here')) },
     usesCopiedLogins: () => false,

@@ -11,7 +11,7 @@ test.each([
   ['../../.bashrc', 'bashrc'],
   ['C:\\Windows\\a.txt', 'a.txt'],
   ['a:b?.txt', 'a_b_.txt'],
-  ['..', 'download'],
+  ['..', 'download.bin'],
   [`${'x'.repeat(400)}.pdf`, `${'x'.repeat(150)}.pdf`],
 ])('a site that calls its file %s', (suggested, name) => expect(soundName(suggested)).toBe(name))
 

@@ -31,7 +31,7 @@ export function soundName(suggested: string): string {
     .replace(/^[.\s]+/, '')
     .trimEnd()
   const { name: stem, ext } = path.parse(name)
-  return stem ? stem.slice(0, 150) + ext.slice(0, 30) : 'download'
+  return stem ? stem.slice(0, 150) + ext.slice(0, 30) : 'download.bin'
 }
 
 async function copyBeside(file: string, folder: string, name: string): Promise<string> {

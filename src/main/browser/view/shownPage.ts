@@ -8,7 +8,6 @@ import {
 } from '@marnu/maker-shared/webBrowserView'
 import type { CDPSession, Dialog, FileChooser, Page } from 'playwright-core'
 import type { WebSocket } from 'ws'
-import { bindPage } from './bindPage'
 import { keepDownload } from './downloads'
 import { dragFiles } from './fileDrag'
 import { createPageScripts, moved, type PageScriptSources, type PageScripts, type ScriptPlace } from './pageScripts'
@@ -130,11 +129,6 @@ export class ShownPage {
 
   get facts(): ShownFacts {
     return this.#facts
-  }
-
-  /** The page leads to no other one. */
-  async bind(address: string): Promise<void> {
-    await bindPage((await this.#ready).devtools, address)
   }
 
   get isBound(): boolean {

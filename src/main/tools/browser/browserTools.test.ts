@@ -101,6 +101,25 @@ test('"always" counts for the same kind of deeds, and only in the own turns of t
   expect(ask).toHaveBeenCalledTimes(4)
 })
 
+test('the tabs of the user’s own browser close only by leave, and nobody else leads agents there', async () => {
+  const own = await open()
+  await own.use('close', { tab: 't' })
+  expect(own.ask).not.toHaveBeenCalled()
+  await own.use('close', { tab: 'user-1a-2' })
+  await own.use('navigate', { tab: 'user-1a-2', url: 'http://b.test/' })
+  expect(own.ask).toHaveBeenCalledTimes(2)
+  await own.use('tabs', { ofUser: true })
+  expect(own.done.at(-1)).toEqual({ action: 'tabs', profile: 'user' })
+  const others = await open({ mode: 'bypassPermissions', rights: { trust: 'others', reach: 'bypassPermissions' } })
+  for (const [tool, args] of [
+    ['tabs', { ofUser: true }],
+    ['read', { tab: 'user-1a-2' }],
+  ] as const) {
+    expect(await others.use(tool, args)).toContain('Only the user can lead you')
+  }
+  expect(others.done).toEqual([])
+})
+
 test('a long answer is cut, and stays within its limit whatever stands in it', () => {
   const whole = JSON.stringify('a'.repeat(998))
   expect(resultText('a'.repeat(998), 1000)).toBe(whole)

@@ -1,7 +1,14 @@
 import { isRecord, recordOf, textOf } from '@marnu/maker-shared/records'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import * as z from 'zod'
-import type { BrowserBackend, BrowserRecipes, BrowserRuntimeRequest, BrowserRuntimeResult } from '../../browser/types'
+import {
+  type BrowserBackend,
+  type BrowserRecipes,
+  type BrowserRuntimeRequest,
+  type BrowserRuntimeResult,
+  isOfUserBrowser,
+  USER_PROFILE,
+} from '../../browser/types'
 import { createLogger } from '../../foundation/logger'
 import {
   type ConsentDeps,
@@ -43,6 +50,11 @@ const NAME = 'marnu_browser'
 const READ_CHARS = 40_000
 const tab = z.string().min(1).max(128).describe('The targetId of a tab, as browser_tabs and browser_open tell it.')
 const url = z.string().min(1).max(8000)
+const ofUser = z
+  .boolean()
+  .optional()
+  .describe('In the browser that the user has open, with their logins. Only where they ask you to work there.')
+const profileOf = (isOfUser: boolean | undefined) => (isOfUser ? { profile: USER_PROFILE } : {})
 
 type Fields = Readonly<Record<string, unknown>>
 type Args<Shape extends z.ZodRawShape> = z.infer<z.ZodObject<Shape>>
@@ -79,7 +91,14 @@ export function createBrowserTools({ browser, recipes, consent, ...reviewer }: B
   const askToAct = createToolConsent(consent, { reviewer })
   const { rightsOf } = consent
 
-  async function ask(request: BrowserRuntimeRequest, { sessionId = '', workingDir }: ToolCaller) {
+  async function ask(
+    request: BrowserRuntimeRequest,
+    { sessionId = '', workingDir }: ToolCaller,
+  ): Promise<BrowserRuntimeResult> {
+    if (isOfUserBrowser(request) && rightsOf(sessionId)?.trust === 'others') {
+      const message = "Only the user can lead you into the user's own browser."
+      return { ok: false, action: request.action, errorCode: 'BROWSER_RUNTIME_INVALID_REQUEST', message }
+    }
     return (await browser()).call(request, { sessionId, workingDir })
   }
 
@@ -140,13 +159,13 @@ export function createBrowserTools({ browser, recipes, consent, ...reviewer }: B
 
       add('browser_tabs', {
         description: 'Lists the pages that are open beside this conversation.',
-        shape: {},
-        requests: () => ({ action: 'tabs' }),
+        shape: { ofUser },
+        requests: (args) => ({ action: 'tabs', ...profileOf(args.ofUser) }),
       })
       add('browser_open', {
         description: 'Opens a web page in a new tab beside the conversation, where the user sees it too.',
-        shape: { url },
-        requests: (args) => ({ action: 'open', url: args.url }),
+        shape: { url, ofUser },
+        requests: (args) => ({ action: 'open', url: args.url, ...profileOf(args.ofUser) }),
         leadsTo: 'page',
       })
       add('browser_navigate', {
@@ -154,6 +173,7 @@ export function createBrowserTools({ browser, recipes, consent, ...reviewer }: B
         shape: { tab, url },
         requests: (args) => ({ action: 'navigate', targetId: args.tab, url: args.url }),
         leadsTo: 'page',
+        deeds: deedsOnTab,
       })
       add('browser_read', {
         description:
@@ -217,6 +237,7 @@ export function createBrowserTools({ browser, recipes, consent, ...reviewer }: B
         description: 'Closes a tab.',
         shape: { tab },
         requests: (args) => ({ action: 'close', targetId: args.tab }),
+        deeds: deedsOnTab,
       })
       add('request_input_handoff', {
         description:
@@ -257,6 +278,10 @@ export function createBrowserTools({ browser, recipes, consent, ...reviewer }: B
     },
   }
 }
+
+/** The tabs of an agent are its own. Those of the user can hold what isn't saved yet. */
+const deedsOnTab = (args: { readonly tab: string }): readonly BrowserDeed[] =>
+  isOfUserBrowser({ targetId: args.tab }) ? ['browser_act'] : []
 
 /** They change nothing. */
 const LOOKS = new Set(['hover', 'scrollIntoView', 'wait'])

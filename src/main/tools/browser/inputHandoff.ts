@@ -1,7 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import { recordOf } from '@marnu/maker-shared/records'
-import type { BrowserBackend, BrowserRuntimeRequest, BrowserRuntimeResult } from '../../browser/types'
+import {
+  type BrowserBackend,
+  type BrowserRuntimeRequest,
+  type BrowserRuntimeResult,
+  isOfUserBrowser,
+  USER_PROFILE,
+} from '../../browser/types'
 import type { SessionRecords } from '../../sessions'
 import { errorPayload, type ToolCaller, type ToolResult } from '../framework'
 import { resultContent } from './resultContent'
@@ -28,8 +34,9 @@ export function createInputHandoff({ browser, questions, lookMs = LOOK_MS }: Inp
     const ask = (request: BrowserRuntimeRequest) => call(request, { sessionId, workingDir })
     const look = (handOver: boolean) => ask({ action: 'secretFields', targetId: tab, handOver })
 
-    const isBeside = kind === 'rsb-webview'
-    if (!isBeside && (await hasNoWindow(ask))) {
+    const isOfUser = isOfUserBrowser({ targetId: tab })
+    const isBeside = kind === 'rsb-webview' && !isOfUser
+    if (!isBeside && !isOfUser && (await hasNoWindow(ask))) {
       return errorPayload('NO_WINDOW', 'The browser runs without a window, so nobody can type there.')
     }
     const first = await look(true)
@@ -84,7 +91,7 @@ async function hasNoWindow(ask: Ask): Promise<boolean> {
 }
 
 async function isOpen(ask: Ask, tab: string): Promise<boolean> {
-  const listed = await ask({ action: 'tabs' })
+  const listed = await ask({ action: 'tabs', ...(isOfUserBrowser({ targetId: tab }) && { profile: USER_PROFILE }) })
   if (!listed.ok || !Array.isArray(listed.data.tabs)) return false
   return listed.data.tabs.some((one) => Object.values(recordOf(one)).includes(tab))
 }

@@ -13,6 +13,7 @@ import { Select } from '../../ui/Select'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { promptFullDiskAccessAfterReadDenied } from './fullDiskAccess'
 import { RealProfileRow } from './RealProfileRow'
+import { UserBrowserRows } from './UserBrowserRows'
 
 const { agentBrowser } = hostBridge
 const readAll = async () => {
@@ -96,6 +97,7 @@ export function BrowserSection() {
         }
         onToggle={(enabled) => void toggleLogins(enabled)}
       />
+      <UserBrowserRows access={browser.userBrowser} pending={pending} onChange={change} />
       {isExternal && (
         <StateRow
           health={health}

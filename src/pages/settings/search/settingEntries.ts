@@ -147,6 +147,12 @@ const rows: readonly SettingsSearchEntry[] = [
   { tab: 'tools', titleKey: 'toolServers.own.title', descriptionKey: 'toolServers.own.hint' },
   {
     tab: 'computer-use',
+    titleKey: 'agentBrowser.userBrowser.title',
+    descriptionKey: 'agentBrowser.userBrowser.hint',
+    aliases: ['chrome', 'remote debugging'],
+  },
+  {
+    tab: 'computer-use',
     titleKey: 'settings.computerUse.desktop.title',
     descriptionKey: 'settings.computerUse.desktop.hint',
     aliases: ['desktop', 'windows', 'cua-driver', 'accessibility', 'screen recording'],
