@@ -7,6 +7,9 @@ export function isRecord(value: unknown): value is JsonRecord {
 /** Empty for what is no record. */
 export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
 
+/** What of a list are records; nothing of what is no list. */
+export const recordsIn = (list: unknown): readonly JsonRecord[] => (Array.isArray(list) ? list.filter(isRecord) : [])
+
 /** Undefined for text that is not JSON. */
 export function parseJson(text: string): unknown {
   try {

@@ -1,8 +1,11 @@
 import { createHash } from 'node:crypto'
 import fs from 'node:fs/promises'
+import net from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { freePort } from '../../../e2e/support/host'
+import { readProcessStartIdentity } from '../foundation/processIdentity'
 import { zip } from '../skills/zip'
 import { type AdbPlaces, getAdbCandidates } from './adbCandidates'
 import { createAdbProgram } from './adbProgram'
@@ -26,6 +29,10 @@ const places = (): AdbPlaces => ({
     resourcesDir: path.join(home, 'resources'),
     env: { PATH: `${home}/bin:/usr/bin:/bin`, ANDROID_ADB_SERVER_PORT: '1' },
   },
+})
+
+const options = (settings: () => AndroidSettings = () => NO_SETTINGS) => ({
+  ...{ readSettings: settings, places: async () => places(), log, serverNote: path.join(home, 'adb-server.json') },
 })
 
 /** Notes what it was asked for. */
@@ -59,7 +66,7 @@ test('an adb that doesn’t run is passed over, unless the user has named it', a
   await writeAdb('bin/adb', 'echo Version 1')
   const custom = await writeAdb('custom/adb', 'echo broken >&2; exit 1')
   let settings: AndroidSettings = NO_SETTINGS
-  const adb = createAdbProgram({ readSettings: () => settings, places: async () => places(), log })
+  const adb = createAdbProgram(options(() => settings))
   expect(await adb.resolveAdbCommandForSpawn()).toMatchObject({ source: 'path', command: 'adb' })
   expect((await adb.spawnAdb(['version'], 1000)).stdout).toBe('Version 1\n')
   await adb.spawnAdb(['devices'], 1000)
@@ -71,12 +78,48 @@ test('an adb that doesn’t run is passed over, unless the user has named it', a
 
 test('the server of the app’s own adb ends with the app, once', async () => {
   await writeAdb('prepared/linux-x64/adb', 'exit 0')
-  const adb = createAdbProgram({ readSettings: () => NO_SETTINGS, places: async () => places(), log })
+  const adb = createAdbProgram(options())
   await adb.spawnAdb(['devices'], 1000)
   await adb.disposeAndroidAdb()
   await adb.disposeAndroidAdb()
   await vi.waitFor(async () => expect((await calls()).at(-1)).toBe('linux-x64 kill-server'))
   expect((await calls()).length).toBe(3)
+})
+
+test('a server that the app was killed beside ends with the next life of the app, and nobody else’s does', async () => {
+  const port = await freePort()
+  // As adb starts it: the words stand in the list of processes.
+  await writeAdb(
+    'prepared/linux-x64/adb',
+    `[ "$1" = devices ] && [ ! -e ${home}/pid ] && { sh -c 'sleep 20; :' adb -L tcp:${port} fork-server server >/dev/null 2>&1 & echo $! > ${home}/pid; }
+    exit 0`,
+  )
+  const env = { ...places().env, ANDROID_ADB_SERVER_PORT: String(port) }
+  const start = () => createAdbProgram({ ...options(), places: async () => ({ ...places(), env }) })
+  const killed = start()
+  await killed.spawnAdb(['devices'], 1000)
+  const pid = Number(await fs.readFile(path.join(home, 'pid'), 'utf8'))
+  const listener = net.createServer().listen(port, '127.0.0.1')
+  const next = start()
+  await next.spawnAdb(['devices'], 1000)
+  await next.disposeAndroidAdb()
+  await vi.waitFor(async () => expect((await calls()).at(-1)).toBe('linux-x64 kill-server'))
+
+  // It has ended by that, and another one has come.
+  const count = (await calls()).length
+  const third = start()
+  await third.spawnAdb(['devices'], 1000)
+  await third.disposeAndroidAdb()
+  expect((await calls()).slice(count)).toEqual(['linux-x64 version', 'linux-x64 devices'])
+  listener.close()
+
+  // A life that has no use for it ends it as well.
+  process.kill(pid)
+  await fs.rm(path.join(home, 'pid'))
+  await start().spawnAdb(['devices'], 1000)
+  const left = Number(await fs.readFile(path.join(home, 'pid'), 'utf8'))
+  await start().disposeAndroidAdb()
+  await vi.waitFor(async () => expect(await readProcessStartIdentity(left)).toEqual({ state: 'missing' }))
 })
 
 test('a server that has to start first is waited for, once for all who ask', async () => {
@@ -87,7 +130,7 @@ test('a server that has to start first is waited for, once for all who ask', asy
     devices) [ -e ${home}/up ] || exec sleep 30; printf 'List of devices attached\\nA device\\n';;
   esac`,
   )
-  const adb = createAdbProgram({ readSettings: () => NO_SETTINGS, places: async () => places(), log })
+  const adb = createAdbProgram(options())
   const list = createDeviceList(adb, log)
   const [first, second] = await Promise.all([list(), list()])
   expect(first).toEqual([{ device_serial: 'A', state: 'device' }])

@@ -8,6 +8,7 @@ import { askProgram } from '../foundation/shortPrograms'
 import type { Logger } from '../foundation/types'
 import { type AdbCandidate, type AdbPlaces, type AdbSource, getAdbCandidates } from './adbCandidates'
 import { MAX_OUTPUT_BYTES, STATUS_MS } from './limits'
+import { createOwnServer } from './ownServer'
 import { adbName } from './platformTools'
 import { AndroidDriverError, type AndroidSettings } from './types'
 
@@ -43,18 +44,27 @@ export interface AdbOptions {
   readonly readSettings: () => AndroidSettings
   /** With the environment in which the user's programs run. */
   readonly places: () => Promise<AdbPlaces>
+  /** Where the app notes that it has started a server. */
+  readonly serverNote: string
   readonly log: Logger
 }
 
 export type AdbProgram = ReturnType<typeof createAdbProgram>
 
 /** Finds an adb that runs, and runs it. */
-export function createAdbProgram({ readSettings, places, log }: AdbOptions) {
+export function createAdbProgram({ readSettings, places, serverNote, log }: AdbOptions) {
+  const ownServer = createOwnServer(serverNote)
   let runnable: Omit<ResolvedAdb, 'probe'> | undefined
   let probe: AdbResult | undefined
   /** The app's own adb, once it may have started a server. */
   let managed: { readonly command: string; readonly env: AdbPlaces['env'] } | undefined
+  /** Somebody else's. */
   let hadServer: Promise<boolean> | undefined
+  let noting: Promise<void> | undefined
+
+  async function isOthersRunning(env: AdbPlaces['env']): Promise<boolean> {
+    return (await isServerRunning(env)) && (await ownServer.find())?.port !== portOf(env)
+  }
 
   async function candidates() {
     const here = await places()
@@ -95,11 +105,18 @@ export function createAdbProgram({ readSettings, places, log }: AdbOptions) {
     }
     const { env } = await places()
     if (!isVersion && (source === 'bundled' || source === 'prepared')) {
-      hadServer ??= isServerRunning(env)
+      hadServer ??= isOthersRunning(env)
       await hadServer
       managed = { command, env }
     }
     const result = await runAdb(command, args, timeoutMs, env, isBinary)
+    // It needed the server, so there is one.
+    if (managed && result.exitCode === 0 && !(await hadServer)) {
+      noting ??= ownServer.note(portOf(env)).catch((error) => {
+        log.warn('nobody will know whose the adb server is', { error: errorText(error) })
+      })
+      await noting
+    }
     if (result.exitCode === 0 && source !== 'fallback') runnable = { command, source, signature }
     return result
   }
@@ -117,10 +134,13 @@ export function createAdbProgram({ readSettings, places, log }: AdbOptions) {
     async disposeAndroidAdb(): Promise<void> {
       const used = managed
       managed = undefined
-      if (!used) return
-      if (await hadServer) {
+      if (used && (await hadServer)) {
         return log.debug('quit cleanup: skipping kill-server — server pre-existed before our usage')
       }
+      // An earlier life of the app was killed before it got here.
+      if (!used) await ownServer.end()
+      await ownServer.forget()
+      if (!used) return
       log.debug('quit cleanup: adb kill-server')
       const options = { detached: true, stdio: 'ignore', windowsHide: true, env: { ...used.env } } as const
       const child = spawn(used.command, ['kill-server'], options)
@@ -172,9 +192,11 @@ function readBytes({ file, args, env, cwd, timeoutMs, maxOutputBytes }: Program)
   )
 }
 
+const portOf = (env: AdbPlaces['env']): number => Number(env.ANDROID_ADB_SERVER_PORT) || USUAL_PORT
+
 function isServerRunning(env: AdbPlaces['env']): Promise<boolean> {
   return new Promise((resolve) => {
-    const socket = net.connect(Number(env.ANDROID_ADB_SERVER_PORT) || USUAL_PORT, '127.0.0.1')
+    const socket = net.connect(portOf(env), '127.0.0.1')
     const end = (isThere: boolean) => {
       socket.destroy()
       resolve(isThere)

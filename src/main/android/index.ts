@@ -57,7 +57,10 @@ export function createAndroid(options: AndroidOptions): Android {
     ...{ platform: process.platform, arch: process.arch, home: os.homedir() },
     ...{ preparedDir, resourcesDir, adbVariable: process.env.TOVRA_ANDROID_ADB_PATH, env: await environment() },
   })
-  const adb = createAdbProgram({ readSettings, places, log })
+  const adb = createAdbProgram({
+    ...{ readSettings, places, log },
+    serverNote: path.join(userDataDir, 'adb-server.json'),
+  })
   const listDevicesRaw = createDeviceList(adb, log)
   const onDevice: OnDevice = async (serial, args, isBinary) => {
     const result = await adb.spawnAdb(['-s', serial, ...args], CALL_MS, isBinary)

@@ -20,9 +20,10 @@ test('whatever an action does becomes a result, and the last calls are known', a
     errorCode: 'BROWSER_RUNTIME_INVALID_REQUEST',
   })
   expect(warnings).toHaveLength(1)
-  expect(calls.recent(2)).toMatchObject([{ action: 'act', ok: false, targetId: 't' }, { action: 'toString' }])
+  expect(calls.recent('other', 2)).toEqual([])
+  expect(calls.recent('s', 2)).toMatchObject([{ action: 'act', ok: false, targetId: 't' }, { action: 'toString' }])
   for (let count = 0; count < 210; count++) await calls.call({ action: 'tabs' }, caller)
-  expect(calls.recent(1000)).toHaveLength(200)
+  expect(calls.recent('s', 1000)).toHaveLength(200)
 })
 
 test('a call that outlasts its browser answers that it has to be made again', async () => {

@@ -12,6 +12,7 @@ export type ActionHandler = (
 ) => Promise<Readonly<Record<string, unknown>>>
 
 export interface FinishedCall {
+  readonly sessionId: string
   readonly action: string
   readonly finishedAt: string
   readonly ok: boolean
@@ -47,14 +48,23 @@ export function createCalls(handlers: Readonly<Record<string, ActionHandler>>, l
     const result = await run(request, caller)
     const nested = request.request as { readonly targetId?: unknown } | undefined
     const targetId = [request.targetId, nested?.targetId].find((id) => typeof id === 'string' && id !== '')
-    const finished = { action: request.action, finishedAt: new Date().toISOString(), ok: result.ok }
+    const finished = {
+      sessionId: caller.sessionId,
+      action: request.action,
+      finishedAt: new Date().toISOString(),
+      ok: result.ok,
+    }
     activity = [...activity, { ...finished, ...(typeof targetId === 'string' && { targetId }) }].slice(-MOST_ACTIVITY)
     return result
   }
   return {
     call,
-    /** The last calls, for whoever looks for what is wrong. */
-    recent: (count: number): readonly FinishedCall[] => activity.slice(-count),
+    /** The last calls of a session, for whoever looks for what is wrong. */
+    recent: (sessionId: string, count: number): readonly Omit<FinishedCall, 'sessionId'>[] =>
+      activity
+        .filter((call) => call.sessionId === sessionId)
+        .slice(-count)
+        .map(({ sessionId: _, ...call }) => call),
     end(): void {
       isOver = true
     },

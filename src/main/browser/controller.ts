@@ -21,6 +21,8 @@ import { artifactsDirOf } from './index'
 import { createManagedBrowser, type ManagedBrowserOptions } from './managed'
 import { startBrowserControlService } from './managed/controlService'
 import { createCopiedLogins, removeUnfinishedCopies } from './managed/logins'
+import type { AskSystem } from './managed/logins/defaultBrowser'
+import { findDefaultProgram } from './managed/logins/sourceBrowser'
 import { createBrowserSettings } from './settings'
 import { type BrowserBackend, isOfUserBrowser } from './types'
 import type { UserBrowser } from './userBrowser'
@@ -61,7 +63,7 @@ export function createBackendController(options: BackendControllerOptions): Back
   const settings = createBrowserSettings(dir, log)
   const tellChange = () => owner.push(agentBrowserChannels.agentBrowser.onChanged, undefined)
   const around = { platform, home: shell.paths.home, env }
-  const ask = async (file: string, args: readonly string[]) =>
+  const ask: AskSystem = async (file, args) =>
     (await askProgram.call({ file, args, env, timeoutMs: SYSTEM_ANSWER_MS })).stdout
   const logins = createCopiedLogins({
     ...{ dir, workersDir: shell.paths.workers, profileName: BRAND_NAME, around, ask },
@@ -69,6 +71,7 @@ export function createBackendController(options: BackendControllerOptions): Back
   const managed = createManagedBrowser({
     ...{ shell, dir, logins, resolveProxy, env, platform, t, projects, log, onChange: tellChange },
     usesCopiedLogins: () => settings.read().useRealProfile,
+    findDefaultBrowser: () => findDefaultProgram(around, ask),
   })
   const kind = () => settings.read().kind
   let userBrowser: Promise<UserBrowser> | undefined

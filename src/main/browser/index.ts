@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import { browserChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import { isRecord, textOf } from '@marnu/maker-shared/records'
+import { isRecord, type JsonRecord, recordsIn, textOf } from '@marnu/maker-shared/records'
 import type { SidebarTab } from '@marnu/maker-shared/sidebarTabs'
 import { isSafeUrl } from '@marnu/model-providers/addresses'
 import type { FileDialog, Shell } from '../../shell/types'
@@ -14,7 +14,7 @@ import type { HostText, Logger } from '../foundation/types'
 import type { SidebarTabKeeper } from '../sidebarTabs'
 import { createPageActions } from './actions'
 import { type ActionHandler, createCalls } from './calls'
-import { type EngineEvent, HISTORY_STEPS } from './engine/protocol'
+import { type EngineEvent, HISTORY_STEPS, type PageFields } from './engine/protocol'
 import { createEngineProcess, type PageTheme } from './engineProcess'
 import { createProjectPages, type ProjectPagesOptions } from './projectPages'
 import type { BrowserBackend, BrowserCaller, BrowserRuntimeRequest } from './types'
@@ -26,6 +26,7 @@ export type * from './types'
 const VIEW_PATH = '/browser-view'
 const KIND = 'web-browser'
 const CAPTCHA = 'captcha'
+const SHOWN_ACTIVITY = 20
 
 export interface WebBrowserOptions {
   readonly shell: Pick<Shell, 'startHelper' | 'browserProgram' | 'bridge' | 'paths' | 'dialogs' | 'windows'>
@@ -159,14 +160,28 @@ export function createWebBrowser(options: WebBrowserOptions): BrowserBackend {
     return targetId
   }
 
+  async function listTabs(sessionId: string): Promise<PageFields> {
+    const all = (await tabsOf(sessionId)).map(({ id, state }) => ({
+      ...{ targetId: id, suggestedTargetId: id, tabId: id },
+      ...{ url: addressIn(state), title: titleIn(state) },
+    }))
+    // A page can write into its address what was typed there.
+    return engine.isRunning() ? engine.ask('hide', { tabs: all }) : { tabs: all }
+  }
+
   const handlers: Readonly<Record<string, ActionHandler>> = {
-    async tabs(_, { sessionId }) {
-      const all = (await tabsOf(sessionId)).map(({ id, state }) => ({
-        ...{ targetId: id, suggestedTargetId: id, tabId: id },
-        ...{ url: addressIn(state), title: titleIn(state) },
-      }))
-      // A page can write into its address what was typed there.
-      return engine.isRunning() ? engine.ask('hide', { tabs: all }) : { tabs: all }
+    tabs: (_, { sessionId }) => listTabs(sessionId),
+    /** Starts nothing: what is wrong would be another thing afterwards. */
+    async doctor(_, { sessionId }) {
+      const { pages, files } = engine.isRunning() ? await engine.ask('examine', { sessionId }) : {}
+      const stateOf = (tab: JsonRecord) => recordsIn(pages).find(({ targetId }) => targetId === tab.targetId)
+      const listed = recordsIn((await listTabs(sessionId)).tabs)
+      return {
+        ...{ backend: 'rsb-webview', isRunning: engine.isRunning(), activeSessionId: sessionId },
+        tabs: listed.map((tab) => ({ ...tab, isOpen: stateOf(tab) !== undefined, ...stateOf(tab) })),
+        artifacts: files ?? [],
+        recentActivity: calls.recent(sessionId, SHOWN_ACTIVITY),
+      }
     },
     open: async ({ url }, { sessionId }) =>
       createTab(sessionId, await knownAddress(sessionId, textOf(url) ?? ''), true),

@@ -71,7 +71,8 @@ export function connectBrowser(
   tools.addSource(async () => [await browserTools()])
 }
 
-const agentBrowserDirOf = (accounts: Core['accounts']) => accounts.ownerScopedUserDataPath('agent-browser')
+/** Holds the profiles of the agents' browser. */
+export const agentBrowserDirOf = (accounts: Core['accounts']) => accounts.ownerScopedUserDataPath('agent-browser')
 
 /** Whether agents have the logins of the owner at the time of the call, or his open browser. Loads nothing else. */
 export async function letsAgentsBrowseAsUser({ accounts }: Core): Promise<boolean> {

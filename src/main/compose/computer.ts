@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { computerChannels, referenceChannels } from '@marnu/maker-shared/channels'
 import { recordOf, textOf } from '@marnu/maker-shared/records'
+import { agentBrowserDirOf } from './browser'
 import type { Core } from './core'
 import { createOnDemand, loadOnce } from './onDemand'
 import type { Sessions } from './sessions'
@@ -13,7 +14,7 @@ export function connectComputer(
   sidebarTabs: ReturnType<typeof serveSidebarTabs>,
   lookWhatIsInUse: () => Promise<void>,
 ): void {
-  const { shell, router, network, userDataDir } = core
+  const { shell, router, network, accounts, userDataDir } = core
   const channels = { maker: { ...computerChannels.maker, ...referenceChannels.maker } }
   let isLoaded = false
   const computer = createOnDemand(core)('computer', channels, async () => {
@@ -23,7 +24,8 @@ export function connectComputer(
       router,
       network,
       userDataDir,
-      windowProfileDir: path.join(userDataDir, 'browser'),
+      // What agents do in theirs they do by its own tools; the user types passwords there.
+      ownProfiles: () => [path.join(userDataDir, 'browser'), agentBrowserDirOf(accounts)],
       isEnabled: async ({ workingDir }) => !(await tools.switchedOffIn.call(workingDir)).includes('computer'),
       async listPages(sessionId) {
         const { keeper } = await sidebarTabs()
@@ -47,10 +49,9 @@ export function connectComputer(
   })
   tools.addSource(async () => ((await isDriverThere()) ? [(await computerTools()).server] : []))
   sessionHost.addLifecycleHooks({
-    async onClose(sessionId) {
+    async onClose(sessionId, _, reason) {
       if (!isLoaded) return
-      await (await computer()).endSession(sessionId)
-      await (await computerTools()).endSession(sessionId)
+      await (await computerTools()).closeSession(sessionId, { isRenewed: reason === 'runtime-refresh' })
     },
   })
 }

@@ -4,7 +4,7 @@ import { createOwnWindows } from './ownWindows'
 
 const caller = { sessionId: 's', workingDir: '/work' }
 
-function open({ isOn = true, prepare = async () => {} } = {}) {
+function open({ isOn = true, prepare = async () => {}, isSecure = false } = {}) {
   const call = vi.fn(async (_: string, tool: string) => ({
     content: [],
     structuredContent:
@@ -22,7 +22,7 @@ function open({ isOn = true, prepare = async () => {} } = {}) {
     readStatus: async () => ({ installed: true }),
     win32: { tryInstead: async (_tool, _args, error) => Promise.reject(error) },
     ownPids: async () => new Set([5]),
-    isSecureTarget: async () => false,
+    isSecureTarget: async () => isSecure,
     prepareRuntimeBeforeUse: prepare,
     isComputerUseEnabled: async () => isOn,
   })
@@ -59,12 +59,35 @@ test('what was not ready for one server of tools is prepared anew for the next',
   expect(prepare).toHaveBeenCalledTimes(1)
 })
 
-test('our windows are those of the browser with our profile', async () => {
-  const commands = ['chromium --user-data-dir=/data/browser --app=x', 'chromium --user-data-dir=/data/browser2', 'x']
-  const processes = new Map(commands.map((command, index) => [index + 1, { pid: index + 1, name: 'x', command }]))
+test('where a password is typed an agent may look, and does nothing', async () => {
+  const { call, access } = open({ isSecure: true })
+  const window = { pid: 7, window_id: 70 }
+  await access.callTool('get_window_state', window, caller)
+  for (const args of [window, { target: window }]) {
+    await expect(access.callTool('type_text', args, caller)).rejects.toMatchObject({ code: 'SECURE_INPUT' })
+  }
+  expect(call.mock.calls.map(([, tool]) => tool)).not.toContain('type_text')
+})
+
+test('our windows are those of the app and of the browser that agents share with the user', async () => {
+  const commands = [
+    'chromium --user-data-dir=/data/browser --app=x',
+    'chromium --user-data-dir=/data/browser2',
+    'x',
+    'chromium --user-data-dir=/data/agent-browser/own --no-first-run',
+  ]
+  const running = () => commands.map((command, index) => [index + 1, { pid: index + 1, name: 'x', command }] as const)
+  let available = true
   const own = createOwnWindows({
-    profileDir: '/data/browser',
-    readProcesses: async () => ({ available: true, processes }),
+    profiles: () => ['/data/browser', '/data/agent-browser'],
+    readProcesses: async () => ({ available, processes: new Map(available ? running() : []) }),
+    now: () => 0,
   })
-  expect([...(await own())]).toEqual([process.pid, 1])
+  expect([...(await own())]).toEqual([process.pid, 1, 4])
+  // One that has just opened is not taken for somebody else's.
+  commands.push('chromium --user-data-dir=/data/agent-browser/copied-logins')
+  expect([...(await own([5]))]).toEqual([process.pid, 1, 4, 5])
+  // While nobody can tell, none is reached.
+  available = false
+  await expect(own([6])).rejects.toMatchObject({ code: 'OWN_WINDOW' })
 })

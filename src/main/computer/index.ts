@@ -7,6 +7,7 @@ import {
   type DriverInstallation,
   referenceChannels,
 } from '@marnu/maker-shared/channels'
+import { createHook, type Hook } from '@marnu/maker-shared/hook'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { type JsonRecord, recordOf } from '@marnu/maker-shared/records'
 import type { Shell } from '../../shell/types'
@@ -31,7 +32,7 @@ import { createSwitchLocator } from './guide/switchLocator'
 import { createInstaller } from './install/installer'
 import { createDriverUpdates } from './install/updates'
 import { createOwnWindows } from './ownWindows'
-import { type ComputerAccess, type ComputerCaller, ComputerDriverError } from './types'
+import { type ComputerAccess, type ComputerCaller, ComputerDriverError, type InputTarget } from './types'
 import {
   listAtBrowserTabs,
   type OpenPage,
@@ -54,8 +55,8 @@ export interface ComputerOptions {
   readonly router: Pick<Router, 'serve' | 'push'>
   readonly network: Pick<Network, 'fetch' | 'resolveProxy'>
   readonly userDataDir: string
-  /** The profile of the browser that shows our windows. */
-  readonly windowProfileDir: string
+  /** The profiles of the browsers that are ours, and folders of such profiles. */
+  readonly ownProfiles: () => readonly string[]
   readonly isEnabled: (caller: Pick<ComputerCaller, 'workingDir'>) => Promise<boolean>
   /** The web pages that are open beside a conversation. */
   readonly listPages: (sessionId: string) => Promise<readonly OpenPage[]>
@@ -64,6 +65,8 @@ export interface ComputerOptions {
 }
 
 export interface Computer {
+  /** Whether what is typed there is a secret, where the system tells. */
+  readonly isSecureTarget: Hook<(target: InputTarget) => Promise<boolean>>
   /** For one server of tools. */
   access(): ComputerAccess
   /** The driver's windows, with what is known of their programs. */
@@ -74,7 +77,7 @@ export interface Computer {
 
 /** Other programs' windows, for agents and for what a message names. An outside program, the driver, reaches them. */
 export function createComputer(options: ComputerOptions): Computer {
-  const { shell, router, network, userDataDir, windowProfileDir, isEnabled, listPages, onInstalled } = options
+  const { shell, router, network, userDataDir, ownProfiles, isEnabled, listPages, onInstalled } = options
   const { platform } = shell.facts
   const log = createLogger('computer')
   const run = runProcess
@@ -129,7 +132,8 @@ export function createComputer(options: ComputerOptions): Computer {
     readProcesses,
     log,
   })
-  const ownPids = createOwnWindows({ profileDir: windowProfileDir, readProcesses })
+  const ownPids = createOwnWindows({ profiles: ownProfiles, readProcesses })
+  const isSecureTarget: Computer['isSecureTarget'] = createHook(async () => false)
   const listMentioned = createMentionedWindows({ platform, run, findCommand, readStatus, win32 })
 
   const installDriver = createInstaller({
@@ -163,13 +167,16 @@ export function createComputer(options: ComputerOptions): Computer {
   async function listWindowsToName(query: string, limit: number) {
     const isThere = platform === 'win32' || (await findDriver())
     if (!isThere) return []
-    const own = await ownPids()
-    const listing = await listMentioned().catch((error) => {
+    const listOthers = async () => {
+      const { windows } = recordOf(await listMentioned())
+      const listed: readonly unknown[] = Array.isArray(windows) ? windows : []
+      const own = await ownPids(listed.map((one) => recordOf(one).pid))
+      return listed.filter((one) => !own.has(Number(recordOf(one).pid)))
+    }
+    const others = await listOthers().catch((error) => {
       log.info('no windows to name', { error })
-      return {}
+      return []
     })
-    const { windows } = recordOf(listing)
-    const others = (Array.isArray(windows) ? windows : []).filter((one) => !own.has(Number(recordOf(one).pid)))
     return readAtDesktopWindows({ windows: others }, query, limit)
   }
 
@@ -232,13 +239,14 @@ export function createComputer(options: ComputerOptions): Computer {
   )
 
   return {
+    isSecureTarget,
     access: () =>
       getComputerMcpDeps({
         sessions: { call: async (...call) => (await sessions()).call(...call) },
         readStatus,
         win32,
         ownPids,
-        isSecureTarget: async () => false,
+        isSecureTarget: isSecureTarget.call,
         async prepareRuntimeBeforeUse() {
           await findCommand()
           if (platform === 'darwin' && !(await daemon.status()).running) await daemon.tryAutostart()

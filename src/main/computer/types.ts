@@ -38,6 +38,4 @@ export interface ComputerAccess {
   getStatus(): Promise<DriverStatus>
   /** Every look and every act goes through here. */
   callTool(tool: string, args: JsonRecord, caller: ComputerCaller): Promise<CallToolResult>
-  /** Whether what is typed there is a secret. Only macOS tells. */
-  isSecureTarget(target: InputTarget): Promise<boolean>
 }

@@ -36,11 +36,12 @@ export class Artifacts {
     reclaimStaleProcessRoots(path.dirname(root)).catch(() => {}) // they are tried again at the next start
   }
 
-  /** Saves what the page gives from now on. */
-  watch(page: Page, sessionId: string): void {
+  /** Saves what the page gives from now on. `onBegun` hears of each right away. */
+  watch(page: Page, sessionId: string, onBegun: (file: Promise<Artifact>) => void = () => {}): void {
     page.on('download', (download) => {
       const file = this.#save(download, sessionId)
       file.catch(() => {}) // it is told to whoever waits for it
+      onBegun(file)
       for (const listener of this.#listeners) listener({ page, file })
     })
   }

@@ -5,9 +5,9 @@ import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import type { LookupAll } from '../../foundation/addresses'
 import { errorText } from '../../foundation/errorCode'
 import { guardPages, type HeldBackTexts, type PageGuard, refusalAt } from '../guard'
-import { createViews, type PageRoom, type PageScriptSources } from '../view'
-import { Artifacts } from './artifacts'
-import { runPageAction } from './pageActions'
+import { copyBeside, createViews, keepDownload, type PageRoom, type PageScriptSources, soundName } from '../view'
+import { type Artifact, Artifacts } from './artifacts'
+import { isDeed, runPageAction } from './pageActions'
 import type { EngineCalls, EngineEvent, PageFacts, PageFields, ShownTab } from './protocol'
 import { PageRefusal } from './refusal'
 import { isAnswering, terminateExecution } from './scripts'
@@ -34,7 +34,8 @@ export interface EngineOptions {
   readonly lookupFn?: LookupAll
   /** Gives a browser that runs already and has windows of its own, in place of one that only the app shows. */
   readonly open?: () => Promise<BrowserContext>
-  readonly onPage?: (tabId: string, page: Page) => void
+  /** `noteTouch`: somebody has used mouse or keys there. */
+  readonly onPage?: (tabId: string, page: Page, noteTouch: () => void) => void
   /** Keeps the files that pages give, while it runs. */
   readonly artifactsDir: string
   /** Where people look for what they have downloaded. */
@@ -117,6 +118,7 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
   /** A page that another one has opened gets a tab as well. */
   async function adopt(page: Page): Promise<void> {
     if (views.isOwn(page)) return
+    if (options.open) keepOfPeople(page)
     const opener = await page.opener().catch(() => null) // it is gone
     const openerId = [...tabs].find(([, tab]) => tab.page === opener)?.[0] ?? views.openerOfHidden()
     const from = openerId === undefined ? undefined : views.pageOf(openerId)
@@ -135,13 +137,28 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
     await keep(tabId, page, { sessionId: tabs.get(openerId)?.sessionId ?? '', room: from?.room })
   }
 
+  /** What people save in a window of the browser where no agent has a tab. */
+  function keepOfPeople(page: Page): void {
+    page.on('download', (download) => {
+      const isOfTab = [...tabs.values()].some((tab) => tab.page === page)
+      if (!isOfTab) void keepDownload(download, downloadsDir, () => {})
+    })
+  }
+
   async function keep(tabId: string, page: Page, { sessionId, isBound = false, room }: KeptPage): Promise<Tab> {
     const tab = new Tab(page, {
       ...{ sessionId, refusalAt: (at) => refusalAt(at, lookupFn), asksForLogins: !options.open },
     })
     tabs.set(tabId, tab)
-    options.onPage?.(tabId, page)
-    if (!isBound) artifacts.watch(page, sessionId)
+    options.onPage?.(tabId, page, () => tab.noteTouch())
+    const onDownload = (file: Promise<Artifact>) => {
+      if (!options.open || !tab.isUsedByPeople()) return
+      const copying = file.then(({ path, suggestedFilename }) =>
+        copyBeside(path, downloadsDir, soundName(suggestedFilename)),
+      )
+      copying.catch(() => {}) // the browser's own window says what became of it
+    }
+    if (!isBound) artifacts.watch(page, sessionId, onDownload)
     page.on('close', async () => {
       if (tabs.get(tabId) !== tab || !tabs.delete(tabId)) return
       // All of them close when the browser ends, and then their tabs stay.
@@ -188,8 +205,8 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
       const load = () => page.goto(url, { timeout: timeoutMs, waitUntil: 'domcontentloaded' })
       await logins.untilAsked(guard?.named(url, load) ?? load())
     }
-    await navigations
-      .hold(() => dialogs.guard(go))
+    await tab
+      .whileActing(() => navigations.hold(() => dialogs.guard(go)))
       .catch((error) => {
         if (!/Timeout/.test(errorText(error))) throw withoutLog(error)
         throw new Error(`navigation timed out after ${timeoutMs}ms`)
@@ -278,7 +295,17 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
     },
     async run({ tabId, action, fields }) {
       if (action === 'act') await views.pageOf(tabId)?.untilPeopleRest()
-      return runPageAction(action, { tab: tabOf(tabId), fields, artifacts })
+      const tab = tabOf(tabId)
+      const run = () => runPageAction(action, { tab, fields, artifacts })
+      return isDeed(action, fields) ? tab.whileActing(run) : run()
+    },
+    async examine({ sessionId }) {
+      const ofSession = [...tabs].filter(([, tab]) => tab.sessionId === sessionId)
+      const pages = ofSession.map(async ([targetId, tab]) => ({
+        ...{ targetId, dialogs: tab.dialogs.state(), network: tab.network.summary() },
+        isAnswering: await isAnswering(tab),
+      }))
+      return hide({ pages: await Promise.all(pages), files: artifacts.list(sessionId) })
     },
     hide,
     viewPort: () => views.address(),

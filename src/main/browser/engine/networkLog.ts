@@ -7,6 +7,8 @@ import { PageRefusal } from './refusal'
 
 const MAX_REQUESTS = 500
 const MAX_URL = 4000
+const MOST_FAILURES = 5
+const MAX_FAILED_URL = 300
 const BODY_CHARS = 50_000
 const MAX_BODY_CHARS = 1_000_000
 const BODY_MS = 10_000
@@ -53,6 +55,19 @@ export class NetworkLog {
     }))
     if (clear) this.#entries = []
     return filter ? shown.filter(({ url }) => url.includes(filter)) : shown
+  }
+
+  /** How loading goes, in a few words. */
+  summary() {
+    const failed = this.#entries.filter(({ failure }) => failure)
+    return {
+      requests: this.#entries.length,
+      unanswered: this.#entries.filter(({ status, failure }) => status === undefined && !failure).length,
+      failed: failed.length,
+      lastFailures: failed.slice(-MOST_FAILURES).map(({ request, failure }) => ({
+        ...{ url: displayUrl(request.url()).slice(0, MAX_FAILED_URL), failure },
+      })),
+    }
   }
 
   /** The latest answer from this address, or from one that holds this text. Waits for one that is still to come. */

@@ -96,6 +96,10 @@ export type PageActionName = keyof typeof ACTIONS
 const signInFirst = ({ site }: SiteLogin) =>
   `${site} shows this page only to who signs in. Do not type a name or a password yourself: call request_input_handoff with this tab.`
 
+/** Whether it can bring the page to do something. */
+export const isDeed = (name: PageActionName, { request }: PageFields): boolean =>
+  name === 'act' ? recordOf(request).kind !== 'wait' : ['download', 'dialog', 'upload', 'fileChooser'].includes(name)
+
 /** Longer than any time limit of a request. */
 const LONGEST_MS = 310_000
 const LIMIT_MS = 60_000

@@ -23,6 +23,8 @@ export interface EngineCalls {
   move(where: { readonly tabId: string; readonly step: HistoryStep }): void
   /** Looks at a page or does something on it. */
   run(what: { readonly tabId: string; readonly action: PageActionName; readonly fields: PageFields }): PageFields
+  /** Of a session's open pages, for whoever looks for what is wrong: how they are, and what they gave. */
+  examine(of: { readonly sessionId: string }): PageFields
   /** The answer without what people typed in secret on the open pages. */
   hide(answer: PageFields): PageFields
   /** Where pages of the app see tabs and type in them. */

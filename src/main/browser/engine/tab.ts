@@ -7,6 +7,11 @@ import { PageSecrets } from './secrets'
 import { SiteLogins } from './siteLogins'
 import type { SnapshotRefs } from './snapshotText'
 
+/** What a click brings comes a moment later. */
+const ECHO_MS = 2_000
+/** What people wait for takes longer. */
+const WANTED_MS = 15_000
+
 /** The names that the last look at a page gave to its things. */
 export interface KnownRefs {
   /** "aria": the browser's library knows them itself; "role": they are found by role and name. */
@@ -37,6 +42,9 @@ export class Tab {
   known: KnownRefs | undefined
   /** How many pages have stood in the tab. */
   documents = 0
+  #deeds = 0
+  #lastDeed = Number.NEGATIVE_INFINITY
+  #lastTouch = Number.NEGATIVE_INFINITY
   /** The latest orders: an earlier one gives way to them. */
   armedFiles = 0
 
@@ -54,6 +62,31 @@ export class Tab {
     page.on('dialog', (dialog) => this.dialogs.observe(dialog))
     this.devtools = this.#connect(asksForLogins)
     this.devtools.catch(() => {}) // whoever needs it hears of it
+  }
+
+  /** An agent does something there, and not only looks. */
+  async whileActing<T>(work: () => Promise<T>): Promise<T> {
+    this.#deeds++
+    try {
+      return await work()
+    } finally {
+      this.#deeds--
+      this.#lastDeed = performance.now()
+    }
+  }
+
+  /** Somebody has used mouse or keys there. */
+  noteTouch(): void {
+    if (!this.#isActedOn()) this.#lastTouch = performance.now()
+  }
+
+  /** What the page does now can be what people want of it, and comes of no agent's deed. */
+  isUsedByPeople(): boolean {
+    return !this.#isActedOn() && performance.now() - this.#lastTouch < WANTED_MS
+  }
+
+  #isActedOn(): boolean {
+    return this.#deeds > 0 || performance.now() - this.#lastDeed < ECHO_MS
   }
 
   async #connect(asksForLogins: boolean): Promise<CDPSession> {

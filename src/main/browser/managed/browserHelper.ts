@@ -26,6 +26,8 @@ export interface BrowserHelper {
   /** For the page engine, which lives in the same process. */
   readonly helper: Helper
   readonly pid: number
+  /** Of agents or of the user. */
+  hasPages(): boolean
   /** False where it can't be told that the browser has ended. */
   stop(): Promise<boolean>
 }
@@ -53,6 +55,7 @@ export async function startBrowserHelper(options: BrowserHelperOptions): Promise
   const ended = new Promise<void>((resolve) => helper.on('exit', () => resolve()))
   const send = (message: ManagedOrder) => helper.send(message)
   let timer: NodeJS.Timeout | undefined
+  let pageCount = 0
   const running = new Promise<number>((resolve, reject) => {
     timer = setTimeout(() => reject(new LaunchError('the browser did not start in time', '')), START_MS)
     helper.on('message', (message) => {
@@ -60,6 +63,7 @@ export async function startBrowserHelper(options: BrowserHelperOptions): Promise
       if (event.managed === 'running') resolve(event.pid)
       else if (event.managed === 'failed') reject(new LaunchError(event.message, event.complaints))
       else if (event.managed === 'proxy-refused') onProxyRefused()
+      else if (event.managed === 'pages') pageCount = event.count
       else if (event.managed === 'touched') onTouched(event.tabId)
     })
     helper.on('exit', () => reject(new LaunchError('the process of the browser has ended', '')))
@@ -79,6 +83,7 @@ export async function startBrowserHelper(options: BrowserHelperOptions): Promise
   return {
     helper,
     pid,
+    hasPages: () => pageCount > 0,
     async stop() {
       send({ managed: 'close' })
       if (!(await isOver(CLOSE_MS))) helper.kill()

@@ -78,7 +78,7 @@ export async function startManagedBrowser(
     if (!context) throw new Error('the browser has no pages to work with')
     ended.then(onEnded)
     context.newPage = () => openBehind(context, own)
-    endWithoutPages(context, close)
+    watchPages(context, (count) => tell({ managed: 'pages', count }), close)
     if (child.pid !== undefined) tell({ managed: 'running', pid: child.pid })
     return { context, close }
   } catch (error) {
@@ -127,12 +127,14 @@ async function targetOf(page: Page): Promise<string> {
 }
 
 /** When the user has closed the last window, nothing of the browser stays behind. */
-function endWithoutPages(context: BrowserContext, end: () => Promise<void>): void {
+function watchPages(context: BrowserContext, tellCount: (count: number) => void, end: () => Promise<void>): void {
   let timer: NodeJS.Timeout | undefined
   context.on('page', (page) => {
     clearTimeout(timer)
+    tellCount(context.pages().length)
     page.on('close', () => {
       clearTimeout(timer)
+      tellCount(context.pages().length)
       if (context.pages().length === 0) timer = setTimeout(() => void end(), WITHOUT_PAGES_MS)
     })
   })

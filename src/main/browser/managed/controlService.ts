@@ -46,7 +46,7 @@ export async function startBrowserControlService({ env, dir, call, log }: Contro
     // No web page comes in, whatever name it has given this computer.
     if (!isOwnHost(headers.host) || headers.origin !== undefined) return { status: 403, body: { error: 'Forbidden' } }
     if (!isAllowedIn(headers, auth, env)) return { status: 401, body: { error: 'Unauthorized' } }
-    const action = /^\/([a-z-]+)$/.exec(url)?.[1]
+    const action = /^\/([a-z-]+)$/i.exec(url)?.[1]
     if (method !== 'POST' || !action) return { status: 404, body: { error: 'Not Found' } }
     if (!(Number(headers['content-length'] ?? 0) <= MAX_BODY_BYTES) || headers['transfer-encoding']) {
       return { status: 413, body: { error: 'The request is too large, or does not tell its length.' } }

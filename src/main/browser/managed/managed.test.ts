@@ -3,10 +3,11 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { recordOf } from '@marnu/maker-shared/records'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { browserProgram } from '../../../shell/findBrowser'
 import { startHelper } from '../../../shell/helpers'
-import type { ShellBridge, ShellDialogs, ShellOpener, ShellPaths, ShellWindows } from '../../../shell/types'
+import type { Helper, ShellBridge, ShellDialogs, ShellOpener, ShellPaths, ShellWindows } from '../../../shell/types'
 import { buildTestWorkers, makeTestDir } from '../../foundation/testProcesses'
 import { silentLogger } from '../../sessions/records.testing'
 import { createManagedBrowser } from '.'
@@ -18,6 +19,8 @@ let workersDir: string
 let dir: string
 let proxy: string | null
 const open: (() => unknown)[] = []
+const helpers: Helper[] = []
+const visited: (string | undefined)[] = []
 
 beforeAll(async () => {
   workersDir = makeTestDir()
@@ -34,7 +37,11 @@ afterEach(async () => {
 function startManaged(env: Readonly<Record<string, string>> = {}) {
   const browser = createManagedBrowser({
     shell: {
-      startHelper: (script, options) => startHelper(workersDir, script, options),
+      startHelper(script, options) {
+        const helper = startHelper(workersDir, script, options)
+        helpers.push(helper)
+        return helper
+      },
       browserProgram: () => browserProgram(process.env),
       bridge: {} as ShellBridge,
       opener: { trashItem: (file) => fs.promises.rename(file, `${dir}/trash`) } as ShellOpener,
@@ -48,7 +55,8 @@ function startManaged(env: Readonly<Record<string, string>> = {}) {
     dir,
     logins: { launch: () => Promise.reject(new Error('not here')) },
     usesCopiedLogins: () => false,
-    resolveProxy: async () => proxy,
+    findDefaultBrowser: async () => undefined,
+    resolveProxy: async (url) => (url.includes('127.0.0.1') ? null : proxy),
     env: { ...process.env, TOVRA_BROWSER_HEADLESS: '1', ...env },
     platform: process.platform,
     t: (key) => key,
@@ -68,8 +76,10 @@ async function serve(answer: http.RequestListener): Promise<string> {
 
 const page =
   (title: string): http.RequestListener =>
-  (_, response) =>
-    void response.setHeader('content-type', 'text/html').end(`<title>${title}</title><h1>${title}</h1>`)
+  ({ url }, response) => {
+    visited.push(url)
+    response.setHeader('content-type', 'text/html').end(`<title>${title}</title><h1>${title}</h1>`)
+  }
 
 test('each session has its own tabs, with short names, in one browser that opens no port', async () => {
   const site = await serve(page('Hello'))
@@ -120,6 +130,55 @@ test('the password of the proxy goes to the proxy alone', async () => {
   expect(heard.filter(Boolean)).toEqual([])
   const { data } = await browser.call({ action: 'status' }, { sessionId: 'a' })
   expect(fs.readFileSync(`/proc/${(data as { pid: number }).pid}/cmdline`, 'utf8')).not.toContain('p@ss')
+})
+
+test('behind a proxy, a page of this computer shuts no other one out', async () => {
+  const site = await serve(page('Project'))
+  proxy = `http://${await serve(page('Through'))}`
+  const browser = startManaged()
+  const open = (url: string) => browser.call({ action: 'open', url }, { sessionId: 'a' })
+  expect(await open(`http://${site}/`)).toMatchObject({ ok: true, data: { title: 'Project' } })
+  expect(await open('http://site.test/')).toMatchObject({ ok: true, data: { title: 'Through' } })
+})
+
+test('a browser in which the user has a page goes on as it is', async () => {
+  const site = await serve(page('Hello'))
+  const browser = startManaged()
+  const call = (action: string, more: object = {}) => browser.call({ action, ...more }, { sessionId: 'a' })
+  await call('open', { url: `http://${site}/` })
+  const before = await call('status')
+  // No agent knows of it.
+  helpers.at(-1)?.send({ id: 0, call: 'open', input: { tabId: 'mine', url: `http://${site}/mine`, sessionId: '' } })
+  await expect.poll(() => visited, { timeout: 15_000 }).toContain('/mine')
+  await call('close', { targetId: 't1' })
+  proxy = `http://${site}`
+  expect(await call('start')).toMatchObject({ ok: true, data: recordOf(recordOf(before).data) })
+})
+
+test('whoever looks for what is wrong sees it, and starts nothing by that', async () => {
+  const site = await serve((request, response) => {
+    if (request.url === '/lost') return void response.destroy()
+    response
+      .setHeader('content-type', 'text/html')
+      .end(`<img src="/lost"><script>onload = () => alert('Sure?')</script>`)
+  })
+  const browser = startManaged()
+  const call = (action: string, more: object = {}) => browser.call({ action, ...more }, { sessionId: 'a' })
+  expect(await call('doctor')).toMatchObject({ ok: true, data: { backend: 'external', isRunning: false, tabs: [] } })
+  await call('open', { url: `http://${site}/` })
+  const look = async () => recordOf(recordOf(await call('doctor')).data)
+  await expect.poll(look, { timeout: 15_000 }).toMatchObject({
+    isRunning: true,
+    tabs: [
+      {
+        ...{ tabId: 't1', isOpen: true, dialogs: { pending: [{ message: 'Sure?' }] } },
+        network: { failed: 1, lastFailures: [{ url: `http://${site}/lost` }] },
+      },
+    ],
+    recentActivity: expect.arrayContaining([expect.objectContaining({ action: 'open', ok: true })]),
+  })
+  const other = await browser.call({ action: 'doctor' }, { sessionId: 'b' })
+  expect(other).toMatchObject({ data: { tabs: [], recentActivity: [] } })
 })
 
 test('a proxy that refuses its password is asked no further, and the settings can say so', async () => {

@@ -16,6 +16,8 @@ export type ManagedOrder = { readonly managed: 'start'; readonly order: LaunchOr
 export type ManagedEvent =
   | { readonly managed: 'running'; readonly pid: number }
   | { readonly managed: 'failed'; readonly message: string; readonly complaints: string }
+  /** How many are open, those that only the user has opened among them. */
+  | { readonly managed: 'pages'; readonly count: number }
   /** Somebody has used mouse or keys there. */
   | { readonly managed: 'touched'; readonly tabId: string }
   /** The proxy doesn't take its password. */

@@ -33,8 +33,12 @@ export function serveManagedBrowser(tell: (event: ManagedEvent) => void): Pick<E
   })
   return {
     open: async () => (await browser).context,
-    onPage(tabId, page) {
-      watchTouches(page, () => tell({ managed: 'touched', tabId })).catch(() => {}) // it has closed already
+    onPage(tabId, page, noteTouch) {
+      const onTouched = () => {
+        noteTouch()
+        tell({ managed: 'touched', tabId })
+      }
+      watchTouches(page, onTouched).catch(() => {}) // it has closed already
     },
   }
 }

@@ -34,7 +34,8 @@ export function soundName(suggested: string): string {
   return stem ? stem.slice(0, 150) + ext.slice(0, 30) : 'download.bin'
 }
 
-async function copyBeside(file: string, folder: string, name: string): Promise<string> {
+/** Answers where it lies now. */
+export async function copyBeside(file: string, folder: string, name: string): Promise<string> {
   await fs.mkdir(folder, { recursive: true })
   const { name: stem, ext } = path.parse(name)
   for (let number = 0; ; number++) {

@@ -5,6 +5,7 @@ import { type Android, type AndroidCaller, AndroidDriverError, KEY_NAMES } from 
 import { errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import {
+  admitToOwnThings,
   type ConsentDeps,
   type ConsentReview,
   createToolConsent,
@@ -48,11 +49,11 @@ export function createAndroidTools({ android, loadCodec, consent, ...reviewer }:
         inputSchema: Shape,
         work: (args: z.infer<z.ZodObject<Shape>>, phone: Android, who: AndroidCaller) => Promise<ToolResult>,
       ) => {
-        const { sessionId } = caller
         const deed = ACTS.find((act) => act === name)
         const run = async (args: z.infer<z.ZodObject<Shape>>, { signal }: { signal: AbortSignal }) => {
-          if (!sessionId)
-            return errorPayload('NO_SESSION_CONTEXT', 'It is not known in which conversation this would be.')
+          const admitted = admitToOwnThings(caller, consent.rightsOf)
+          if (!admitted.ok) return errorPayload(admitted.errorCode, admitted.message)
+          const { sessionId } = admitted
           const refusal = deed && (await askToAct(caller, { toolName: deed, input: args }, signal))
           const result = refusal
             ? errorPayload(refusal.code, refusal.message)

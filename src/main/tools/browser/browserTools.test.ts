@@ -72,7 +72,8 @@ test.each<[string, Scene, asked: number, done: boolean]>([
   ['has a reviewer who leaves it to the user', { mode: 'auto', verdict: 'ask' }, 1, true],
   ['may do everything', { mode: 'bypassPermissions' }, 0, true],
   ['makes a plan', { mode: 'bypassPermissions', planning: 1 }, 0, false],
-  ['has a turn with fewer rights', { mode: 'bypassPermissions', rights: { trust: 'others', reach: 'ask' } }, 1, true],
+  ['has a turn with fewer rights', { mode: 'bypassPermissions', rights: { trust: 'away', reach: 'ask' } }, 1, true],
+  ['has a turn of others', { mode: 'bypassPermissions', rights: { trust: 'others', reach: 'auto' } }, 0, false],
   ['may only talk', { mode: 'bypassPermissions', rights: { trust: 'others', reach: 'words' } }, 0, false],
 ])('a click follows the rights of a session that %s', async (_, scene, asked, isDone) => {
   const { use, ask, done } = await open(scene)
@@ -115,7 +116,7 @@ test('the tabs of the user’s own browser close only by leave, and nobody else 
     ['tabs', { ofUser: true }],
     ['read', { tab: 'user-1a-2' }],
   ] as const) {
-    expect(await others.use(tool, args)).toContain('Only the user can lead you')
+    expect(await others.use(tool, args)).toContain("nobody else's message reaches them")
   }
   expect(others.done).toEqual([])
 })

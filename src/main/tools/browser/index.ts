@@ -11,6 +11,7 @@ import {
 } from '../../browser/types'
 import { createLogger } from '../../foundation/logger'
 import {
+  admitToOwnThings,
   type ConsentDeps,
   type ConsentReview,
   createToolConsent,
@@ -89,16 +90,11 @@ export function createBrowserTools({ browser, recipes, consent, ...reviewer }: B
   const logger = createLogger('tools/browser')
   const handOverInput = createInputHandoff({ browser, questions: consent.questions })
   const askToAct = createToolConsent(consent, { reviewer })
-  const { rightsOf } = consent
 
   async function ask(
     request: BrowserRuntimeRequest,
     { sessionId = '', workingDir }: ToolCaller,
   ): Promise<BrowserRuntimeResult> {
-    if (isOfUserBrowser(request) && rightsOf(sessionId)?.trust === 'others') {
-      const message = "Only the user can lead you into the user's own browser."
-      return { ok: false, action: request.action, errorCode: 'BROWSER_RUNTIME_INVALID_REQUEST', message }
-    }
     return (await browser()).call(request, { sessionId, workingDir })
   }
 
@@ -131,12 +127,8 @@ export function createBrowserTools({ browser, recipes, consent, ...reviewer }: B
 
       function add<Shape extends z.ZodRawShape>(name: string, tool: PageTool<Shape> | WorkTool<Shape>) {
         const call = async (args: Args<Shape>, signal: AbortSignal): Promise<ToolResult> => {
-          if (!sessionId) {
-            return errorPayload('NO_SESSION_CONTEXT', 'It is not known in which conversation this would be.')
-          }
-          if (rightsOf(sessionId)?.reach === 'words') {
-            return errorPayload('PERMISSION_DENIED', 'Tools are turned off for this answer.')
-          }
+          const admitted = admitToOwnThings(caller, consent.rightsOf)
+          if (!admitted.ok) return errorPayload(admitted.errorCode, admitted.message)
           const refuse: Call['refuse'] = async (deeds, input) => {
             // One question for all of it, named after what goes furthest.
             const toolName = DEEDS.findLast((deed) => deeds.includes(deed)) ?? DEEDS[0]
@@ -216,6 +208,12 @@ export function createBrowserTools({ browser, recipes, consent, ...reviewer }: B
           of === 'response'
             ? { action: 'responseBody', targetId, url: filter, maxChars }
             : { action: of, targetId, filter },
+      })
+      add('browser_doctor', {
+        description:
+          'Tells what may be wrong when the browser does not do as it should: its state, the tabs of this conversation with their open dialogs and failed requests, the files that came, and your last calls.',
+        shape: {},
+        requests: () => ({ action: 'doctor' }),
       })
       add('browser_act', {
         description: ACT_TEXT,

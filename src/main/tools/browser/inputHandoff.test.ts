@@ -35,7 +35,8 @@ async function ask({ after = SIGN_IN as Page | null, decision = {}, headless = f
   const caller = { agentKind: 'pi', workingDir: '/w', sessionId: 's' } as const
   const answer = handOver({ tab: 't', purpose: 'Your password' }, caller, new AbortController().signal)
   await wait(30)
-  settle({ kind: 'input_handoff', behavior: 'deny', ...decision })
+  // Where the page itself ends the question, nobody answers it.
+  if (after === SIGN_IN) settle({ kind: 'input_handoff', behavior: 'deny', ...decision })
   const { content } = await answer
   const count = asked.length
   await wait(30)

@@ -1,7 +1,6 @@
-import { isRecord, type JsonRecord, recordOf, textOf } from '@marnu/maker-shared/records'
+import { type JsonRecord, recordOf, recordsIn, textOf } from '@marnu/maker-shared/records'
 
 const plain = (name: unknown): string => (typeof name === 'string' ? name.trim().toLowerCase() : '')
-const recordsIn = (list: unknown): readonly JsonRecord[] => (Array.isArray(list) ? list.filter(isRecord) : [])
 
 /** The one installed program of this name, as the system knows it. */
 export function exactInstalledAppBundle(name: string, listing: JsonRecord): string | undefined {

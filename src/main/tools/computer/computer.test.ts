@@ -108,6 +108,7 @@ function scriptedWindow() {
   const fields = ['', '']
   let look = 0
   const calls: string[] = []
+  const launched: object[] = []
   const roles = ['text', 'password text']
   const state = () => {
     look++
@@ -133,7 +134,14 @@ function scriptedWindow() {
   })
   const callTool: ComputerAccess['callTool'] = async (tool, args) => {
     calls.push(tool)
-    if (tool === 'list_windows') return { content: [], structuredContent: { windows: [{ pid: 7, window_id: 1 }] } }
+    if (tool === 'list_windows') {
+      const window = { pid: 7, window_id: 1, app_name: 'Shop', title: 'Login' }
+      return { content: [], structuredContent: { windows: [{ ...window, window_id: 2, title: 'Help' }, window] } }
+    }
+    if (tool === 'launch_app') {
+      launched.push(args)
+      return { content: [], structuredContent: { windows: [{}] } }
+    }
     if (tool === 'get_window_state') return { content: [], structuredContent: state() }
     if (tool !== 'type_text' && tool !== 'set_value') return { content: [], structuredContent: {} }
     const [snapshot, index] = String(args.element_token).split(':')
@@ -141,15 +149,22 @@ function scriptedWindow() {
     fields[Number(index)] = String(args.value ?? `${fields[Number(index)]}${args.text}`.slice(0, 4))
     return { content: [], structuredContent: { effect: 'unverifiable' } }
   }
-  return { fields, calls, callTool }
+  return { fields, calls, launched, callTool }
+}
+
+interface Surroundings {
+  readonly workingDir?: string
+  readonly rights?: TurnRights
+  /** The user allows each for the session. */
+  readonly always?: boolean
 }
 
 async function openTools(
   callTool: ComputerAccess['callTool'],
   mode: string,
-  { workingDir = '/work', rights }: { readonly workingDir?: string; readonly rights?: TurnRights } = {},
+  { workingDir = '/work', rights, always = false }: Surroundings = {},
 ) {
-  const ask = vi.fn(async () => ({ kind: 'permission', behavior: 'allow' }) as const)
+  const ask = vi.fn(async () => ({ kind: 'permission', behavior: 'allow', permissionUpdates: always ? [{}] : [] }))
   const consent = {
     captureOwner: () => ({ db: { queryOne: async () => ({ mode, planning: 0 }) } }),
     questions: { ask, dismiss: () => {} },
@@ -158,17 +173,18 @@ async function openTools(
   const access: ComputerAccess = {
     callTool,
     getStatus: async () => ({ installed: true }),
-    isSecureTarget: async () => false,
   }
   const describeWindows = async (listing: object) => ({ ...listing, windows: [] })
-  const tools = createComputerTools({ computer: async () => ({ access: () => access, describeWindows }), consent })
+  const endSession = vi.fn(async () => {})
+  const computer = async () => ({ access: () => access, describeWindows, endSession })
+  const tools = createComputerTools({ computer, consent })
   const server = await tools.server.create({ sessionId: 's', agentKind: 'codex', workingDir })
   const [end, transport] = InMemoryTransport.createLinkedPair()
   await server.connect(end)
   const client = new Client({ name: 'agent', version: '1' })
   await client.connect(transport)
   return {
-    ask,
+    ...{ ask, endSession, closeSession: tools.closeSession },
     async call(name: string, args: object = {}) {
       const { content } = await client.callTool({ name, arguments: { ...args } })
       return JSON.parse((content as { text: string }[])[0]?.text ?? '{}')
@@ -207,6 +223,29 @@ test('an agent looks unasked, is asked before it types, and its names of things 
   })
 })
 
+test('the user reads which program and window it is, also where the agent has not looked', async () => {
+  const { call, ask } = await openTools(scriptedWindow().callTool, 'ask')
+  await call('press_key', { ...place, key: 'Return' })
+  await call('kill_app', { pid: 7 })
+  expect(ask.mock.calls).toMatchObject([
+    ['s', { input: { program: 'Shop', window: 'Login', key: 'Return' } }],
+    ['s', { input: { program: 'Shop' } }],
+  ])
+})
+
+test('whoever allows a program for the session is still asked about each page in it', async () => {
+  const { callTool, launched } = scriptedWindow()
+  const { call, ask } = await openTools(callTool, 'ask', { always: true })
+  const name = 'firefox'
+  for (const urls of [undefined, undefined, ['https://a.test/'], ['https://a.test/'], ['--profile', 'a.html']]) {
+    await call('launch_app', { name, urls })
+  }
+  const pages = [['https://a.test/'], ['https://a.test/'], ['/work/--profile', '/work/a.html']]
+  expect(ask.mock.calls).toMatchObject([['s', { input: { name } }], ...pages.map((urls) => ['s', { input: { urls } }])])
+  // The driver would leave addresses to the program that the system opens them with.
+  expect(launched).toEqual([{ name }, { name }, ...pages.map((urls) => ({ name, additional_arguments: urls }))])
+})
+
 test("what others write leads no agent to the user's windows", async () => {
   const { callTool, calls } = scriptedWindow()
   const { call } = await openTools(callTool, 'bypassPermissions', { rights: { trust: 'others', reach: 'ask' } })
@@ -218,9 +257,12 @@ test('a recording keeps no password, and a replay leaves typing it to the user',
   const workingDir = makeTestDir()
   const folder = path.join(workingDir, 'login')
   const { fields, callTool } = scriptedWindow()
-  const { call, ask } = await openTools(callTool, 'bypassPermissions', { workingDir })
+  const { call, ask, closeSession, endSession } = await openTools(callTool, 'bypassPermissions', { workingDir })
   expect(await call('start_recording', { dir: '../elsewhere' })).toMatchObject({ ok: false })
   await call('start_recording', { dir: 'login' })
+  // The agent's process is renewed, and its next one goes on.
+  await closeSession('s', { isRenewed: true })
+  expect(endSession).not.toHaveBeenCalled()
   const tree = '- [0] text "Name"\n- [1] password text ""'
   const actions = [
     { element_token: 's9:0', text: 'Ada' },
@@ -249,5 +291,7 @@ test('a recording keeps no password, and a replay leaves typing it to the user',
   expect(await replay('turn-00004')).toMatchObject({ ok: true, data: { done: ['turn-00004'] } })
   expect(fields).toEqual(['Ada!', ''])
   expect(ask).not.toHaveBeenCalled()
+  await closeSession('s', { isRenewed: true })
+  expect(endSession).toHaveBeenCalledOnce()
   fs.rmSync(workingDir, { recursive: true })
 })

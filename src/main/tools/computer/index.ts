@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
@@ -7,6 +8,7 @@ import type { ComputerAccess } from '../../computer/types'
 import { errorCode, errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import {
+  admitToOwnThings,
   type ConsentDeps,
   createToolConsent,
   logToolResultErrorCode,
@@ -27,14 +29,14 @@ import type { CallDriver } from './types'
 import { type CallAnswer, createWindowCalls } from './windowCalls'
 
 export interface ComputerToolsOptions {
-  readonly computer: () => Promise<Pick<Computer, 'access' | 'describeWindows'>>
+  readonly computer: () => Promise<Pick<Computer, 'access' | 'describeWindows' | 'endSession'>>
   readonly consent: ConsentDeps
 }
 
 export interface ComputerTools {
   readonly server: ToolServer
-  /** Before the driver forgets a conversation. */
-  endSession(sessionId: string): Promise<void>
+  /** The agent's process has ended. `isRenewed`: its next one goes on with the conversation. */
+  closeSession(sessionId: string, how: { readonly isRenewed: boolean }): Promise<void>
 }
 
 const NAME = 'marnu_computer'
@@ -49,6 +51,7 @@ const MISUSES = [
   'screenshot_context_missing',
   'COMPUTER_USE_DISABLED',
   'OWN_WINDOW',
+  'SECURE_INPUT',
   'NO_DRIVER',
   'REQUEST_CANCELLED',
 ]
@@ -98,11 +101,15 @@ export function createComputerTools({ computer, consent: deps }: ComputerToolsOp
       return { data: { ...listing, windows: shortened } }
     }
 
-    async function launch({ name, urls }: JsonRecord): Promise<CallAnswer> {
-      const wanted = String(name)
+    async function launch(args: JsonRecord): Promise<CallAnswer> {
+      const wanted = String(args.name)
+      const isMac = process.platform === 'darwin'
       const bundle = exactInstalledAppBundle(wanted, readDriverResult(await call('list_apps', {})))
-      const which = bundle && process.platform === 'darwin' ? { bundle_id: bundle } : { name: wanted }
-      const answer = await windows.act('launch_app', { ...which, ...(urls !== undefined && { urls }) })
+      const which = bundle && isMac ? { bundle_id: bundle } : { name: wanted }
+      const opened = openedBy(args, workingDir)
+      // Elsewhere the driver gives addresses to whatever the system opens them with, and forgets the program.
+      const what = opened.length > 0 && { [isMac ? 'urls' : 'additional_arguments']: opened }
+      const answer = await windows.act('launch_app', { ...which, ...what })
       const { windows: shown } = answer.data
       const isShown = Array.isArray(shown) && shown.length > 0
       if (isShown || !computerResultOutcome('launch_app', answer.data).ok) return answer
@@ -145,12 +152,15 @@ export function createComputerTools({ computer, consent: deps }: ComputerToolsOp
     /** What the user reads before he allows it. */
     async function describeAct(tool: ComputerToolName, args: JsonRecord) {
       const toolName = `computer_${tool}`
+      const { program, shown } = await windows.describe(args)
       if (tool === 'replay_trajectory') {
         const actions = await readRecorded(args)
         const steps = actions.map((action) => `${action.tool} ${JSON.stringify(action.args)}`)
-        return { toolName, input: { ...args, steps }, rules: [] }
+        return { toolName, input: { ...shown, steps }, rules: [] }
       }
-      const { program, shown } = windows.describe(args)
+      const opened = openedBy(args, workingDir)
+      // Who has allowed a program hasn't allowed every page in it.
+      if (opened.length) return { toolName, input: { ...shown, urls: opened }, rules: [] }
       const scope = tool === 'launch_app' ? String(args.name) : program
       return { toolName, input: shown, rules: [{ toolName, ...(scope && { ruleContent: scope }) }] }
     }
@@ -169,22 +179,16 @@ export function createComputerTools({ computer, consent: deps }: ComputerToolsOp
     signal: AbortSignal,
     access: ComputerAccess,
   ) {
-    const { sessionId } = caller
+    const admitted = admitToOwnThings(caller, deps.rightsOf)
+    if (!admitted.ok) return failure(admitted.errorCode, admitted.message)
     const { acts, inputShape }: ComputerTool = COMPUTER_TOOLS[tool]
-    if (!sessionId) return failure('NO_SESSION_CONTEXT', 'It is not known in which conversation this would be.')
-    const rights = deps.rightsOf(sessionId)
-    if (rights?.reach === 'words' || rights?.trust === 'others') {
-      return failure('PERMISSION_DENIED', "Other programs are the user's own: nobody else's message reaches them.")
-    }
     const { args, conflict } = normalizeCompatibilityArgs(tool, asked)
     if (conflict) return compatibilityAliasConflictError(tool, inputShape, conflict)
+    const { sessionId } = admitted
     const calls = createCalls(access, { ...caller, sessionId }, signal)
     try {
       const refusal = acts && (await askToAct(caller, await calls.describeAct(tool, args), signal))
       if (refusal) return failure(refusal.code, refusal.message)
-      if (acts && typeof args.pid === 'number' && (await access.isSecureTarget({ pid: args.pid }))) {
-        return failure('SECURE_INPUT', 'A password is typed there. Ask the user to type it.')
-      }
       const work = () => calls.run(tool, args)
       // Typing looks at the window afterwards, by which all things there get other names.
       const { data, pictures = [] } = await (acts ? inOrder(sessionId, work) : work())
@@ -226,12 +230,21 @@ export function createComputerTools({ computer, consent: deps }: ComputerToolsOp
   }
   return {
     server,
-    async endSession(sessionId) {
+    async closeSession(sessionId, { isRenewed }) {
+      // A recording ends with the driver.
+      if (isRenewed && recordings.has(sessionId)) return
+      await (await computer()).endSession(sessionId)
       snapshots.forget(sessionId)
       await endRecording(sessionId)
     },
   }
 }
+
+/** Addresses, and files by their whole paths: so none of them is an option of the program. */
+const openedBy = ({ urls }: JsonRecord, workingDir: string): readonly string[] =>
+  (Array.isArray(urls) ? urls : []).map(String).map((one) => {
+    return /^[a-z][a-z\d+.-]*:/i.test(one) ? one : path.resolve(workingDir, one)
+  })
 
 /** A look that failed may mean a window that is gone; after an act the agent has to see what it has done. */
 async function recover(tool: ComputerToolName, args: JsonRecord, recovery: ReturnType<typeof createRecovery>) {

@@ -1,5 +1,6 @@
 import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import * as z from 'zod'
+import { errorCode } from '../../foundation/errorCode'
 import { computerResultOutcome } from './outcome'
 import { BLANKED, type RecordedAction, rowOf } from './recording'
 import { COMPUTER_TOOLS, type ComputerToolName } from './toolTable'
@@ -17,6 +18,8 @@ const REPLAYED = [
   'press_key',
   'hotkey',
 ] as const satisfies readonly ComputerToolName[]
+
+const PASSWORD_HERE = 'A password is typed here. Ask the user to type it in that window.'
 
 interface ReplayTarget {
   readonly pid?: unknown
@@ -41,18 +44,20 @@ export async function replay(
   })
   for (const action of actions) {
     if (signal.aborted) throw new DOMException('Replay cancelled', 'AbortError')
-    if (isLeftToUser(action)) {
-      return stopAt(action, 'USER_INPUT_NEEDED', 'A password was typed here. Ask the user to type it in that window.')
-    }
+    if (isLeftToUser(action)) return stopAt(action, 'USER_INPUT_NEEDED', PASSWORD_HERE)
     const tool = REPLAYED.find((known) => known === action.tool)
     if (!tool) return stopAt(action, 'NOT_REPLAYABLE', `"${action.tool}" can't be repeated.`)
     const args = await aimAnew(action, target, calls)
     if (!args) return stopAt(action, 'ELEMENT_NOT_FOUND', 'What was used here is not in the window now.')
     const parsed = z.object(COMPUTER_TOOLS[tool].inputShape).safeParse(args)
     if (!parsed.success) return stopAt(action, 'NOT_REPLAYABLE', 'The recorded action is not complete.')
-    const { data } = tool === 'type_text' ? await calls.type(parsed.data) : await calls.act(tool, parsed.data)
-    const { ok, errorCode = '' } = computerResultOutcome(tool, data)
-    if (!ok) return stopAt(action, errorCode, textOf(data.message) ?? 'The driver has refused this.')
+    const repeating = tool === 'type_text' ? calls.type(parsed.data) : calls.act(tool, parsed.data)
+    const answer = await repeating.catch((error) => {
+      if (errorCode(error) !== 'SECURE_INPUT') throw error
+    })
+    if (!answer) return stopAt(action, 'USER_INPUT_NEEDED', PASSWORD_HERE)
+    const { ok, errorCode: code = '' } = computerResultOutcome(tool, answer.data)
+    if (!ok) return stopAt(action, code, textOf(answer.data.message) ?? 'The driver has refused this.')
     done.push(action.step)
   }
   return { done }

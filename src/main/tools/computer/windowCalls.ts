@@ -1,4 +1,4 @@
-import { type JsonRecord, recordOf, textOf } from '@marnu/maker-shared/records'
+import { type JsonRecord, recordOf, recordsIn, textOf } from '@marnu/maker-shared/records'
 import {
   computerResultOutcome,
   isUnavailableWindowObservation,
@@ -87,20 +87,29 @@ export function createWindowCalls(call: CallDriver, snapshots: WindowSnapshots, 
     return computerResultOutcome('set_value', data).ok ? confirmed : { data: { ...answer.data, value: after } }
   }
 
+  /** What the window is called at which the agent hasn't looked yet. */
+  async function findNames({ pid, window_id }: JsonRecord): Promise<Pick<WindowSnapshot, 'appName' | 'title'>> {
+    const { windows } = pid === undefined ? {} : (await forward('list_windows', { pid })).data
+    const ofProgram = recordsIn(windows).filter((one) => one.pid === pid)
+    const found = ofProgram.find((one) => window_id === undefined || one.window_id === window_id)
+    return { appName: textOf((found ?? ofProgram[0])?.app_name), title: textOf(found?.title) }
+  }
+
   return {
     look,
     type,
     act: (tool: string, args: JsonRecord) => forward(tool, upToDate(args)),
     /** What the user reads of what an agent is about to touch. */
-    describe(args: JsonRecord): { readonly program: string; readonly shown: JsonRecord } {
+    async describe(args: JsonRecord): Promise<{ readonly program: string; readonly shown: JsonRecord }> {
       const { pid, window_id, element_token: token, ...rest } = args
       const snapshot = snapshots.find(sessionId, pid, window_id)
       const { role, label } = recordOf(elementOf(snapshot, token))
-      const program = snapshot?.appName ?? (pid === undefined ? '' : `pid ${pid}`)
+      const { appName, title } = snapshot?.appName ? snapshot : await findNames(args)
+      const program = appName ?? (pid === undefined ? '' : `pid ${pid}`)
       const element = [role, label].filter(Boolean).join(': ') || token
       const shown = {
         ...(program && { program }),
-        ...(snapshot?.title && { window: snapshot.title }),
+        ...(title && { window: title }),
         ...(element !== undefined && { element }),
         ...rest,
       }

@@ -1,7 +1,7 @@
 import type { TurnRights } from '@marnu/maker-shared/authority'
 import { OwnerScopeSupersededError, type OwnerWork } from '../../foundation/ownerWork'
 import { errorPayload } from './toolPayloads'
-import type { ToolResult } from './types'
+import type { ToolCaller, ToolResult } from './types'
 
 /** How far the turn goes that runs in a session; nothing when none does. */
 export type ReadTurnRights = (sessionId: string) => TurnRights | undefined
@@ -42,6 +42,30 @@ export function createTaskToolCallAuthorizer(
       return { ok: true }
     },
   }
+}
+
+/**
+ * The user's browser with its logins, other programs and phones: only the user's own messages lead there, be it for a
+ * look. Answers the session that calls, or why it may not.
+ */
+export function admitToOwnThings(
+  { sessionId }: ToolCaller,
+  rightsOf: ReadTurnRights,
+): { readonly ok: true; readonly sessionId: string } | Extract<Verdict, { readonly ok: false }> {
+  if (!sessionId) {
+    return {
+      ok: false,
+      errorCode: 'NO_SESSION_CONTEXT',
+      message: 'It is not known in which conversation this would be.',
+    }
+  }
+  const { reach, trust } = rightsOf(sessionId) ?? {}
+  if (reach === 'words') {
+    return { ok: false, errorCode: 'PERMISSION_DENIED', message: 'Tools are turned off for this answer.' }
+  }
+  if (trust !== 'others') return { ok: true, sessionId }
+  const message = "Browser, programs and phones are the user's own: nobody else's message reaches them."
+  return { ok: false, errorCode: 'PERMISSION_DENIED', message }
 }
 
 /** Runs the work only when the calling session may. */

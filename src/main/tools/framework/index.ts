@@ -1,4 +1,4 @@
-export type { ReadTurnRights } from './authority'
+export { admitToOwnThings, type ReadTurnRights } from './authority'
 export { type ConsentDeps, type ConsentReview, createToolConsent, type Refusal, type ToolConsent } from './consent'
 export { createListedServer } from './listedServer'
 export { PathBoundaryError, resolvePathInsideRoot } from './pathBoundary'

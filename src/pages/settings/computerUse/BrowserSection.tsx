@@ -13,6 +13,7 @@ import { Select } from '../../ui/Select'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { promptFullDiskAccessAfterReadDenied } from './fullDiskAccess'
 import { RealProfileRow } from './RealProfileRow'
+import { ToolGroupSwitch } from './ToolGroupSwitch'
 import { UserBrowserRows } from './UserBrowserRows'
 
 const { agentBrowser } = hostBridge
@@ -72,6 +73,11 @@ export function BrowserSection() {
         })
   return (
     <SettingGroup title={t('agentBrowser.title')}>
+      <ToolGroupSwitch
+        group="browser"
+        label={t('agentBrowser.allow')}
+        hint={t('settings.computerUse.desktop.allowHint')}
+      />
       <SettingRow label={t('agentBrowser.kind')} hint={t(`agentBrowser.kindHint.${active}`)}>
         {(label) => (
           <Select<BrowserBackendKind>

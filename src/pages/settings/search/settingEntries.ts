@@ -145,6 +145,7 @@ const rows: readonly SettingsSearchEntry[] = [
   { tab: 'skills', titleKey: 'skills.hub.title', descriptionKey: 'skills.hub.addressHint' },
   { tab: 'tools', titleKey: 'toolServers.list', aliases: ['mcp'] },
   { tab: 'tools', titleKey: 'toolServers.own.title', descriptionKey: 'toolServers.own.hint' },
+  { tab: 'computer-use', titleKey: 'agentBrowser.title', descriptionKey: 'agentBrowser.allow', aliases: ['chrome'] },
   {
     tab: 'computer-use',
     titleKey: 'agentBrowser.userBrowser.title',
