@@ -63,8 +63,13 @@ test('a page that an agent opens waits behind, follows its changes and outlives 
   const file = path.join(folder, 'index.html')
   fs.mkdirSync(folder)
   fs.writeFileSync(file, '<title>First try</title>')
+  const outside = path.join(home, 'copy.html')
+  fs.writeFileSync(outside, '<title>A copy</title>')
   const model = await modelServer([
-    { toolResult: /First try/, answer: { text: `It stands at [the page](file://${file}).` } },
+    {
+      toolResult: /First try/,
+      answer: { text: `It stands at [the page](file://${file}) and in [a copy](file://${outside}).` },
+    },
     { toolResult: /updated|has been/, answer: { text: 'It is better now.' } },
     { user: 'show it', answer: { toolCalls: [{ name: 'mcp__marnu_browser__browser_open', input: { url: file } }] } },
     {
@@ -87,6 +92,17 @@ test('a page that an agent opens waits behind, follows its changes and outlives 
   )
   await app.page.getByRole('tab', { name: /opened by an agent/ }).waitFor({ state: 'detached' })
 
+  // Beside the conversation stand the pages of the project.
+  for (const [link, count] of [
+    ['the page', 1],
+    ['a copy', 0],
+  ] as const) {
+    await app.page.getByRole('log').getByText(link, { exact: true }).click({ button: 'right' })
+    await app.page.getByRole('menuitem', { name: 'Show in folder' }).waitFor()
+    expect(await app.page.getByRole('menuitem', { name: 'Open beside the conversation' }).count()).toBe(count)
+    await app.page.keyboard.press('Escape')
+  }
+
   await say(app.page, 'mend it')
   await app.page.getByRole('button', { name: 'Allow', exact: true }).click({ timeout: 60_000 })
   await tab('Second try').waitFor({ timeout: 60_000 })
@@ -103,8 +119,9 @@ test('a page that an agent opens waits behind, follows its changes and outlives 
 })
 
 test('what the user says about a page, and tries out on it, goes to the agent with the next message', async () => {
-  const site = http.createServer((_, response) => {
+  const site = http.createServer(({ url }, response) => {
     response.setHeader('content-type', 'text/html')
+    if (url === '/elsewhere') return void response.end('<title>Elsewhere</title>')
     response.end(`<title>Shop</title><body style="margin:0"><button id="buy" style="width:200px;height:60px">Buy</button>
       <script>document.querySelector('button').onclick = () => { document.title = 'clicked' }</script>`)
   })
@@ -122,29 +139,40 @@ test('what the user says about a page, and tries out on it, goes to the agent wi
   await page.keyboard.press('Enter')
   await page.getByRole('tab', { name: 'Shop' }).waitFor()
   const point = page.getByRole('button', { name: 'Comment on the page' })
-  await until('the page', async () => {
-    if ((await point.getAttribute('aria-pressed')) !== 'true') await point.click()
-    await page.getByRole('application').click({ position: { x: 40, y: 30 } })
-    return page.getByRole('form', { name: 'Comment on the page' }).isVisible()
-  })
+  const pointAtButton = () =>
+    until('the page', async () => {
+      if ((await point.getAttribute('aria-pressed')) !== 'true') await point.click()
+      await page.getByRole('application').click({ position: { x: 40, y: 30 } })
+      return page.getByRole('form', { name: 'Comment on the page' }).isVisible()
+    })
+  await pointAtButton()
   await page.getByRole('textbox', { name: 'What should be different here?' }).fill('Too loud')
   await page.getByRole('textbox', { name: 'Text', exact: true }).fill('Add to cart')
   await page.getByLabel('Background').fill('#00ff00')
   await page.getByRole('button', { name: 'Add to message' }).click()
   await page.getByRole('list', { name: 'Comments on pages' }).getByText('1. Too loud').waitFor()
 
+  // The next one is written while the page goes on.
+  await pointAtButton()
+  // The click was none on the page.
+  expect(await page.getByRole('tab', { name: 'Shop' }).count()).toBe(1)
+  await page.getByRole('textbox', { name: 'Address' }).fill(`${address}elsewhere`)
+  await page.getByRole('textbox', { name: 'Address' }).press('Enter')
+  await page.getByRole('tab', { name: 'Elsewhere' }).waitFor()
+  await page.getByRole('textbox', { name: 'What should be different here?' }).fill('Too small')
+  await page.getByRole('button', { name: 'Add to message' }).click()
+  await page.getByRole('list', { name: 'Comments on pages' }).getByText('2. Too small').waitFor()
+
   await say(page, 'Please mend')
   await page.getByRole('log').getByText('Mended.').waitFor()
   const request = model.requests.find(({ userText }) => userText.includes('Please mend'))
   expect(request?.userText).toMatch(/# Browser comments:\s+> 1\. Too loud\n/)
-  expect(request?.userText).toContain(`> Page: ${address}`)
+  expect(request?.userText.match(/> Page: .*/g)).toEqual([`> Page: ${address}`, `> Page: ${address}`])
   expect(request?.userText).toContain('> Target: element button "Buy"')
   expect(request?.userText).toContain('> Selector: #buy')
   expect(request?.userText).toMatch(/background-color: #00ff00 .*text: "Add to cart" \(now "Buy"\)/)
-  expect(request?.imageCount).toBe(1)
+  expect(request?.imageCount).toBe(2)
   expect(await page.getByRole('list', { name: 'Comments on pages' }).count()).toBe(0)
-  // The click was none on the page.
-  expect(await page.getByRole('tab', { name: 'Shop' }).count()).toBe(1)
   await model.close()
   site.close()
 })

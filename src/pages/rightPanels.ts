@@ -30,7 +30,7 @@ export interface RightPanel {
   /** A session can have several of these tabs; each is called like what it shows. */
   readonly several?: {
     readonly titleIn: (state: unknown) => string | null
-    /** The address of its own sign. */
+    /** Its own sign, as data: windows of the app ask no foreign site for one. */
     readonly iconIn: (state: unknown) => string | null
     readonly isAudibleIn: (state: unknown) => boolean
     /** An agent has opened it, and nobody has looked at it yet. */
@@ -65,7 +65,10 @@ const PANELS: Readonly<Record<SidebarTabKind, Omit<RightPanel, 'id'>>> = {
     load: () => import('./panels/browser'),
     several: {
       titleIn: (state) => (isRecord(state) && (textOf(state.title) || nameOf(textOf(state.url)))) || null,
-      iconIn: (state) => (isRecord(state) && textOf(state.favicon)) || null,
+      iconIn: (state) => {
+        const icon = isRecord(state) ? textOf(state.favicon) : undefined
+        return icon?.startsWith('data:image/') ? icon : null
+      },
       isAudibleIn: (state) => isRecord(state) && state.isAudible === true,
       isNewIn: (state) => isRecord(state) && state.isUnseen === true,
     },

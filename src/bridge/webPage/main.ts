@@ -2,6 +2,7 @@ import type { EditCommand, ViewRectangle } from '@marnu/maker-shared/webBrowserV
 import { answerChoice, watchChoices } from './choices'
 import { takeCommentStep, watchComments } from './comments'
 import { clearFound, find } from './find'
+import { drawIcon } from './icon'
 import { paste } from './paste'
 import { watchPointer } from './pointer'
 import type { PageWord } from './words'
@@ -21,8 +22,18 @@ function caret(): ViewRectangle | null {
   return box ? { x: box.x, y: box.y, width: box.width, height: box.height } : null
 }
 
+/** What gets the keys, also within a component. */
+function focusedThing(): Element | null {
+  let thing = document.activeElement
+  while (thing?.shadowRoot?.activeElement) thing = thing.shadowRoot.activeElement
+  return thing
+}
+
+const FRAMES = 'iframe, frame, object, embed'
+
 /** The one frame in which keys arrive. */
-const hasFocus = () => document.hasFocus() && !(document.activeElement instanceof HTMLIFrameElement)
+const hasFocus = () => document.hasFocus() && !focusedThing()?.matches(FRAMES)
+const isFocusOn = (selector: string) => Boolean(focusedThing()?.matches(selector))
 
 /** The icon that the page wants to have, of the size that a tab shows. */
 function tellIcon() {
@@ -83,7 +94,18 @@ function selectedHtml(): string {
 
 const edit = (command: EditCommand) => document.execCommand(command)
 
-const operations = { caret, edit, hasFocus, paste, find, clearFound, answerChoice, takeCommentStep }
+const operations = {
+  caret,
+  edit,
+  hasFocus,
+  isFocusOn,
+  paste,
+  find,
+  clearFound,
+  answerChoice,
+  takeCommentStep,
+  drawIcon,
+}
 Object.assign(globalThis, { marnuPage: operations })
 // Before all others: a click that chooses something does nothing else.
 watchComments(tell)

@@ -5,7 +5,7 @@ import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { isRecord, type JsonRecord, recordsIn, textOf } from '@marnu/maker-shared/records'
 import type { SidebarTab } from '@marnu/maker-shared/sidebarTabs'
 import { isSafeUrl } from '@marnu/model-providers/addresses'
-import type { FileDialog, Shell } from '../../shell/types'
+import type { FileDialog, Shell, Unsubscribe } from '../../shell/types'
 import { requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
 import type { Router } from '../foundation/router'
@@ -27,6 +27,8 @@ const VIEW_PATH = '/browser-view'
 const KIND = 'web-browser'
 const CAPTCHA = 'captcha'
 const SHOWN_ACTIVITY = 20
+/** All windows get those of all tabs. */
+const MOST_ICON_CHARS = 8000
 
 export interface WebBrowserOptions {
   readonly shell: Pick<Shell, 'startHelper' | 'browserProgram' | 'bridge' | 'paths' | 'dialogs' | 'windows'>
@@ -42,6 +44,8 @@ export interface WebBrowserOptions {
   readonly isPathAllowed: ProjectPagesOptions['isPathAllowed']
   /** Copies of what the user has attached to messages. */
   readonly attachedDir: () => string
+  /** Its pages end with a session. */
+  readonly onSessionDeleted?: (listener: (sessionId: string) => void) => Unsubscribe
   readonly t: HostText
   /** The user's, in which sites answer where they can. */
   readonly language?: () => string
@@ -95,8 +99,14 @@ export function createWebBrowser(options: WebBrowserOptions): BrowserBackend {
   async function createTab(sessionId: string, url: string, isByAgent: boolean) {
     const tab: SidebarTab = { id: randomUUID(), kind: KIND, state: { url, isByAgent, isUnseen: isByAgent } }
     await tabs.open(sessionId, tab, { isInFront: !isByAgent })
-    const { title } = await openPage(sessionId, tab)
-    return { targetId: tab.id, tabId: tab.id, url, title }
+    try {
+      const { title } = await openPage(sessionId, tab)
+      return { targetId: tab.id, tabId: tab.id, url, title }
+    } catch (error) {
+      // Nobody has been told its name.
+      await tabs.close(sessionId, tab.id)
+      throw error
+    }
   }
 
   function onEvent(event: EngineEvent): void {
@@ -114,7 +124,7 @@ export function createWebBrowser(options: WebBrowserOptions): BrowserBackend {
       const facts = {
         url: projectPages.shownAddress(event.url),
         title: title.slice(0, 300),
-        favicon: favicon.length < 2000 ? favicon : '',
+        favicon: favicon.length < MOST_ICON_CHARS ? favicon : '',
         isAudible,
       }
       await tabs.change(sessionId, tabId, (state) => ({ ...(isRecord(state) && state), ...facts }))
@@ -187,11 +197,14 @@ export function createWebBrowser(options: WebBrowserOptions): BrowserBackend {
       createTab(sessionId, await knownAddress(sessionId, textOf(url) ?? ''), true),
     async focus(request, { sessionId }) {
       const tabId = await pageOf(request, { sessionId })
+      // Who is typing would go on in another page.
+      await engine.ask('rest', { tabIds: (await tabsOf(sessionId)).map(({ id }) => id) })
       await tabs.setActive(sessionId, tabId)
       return { tabId }
     },
     async close(request, { sessionId }) {
       const { id: tabId } = await tabOf(sessionId, request.targetId ?? '')
+      if (engine.isRunning()) await engine.ask('rest', { tabIds: [tabId] })
       await tabs.close(sessionId, tabId)
       return { tabId }
     },
@@ -203,10 +216,19 @@ export function createWebBrowser(options: WebBrowserOptions): BrowserBackend {
     }),
   }
 
+  async function closeAll(sessionId: string): Promise<void> {
+    for (const { id } of await tabsOf(sessionId)) await tabs.close(sessionId, id)
+  }
+  const stopDeletions = options.onSessionDeleted?.((sessionId) => {
+    closeAll(sessionId).catch((error) => {
+      log.warn('pages of a deleted session stay open', { error: errorText(error) })
+    })
+  })
   stops.add(
     theme?.onDarkChange((isDark) => {
       if (engine.isRunning()) engine.ask('dress', { isDark }).catch(() => {}) // it has ended just now
     }) ?? (() => {}),
+    () => stopDeletions?.(),
     tabs.onClosed((tab) => {
       if (tab.kind !== KIND || !sessions.delete(tab.id) || !engine.isRunning()) return
       engine.ask('close', { tabId: tab.id }).catch(() => {}) // it is gone already

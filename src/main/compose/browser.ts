@@ -21,7 +21,9 @@ export function connectBrowser(
 ): void {
   const { shell, router, accounts, texts, theme, network, readySteps, isPathAllowed } = core
   const log = createLogger('browser')
-  const projects = { isPathAllowed, workingDirOf: findWorkingDir(records), attachedDir }
+  const onSessionDeleted = (listener: (sessionId: string) => void) =>
+    records.onStatusChanged(({ id, status }) => status === 'deleted' && listener(id))
+  const projects = { isPathAllowed, workingDirOf: findWorkingDir(records), onSessionDeleted, attachedDir }
   const load = async () => {
     const { createWebBrowser } = await import('../browser')
     const { keeper: tabs } = await sidebarTabs()
@@ -63,6 +65,7 @@ export function connectBrowser(
     const review = { review: agents.reviewPermission.call, note: agents.noteReviewed.call }
     return createBrowserTools({
       browser,
+      setBackend: async (kind) => (await browser()).setActiveBrowserBackendKind(kind),
       recipes,
       consent,
       ...review,

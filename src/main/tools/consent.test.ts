@@ -22,7 +22,10 @@ type Open = (consent: ConsentDeps, reviewer: ConsentReview) => ToolServer
 /** What lies behind the tools. Whatever gets so far was allowed. */
 const gone = async () => Promise.reject(new Error('gone'))
 const page = { call: async ({ action }: { action: string }) => ({ ok: action === 'describe', data: {} }), kind: 'x' }
-const driver = { callTool: gone, isSecureTarget: async () => false }
+const driver = {
+  callTool: async (tool: string) =>
+    tool === 'list_windows' ? { content: [], structuredContent: { windows: [] } } : gone(),
+}
 const painter = { id: 'm', kind: 'image', name: 'm', providerName: 'p' }
 const generation = {
   listModels: () => [painter],
@@ -33,7 +36,13 @@ const generation = {
 const TOOLS: Readonly<Record<string, readonly [open: Open, tool: string, args: object]>> = {
   browser: [
     (consent, reviewer) =>
-      createBrowserTools({ browser: async () => page as never, recipes: {} as never, consent, ...reviewer }),
+      createBrowserTools({
+        browser: async () => page as never,
+        setBackend: gone,
+        recipes: {} as never,
+        consent,
+        ...reviewer,
+      }),
     'browser_act',
     { tab: 't', kind: 'click', ref: 'e1' },
   ],

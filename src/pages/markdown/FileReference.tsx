@@ -3,6 +3,7 @@ import type { PathResolution } from '@marnu/maker-shared/channels'
 import { baseName } from '@marnu/maker-shared/paths'
 import { Copy, File, FileText, Folder, FolderOpen, Globe } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
+import { pathWithin } from '../common/pathWithin'
 import { showInFolder } from '../common/showInFolder'
 import { visibleText } from '../common/visibleText'
 import { type Translate, useText } from '../texts'
@@ -110,9 +111,10 @@ interface FileLinkProps {
 
 export function FileLink({ path, location, className = styles.fileLink, children }: FileLinkProps) {
   const t = useText()
-  const { sessionId } = useMarkdownPlace()
+  const { sessionId, workingDir } = useMarkdownPlace()
+  const isOfProject = workingDir !== null && pathWithin(path, workingDir) !== undefined
   return (
-    <ContextMenu entries={fileActions(path, location, sessionId, t)}>
+    <ContextMenu entries={fileActions(path, location, { sessionId, isOfProject }, t)}>
       <span>
         <Tooltip text={path} side="top">
           <button type="button" className={className} onClick={() => void openFile(path, location, sessionId)}>
@@ -127,7 +129,7 @@ export function FileLink({ path, location, className = styles.fileLink, children
 function fileActions(
   path: string,
   location: PathLocation,
-  sessionId: string | undefined,
+  { sessionId, isOfProject }: { readonly sessionId: string | undefined; readonly isOfProject: boolean },
   t: Translate,
 ): readonly MenuEntry[] {
   const openHere = () =>
@@ -137,7 +139,7 @@ function fileActions(
     ...(/\.pdf$/i.test(path) ? [] : [{ label: t('chat.file.open'), icon: <FileText size={14} />, onSelect: openHere }]),
     ...(canBrowserShow(path)
       ? [
-          ...(isPage(path) && sessionId
+          ...(isPage(path) && sessionId && isOfProject
             ? [
                 {
                   label: t('rightSidebar.browser.menu.openBeside'),

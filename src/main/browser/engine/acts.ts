@@ -6,7 +6,7 @@ import { putFiles } from './files'
 import { bounded, isNumber, numberOf } from './numbers'
 import type { ActRequest } from './protocol'
 import { PageRefusal } from './refusal'
-import { runScript } from './scripts'
+import { refuseWhileSecret, runScript } from './scripts'
 import type { Tab } from './tab'
 import { findTarget, translateLocatorError, withoutLog } from './targets'
 import { waitForCondition } from './waits'
@@ -20,6 +20,10 @@ const MAX_DELAY_MS = 5000
 const LETTER_MS = 75
 const MAX_BATCH_DEPTH = 5
 const MAX_BATCH_SIZE = 100
+
+/** They copy or cut what is marked, as each system has them. */
+const COPYING_KEYS =
+  /^(?=.*\b(?:Control|Meta))(?:.*\+)?(?:(?:Key)?[CX]|Insert|Numpad0)$|^(?=.*\bShift)(?:.*\+)?(?:Delete|NumpadDecimal)$/i
 
 interface Act {
   readonly tab: Tab
@@ -59,6 +63,7 @@ const ACTS: Readonly<Record<string, (act: Act) => Promise<unknown>>> = {
       return { ref, selector: ref ? undefined : selector, query: undefined, frame: request.frame }
     }
     const { element: goal, label } = findTarget(tab, 'drag', thing(endRef, endSelector))
+    await tab.secrets.beforeMoving()
     const whole = `${startRef ?? startSelector} -> ${label}`
     await on(
       (element, how) =>
@@ -76,6 +81,8 @@ const ACTS: Readonly<Record<string, (act: Act) => Promise<unknown>>> = {
   async press({ tab, on, request }) {
     const key = textOf(request.key)
     if (!key) throw refuse('key is required')
+    // From the clipboard it could go anywhere.
+    if (COPYING_KEYS.test(key)) await refuseWhileSecret(tab)
     const delay = bounded(request.delayMs, 0, MAX_DELAY_MS, 0)
     if (request.ref || request.selector || request.query)
       await on((element, how) => element.press(key, { delay, ...how }))

@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { isProcessRunning } from '@marnu/host-files/processes'
 import type { Download, Page } from 'playwright-core'
 import { errorCode, errorText } from '../../foundation/errorCode'
+import { whileCopied } from '../downloadUse'
 import { soundName } from '../view/downloads'
 
 const MAX_RECENT_ARTIFACTS = 50
@@ -46,12 +47,12 @@ export class Artifacts {
     })
   }
 
-  /** The next file of a page. */
+  /** The next file of a page. It has to begin in time, and then takes as long as it takes. */
   expect(page: Page, timeout: number): { readonly file: Promise<Artifact>; cancel(): void } {
     const over = new AbortController()
-    const next = new Promise<Artifact>((resolve) => {
+    const next = new Promise<Capture>((resolve) => {
       const hear = (capture: Capture) => {
-        if (capture.page === page) resolve(capture.file)
+        if (capture.page === page) resolve(capture)
       }
       this.#listeners.add(hear)
       over.signal.addEventListener('abort', () => this.#listeners.delete(hear))
@@ -59,7 +60,7 @@ export class Artifacts {
     const late = wait(timeout, undefined, { signal: over.signal }).then(() => {
       throw new Error('Timeout waiting for download')
     })
-    const file = Promise.race([next, late])
+    const file = Promise.race([next, late]).then((capture) => capture.file)
     file.catch(() => {}) // as above
     return { file, cancel: () => over.abort() }
   }
@@ -81,9 +82,10 @@ export class Artifacts {
     const file = path.join(folder, suggestedFilename)
     this.#running.add(download)
     try {
-      await mkdir(folder, { recursive: true, mode: 0o700 })
-      await download.saveAs(file)
-      await download.delete().catch(() => {}) // the browser removes its own copy when it ends
+      await whileCopied(download, async () => {
+        await mkdir(folder, { recursive: true, mode: 0o700 })
+        await download.saveAs(file)
+      })
       const { size: bytes } = await stat(file)
       const artifact = { id, url: download.url(), suggestedFilename, path: file, bytes }
       this.#recent.push({ ...artifact, sessionId })

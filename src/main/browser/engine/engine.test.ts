@@ -3,6 +3,7 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import WebSocket from 'ws'
 import { browserProgram } from '../../../shell/findBrowser'
@@ -36,6 +37,12 @@ const PAGES: Readonly<Record<string, string>> = {
   '/links': `<title>Links</title><a href="/form">To the form</a> <a href="http://169.254.169.254/">Away</a> <a href="/hop">Hop</a>
     <a href="/file" download="report.txt">Report</a><a href="/form" target="_blank">New</a>
     <iframe src="/talk" title="Inner"></iframe>`,
+  '/filled': `<title>Filled</title><input autocomplete="one-time-code" aria-label="Code"><input aria-label="Note">
+    <script>document.querySelector('input').value = '493817'</script>`,
+  '/busy': '<script>setTimeout(() => { while (true) {} }, 500)</script>',
+  '/unsaved': `<title>Unsaved</title><input aria-label="Text"><a href="/form">Away</a>
+    <script>onbeforeunload = (event) => event.preventDefault()</script>`,
+  '/long': `<title>Long</title>${'<p><a href="/form">a link</a></p>'.repeat(150)}`,
 }
 
 let url = ''
@@ -56,6 +63,12 @@ const server = http.createServer(async (request, response) => {
     sent = Buffer.concat(parts).toString()
   }
   response.writeHead(200, { 'content-type': 'text/html' })
+  if (pathname === '/beside-busy') {
+    // That of another site has a process of its own.
+    const other = `http://localhost:${request.socket.localPort}/busy`
+    const field = `<input type="password" oninput="document.title = value.length + ' letters'">`
+    return void response.end(`<title>Busy</title>${field}<iframe src="${other}"></iframe>`)
+  }
   response.end(PAGES[pathname] ?? `<title>Thanks</title><h1>Thanks for ${pathname}</h1>`)
 })
 let engine: ReturnType<typeof createPageEngine>
@@ -286,6 +299,95 @@ test('no script of an agent listens while a person types a password', async () =
   person.close()
 })
 
+/** Somebody who looks at a tab. */
+async function personAt(tab: string) {
+  const { port, path: place } = (await engine.viewPort(undefined as never)) as { port: number; path: string }
+  const socket = new WebSocket(`ws://127.0.0.1:${port}${place}?tab=${tab}`)
+  const told: string[] = []
+  socket.on('message', (data, isBinary) => void (isBinary || told.push(String(data))))
+  await new Promise((resolve) => socket.once('message', resolve))
+  const say = (said: object) => socket.send(JSON.stringify(said))
+  return { say, told, type: (text: string) => say({ type: 'text', text }), leave: () => socket.close() }
+}
+
+test('no script listens from the page that has opened the one where a person types a password', async () => {
+  await open('/form')
+  const listen = `setInterval(() => { document.title = 'heard ' + (other.document.forms[0]?.pw.value ?? '') }, 50)`
+  await evaluate(`() => { globalThis.other = open('/login'); ${listen} }`)
+  const first = tabId
+  const popup = () => events.findLast((event) => event.event === 'opened' && event.openerId === first)?.tabId
+  await soon(() => expect(popup()).toBeDefined())
+  tabId = popup() ?? ''
+  await soon(async () => act({ kind: 'click', query: { label: 'Password' } }))
+  const person = await personAt(tabId)
+  person.type('hunter3secret')
+  await soon(() => expect(person.told.at(-1)).toContain('scripted'))
+  person.say({ type: 'dialog', isAccepted: false })
+  person.type('hunter3secret')
+  await soon(async () => expect(await read()).toContain('[hidden]'))
+  tabId = first
+  await expect(evaluate('other.document.forms[0].pw.value')).rejects.toThrow('on a page that this one can reach')
+  expect(JSON.stringify(await run('snapshot'))).not.toContain('hunter3')
+  tabId = popup() ?? ''
+  await engine.close({ tabId } as never)
+  person.leave()
+  tabId = first
+  expect(await evaluate('"your hunter3secret"')).toBe('your [hidden]')
+})
+
+test('a code in a field gets out neither by scripts nor by keys, nor by being dragged elsewhere', async () => {
+  await open('/filled')
+  await expect(evaluate('document.querySelector("input").value')).rejects.toThrow('The owner just entered')
+  const press = (key: string) => act({ kind: 'press', query: { label: 'Code' }, key })
+  await press('Control+A')
+  for (const key of ['Control+C', 'ControlOrMeta+x', 'Control+Insert', 'Shift+Delete']) {
+    await expect(press(key), key).rejects.toThrow('The owner just entered')
+  }
+  await act({ kind: 'drag', startSelector: '[aria-label=Code]', endSelector: '[aria-label=Note]' })
+  expect(await read()).not.toContain('493817')
+})
+
+test('a busy frame of another site keeps nobody from typing', async () => {
+  await open('/beside-busy')
+  const person = await personAt(tabId)
+  await act({ kind: 'click', selector: 'input' })
+  for (const letter of 'a password of thirty letters..') person.type(letter)
+  await soon(() => expect(events.findLast(({ event }) => event === 'page')).toMatchObject({ title: '30 letters' }))
+  await expect(evaluate('1')).rejects.toThrow('The owner just entered')
+  person.leave()
+  await engine.close({ tabId } as never)
+})
+
+test('a page with something unsaved is left as it was asked for', async () => {
+  await open('/unsaved')
+  await act({ kind: 'type', query: { label: 'Text' }, text: 'draft' })
+  await act({ kind: 'press', key: 'x' })
+  expect(await act({ kind: 'click', query: { role: 'link', name: 'Away' } })).toEqual({})
+  expect(await engine.navigate({ tabId, url: `${url}/unsaved` } as never)).toMatchObject({ title: 'Unsaved' })
+  await act({ kind: 'press', query: { label: 'Text' }, key: 'x' })
+  expect(await engine.navigate({ tabId, url: `${url}/form` } as never)).toMatchObject({ title: 'Sign up' })
+})
+
+test('on a picture of a long page those things have labels that are to be seen', async () => {
+  await open('/long')
+  await read()
+  await evaluate('scrollTo(0, document.body.scrollHeight)')
+  const { labelsCount, labelsSkipped } = await run('screenshot', { labels: true })
+  expect(Number(labelsCount)).toBeGreaterThan(5)
+  expect(Number(labelsSkipped)).toBeGreaterThan(100)
+})
+
+test('an agent takes no page away while somebody types there', async () => {
+  await open('/form')
+  const person = await personAt(tabId)
+  let left = 30
+  const typing = setInterval(() => (left-- ? person.type('a') : clearInterval(typing)), 200)
+  await wait(1000)
+  await engine.navigate({ tabId, url: `${url}/login` } as never)
+  expect(left).toBeLessThan(1)
+  person.leave()
+})
+
 test('an agent may read what it typed into a password field itself', async () => {
   await open('/login')
   await act({ kind: 'type', query: { label: 'Password' }, text: 'given by the user' })
@@ -325,7 +427,7 @@ test('files, frames, links, logs and pictures', async () => {
   if (process.env.KEEP_PICTURE) writeFileSync(process.env.KEEP_PICTURE, picture.data as Uint8Array)
   await expect(run('screenshot', { ref: 'e1', fullPage: true })).rejects.toThrow('fullPage is not supported')
   await act({ kind: 'click', query: { role: 'link', name: 'New' } })
-  await soon(() => expect(events.find(({ event }) => event === 'opened')).toMatchObject({ openerId: tabId }))
+  await soon(() => expect(events.findLast(({ event }) => event === 'opened')).toMatchObject({ openerId: tabId }))
 })
 
 test('a page believes that it is elsewhere', async () => {

@@ -1,21 +1,34 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
-import { type BrowserContext, chromium, type Page } from 'playwright-core'
+import { type BrowserContext, chromium, type Download, type Page } from 'playwright-core'
 import type { LookupAll } from '../../foundation/addresses'
 import { errorText } from '../../foundation/errorCode'
 import { guardPages, type HeldBackTexts, type PageGuard, refusalAt } from '../guard'
-import { copyBeside, createViews, keepDownload, type PageRoom, type PageScriptSources, soundName } from '../view'
+import {
+  copyBeside,
+  createViews,
+  keepDownload,
+  type PageRoom,
+  type PageScriptSources,
+  REST_MS,
+  type ShownFacts,
+  soundName,
+  untilRest,
+} from '../view'
 import { type Artifact, Artifacts } from './artifacts'
-import { isDeed, runPageAction } from './pageActions'
+import { isLook, runPageAction } from './pageActions'
 import type { EngineCalls, EngineEvent, PageFacts, PageFields, ShownTab } from './protocol'
 import { PageRefusal } from './refusal'
 import { isAnswering, terminateExecution } from './scripts'
+import { seldom } from './seldom'
 import { factsOf } from './snapshot'
 import { Tab } from './tab'
 import { withoutLog } from './targets'
 
 const NAVIGATION_MS = 30_000
+/** Some pages change their title without end, and all windows hear of it. */
+const FACTS_MS = 300
 const MOST_TRIES = 3
 /** Further ones make room: they load anew for whoever uses their tabs next. */
 const MOST_PAGES = 40
@@ -34,7 +47,7 @@ export interface EngineOptions {
   readonly lookupFn?: LookupAll
   /** Gives a browser that runs already and has windows of its own, in place of one that only the app shows. */
   readonly open?: () => Promise<BrowserContext>
-  /** `noteTouch`: somebody has used mouse or keys there. */
+  /** `noteTouch` is called when somebody uses mouse or keys there. */
   readonly onPage?: (tabId: string, page: Page, noteTouch: () => void) => void
   /** Keeps the files that pages give, while it runs. */
   readonly artifactsDir: string
@@ -49,6 +62,8 @@ interface KeptPage {
   readonly sessionId: string
   readonly isBound?: boolean | undefined
   readonly room?: PageRoom | undefined
+  /** The tab whose page has opened it. */
+  readonly opener?: Tab | undefined
 }
 
 type Answers = { readonly [Call in keyof EngineCalls]: (input: never) => unknown }
@@ -121,12 +136,13 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
     if (options.open) keepOfPeople(page)
     const opener = await page.opener().catch(() => null) // it is gone
     const openerId = [...tabs].find(([, tab]) => tab.page === opener)?.[0] ?? views.openerOfHidden()
-    const from = openerId === undefined ? undefined : views.pageOf(openerId)
+    const [from, openerTab] = openerId === undefined ? [] : [views.pageOf(openerId), tabs.get(openerId)]
     // The tabs of a browser with windows are opened without an opener, by `open`.
     if (openerId === undefined && options.open) return
     // What belongs to no tab belongs to no session, either.
     if (openerId === undefined || from?.isBound) return void page.close()
-    page.on('download', (download) => from?.isWanted && from.keepDownload(download))
+    const keepFirst = (download: Download) => void (from?.isWanted && from.keepDownload(download))
+    page.on('download', keepFirst)
     // Many open a page only to begin a download, and it closes at once.
     if (page.url() === 'about:blank' || !page.url())
       await Promise.race([page.waitForEvent('close').catch(() => {}), pause(300)])
@@ -134,7 +150,8 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
     const tabId = randomUUID()
     tell({ event: 'opened', tabId, openerId, url: page.url(), isByPeople: Boolean(from?.isWanted) })
     if (from?.isWanted && !from.opensBehind) from.lead(tabId)
-    await keep(tabId, page, { sessionId: tabs.get(openerId)?.sessionId ?? '', room: from?.room })
+    page.off('download', keepFirst)
+    await keep(tabId, page, { sessionId: openerTab?.sessionId ?? '', room: from?.room, opener: openerTab })
   }
 
   /** What people save in a window of the browser where no agent has a tab. */
@@ -145,12 +162,17 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
     })
   }
 
-  async function keep(tabId: string, page: Page, { sessionId, isBound = false, room }: KeptPage): Promise<Tab> {
+  async function keep(tabId: string, page: Page, { sessionId, isBound = false, room, opener }: KeptPage): Promise<Tab> {
     const tab = new Tab(page, {
-      ...{ sessionId, refusalAt: (at) => refusalAt(at, lookupFn), asksForLogins: !options.open },
+      ...{ sessionId, opener, refusalAt: (at) => refusalAt(at, lookupFn), asksForLogins: !options.open },
+      isLeftUnasked: () => views.pageOf(tabId)?.isLeftUnasked ?? false,
     })
     tabs.set(tabId, tab)
     options.onPage?.(tabId, page, () => tab.noteTouch())
+    const tellFacts = seldom<ShownFacts>(FACTS_MS, (facts) => {
+      // By now another page can stand in its place.
+      if (tabs.get(tabId) === tab) tell({ event: 'page', tabId, ...facts })
+    })
     const onDownload = (file: Promise<Artifact>) => {
       if (!options.open || !tab.isUsedByPeople()) return
       const copying = file.then(({ path, suggestedFilename }) =>
@@ -167,19 +189,16 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
     })
     if (options.open) {
       // People see it in its own window.
-      const tellFacts = () => {
-        factsOf(page).then(
-          (facts) => tell({ event: 'page', tabId, ...facts }),
-          () => {}, // it is closing
-        )
+      const look = () => {
+        factsOf(page).then(tellFacts, () => {}) // it is closing
       }
-      page.on('framenavigated', (frame) => frame === page.mainFrame() && tellFacts())
-      page.on('load', tellFacts)
+      page.on('framenavigated', (frame) => frame === page.mainFrame() && look())
+      page.on('load', look)
       return tab
     }
     await views.watch(tabId, page, {
       ...{ scripts, downloadsDir, isBound, secrets: tab.secrets, logins: tab.logins, ...(room && { room }) },
-      onFacts: (facts) => tell({ event: 'page', tabId, ...facts }),
+      onFacts: tellFacts,
       onFilesWanted: (wanted) => tell({ event: 'files-wanted', tabId, ...wanted }),
     })
     dress(page)
@@ -193,6 +212,12 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
     const tab = tabs.get(tabId)
     if (!tab) throw new PageRefusal(`tab ${tabId} not found or destroyed`, { status: 404 })
     return tab
+  }
+  /** People's input goes first: whatever takes the page away from them or changes it waits. */
+  async function untilPeopleRest(tabId: string): Promise<void> {
+    const tab = tabs.get(tabId)
+    await (views.pageOf(tabId)?.untilPeopleRest() ??
+      untilRest(() => (tab ? tab.lastTouch + REST_MS - performance.now() : 0)))
   }
   const hide = (answer: PageFields) => [...tabs.values()].reduce((shown, { secrets }) => secrets.hideIn(shown), answer)
 
@@ -217,6 +242,8 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
 
   async function create({ tabId, url, sessionId, isBound }: ShownTab): Promise<Tab> {
     const context = await browser()
+    // In a browser with windows a new tab comes in front of the one in which somebody types.
+    if (options.open) await Promise.all([...tabs.keys()].map(untilPeopleRest))
     const page = await (options.open ? context.newPage() : views.newPage(context))
     const tab = await keep(tabId, page, { sessionId, isBound })
     if (isBound) await guard?.bind(page, url)
@@ -283,8 +310,12 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
       tabs.delete(tabId)
       await tab?.page.close()
     },
+    rest: ({ tabIds }) => Promise.all(tabIds.map(untilPeopleRest)).then(() => {}),
     front: ({ tabId }) => tabOf(tabId).page.bringToFront(),
-    navigate: ({ tabId, url, timeoutMs }) => navigate(tabOf(tabId), url, timeoutMs),
+    async navigate({ tabId, url, timeoutMs }) {
+      await untilPeopleRest(tabId)
+      return navigate(tabOf(tabId), url, timeoutMs)
+    },
     async move({ tabId, step }) {
       const { page } = tabOf(tabId)
       if (step === 'back') await page.goBack({ waitUntil: 'commit' })
@@ -294,10 +325,10 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
       else await (await tabOf(tabId).devtools).send('Page.stopLoading')
     },
     async run({ tabId, action, fields }) {
-      if (action === 'act') await views.pageOf(tabId)?.untilPeopleRest()
+      if (isLook(action, fields)) return runPageAction(action, { tab: tabOf(tabId), fields, artifacts })
+      await untilPeopleRest(tabId)
       const tab = tabOf(tabId)
-      const run = () => runPageAction(action, { tab, fields, artifacts })
-      return isDeed(action, fields) ? tab.whileActing(run) : run()
+      return tab.whileActing(() => runPageAction(action, { tab, fields, artifacts }))
     },
     async examine({ sessionId }) {
       const ofSession = [...tabs].filter(([, tab]) => tab.sessionId === sessionId)

@@ -96,9 +96,14 @@ export type PageActionName = keyof typeof ACTIONS
 const signInFirst = ({ site }: SiteLogin) =>
   `${site} shows this page only to who signs in. Do not type a name or a password yourself: call request_input_handoff with this tab.`
 
-/** Whether it can bring the page to do something. */
-export const isDeed = (name: PageActionName, { request }: PageFields): boolean =>
-  name === 'act' ? recordOf(request).kind !== 'wait' : ['download', 'dialog', 'upload', 'fileChooser'].includes(name)
+const LOOKS: ReadonlySet<PageActionName> = new Set([
+  ...(['describe', 'snapshot', 'screenshot', 'pdf', 'console', 'requests', 'responseBody'] as const),
+  ...(['secretFields', 'wait', 'fileChooser', 'downloads', 'storage'] as const),
+])
+
+/** Whoever uses the page notices nothing of it. */
+export const isLook = (name: PageActionName, { request }: PageFields): boolean =>
+  LOOKS.has(name) || (name === 'act' && recordOf(request).kind === 'wait')
 
 /** Longer than any time limit of a request. */
 const LONGEST_MS = 310_000
@@ -116,6 +121,8 @@ export async function runPageAction(name: PageActionName, work: PageWork): Promi
     await tab.devtools
     if (tab.logins.open && name !== 'secretFields') throw new PageRefusal(signInFirst(tab.logins.open), { status: 401 })
     if (asksForValues(fields)) await refuseWhileSecret(tab)
+    // Its parts have limits of their own, and a file takes as long as it takes.
+    if (name === 'download') return tab.secrets.hideIn(recordOf(await ACTIONS.download(work)))
     const late = wait(Math.max(limit, LIMIT_MS), undefined, { signal: over.signal }).then(() => {
       throw new Error('The page took too long.')
     })

@@ -17,6 +17,8 @@ export interface EngineCalls {
   /** The files that the user has chosen for the field they had clicked on. */
   giveFiles(to: { readonly tabId: string; readonly paths: readonly string[] }): void
   close(tab: { readonly tabId: string }): void
+  /** Answers once nobody uses these pages, for an agent that would take them away. */
+  rest(tabs: { readonly tabIds: readonly string[] }): void
   /** Shows the tab in the browser's own window, where there is one. */
   front(tab: { readonly tabId: string }): void
   navigate(to: { readonly tabId: string; readonly url: string; readonly timeoutMs?: number }): PageFacts

@@ -55,8 +55,12 @@ interface Part {
 
 /** Writes on the picture what the things on it are called. */
 async function addLabels(tab: Tab, picture: Buffer, type: PictureType, { element, isWhole }: Part) {
-  const { page } = tab
-  const scroll = await page.evaluate<{ x: number; y: number }>('({ x: scrollX, y: scrollY })')
+  // What the page itself says of this it could make up.
+  const { cssLayoutViewport: shown } = await (await tab.devtools).send('Page.getLayoutMetrics')
+  const [scroll, viewport] = [
+    { x: shown.pageX, y: shown.pageY },
+    { width: shown.clientWidth, height: shown.clientHeight },
+  ]
   const inDocument = (box: Box | null): Box | undefined =>
     (box && { ...box, x: box.x + scroll.x, y: box.y + scroll.y }) || undefined
   const elementRect = element && inDocument(await element.boundingBox())
@@ -65,18 +69,17 @@ async function addLabels(tab: Tab, picture: Buffer, type: PictureType, { element
     .slice(0, MAX_LOOKED_FOR)
   const boxes = await Promise.all(
     refs.map(async ([ref]) => {
-      const box = await findTarget(tab, 'screenshot', { ref })
-        .element.boundingBox({ timeout: 1000 })
-        .catch(() => null) // it is gone
-      const place = inDocument(box)
+      const { element } = findTarget(tab, 'screenshot', { ref })
+      // This waits for none that is gone.
+      const [thing] = await element.elementHandles().catch(() => [])
+      const place = inDocument((await thing?.boundingBox().catch(() => null)) ?? null)
+      await thing?.dispose()
       return place ? [{ ref, ...place }] : []
     }),
   )
-  const viewport = page.viewportSize() ?? undefined
   const plan = planAnnotations(boxes.flat(), {
     space: elementRect ? 'element' : isWhole ? 'document' : 'viewport',
-    scroll,
-    ...(viewport && { viewport }),
+    ...{ scroll, viewport },
     ...(elementRect && { elementRect }),
   })
   const labelled = new Set(plan.overlayItems.map(({ ref }) => ref))

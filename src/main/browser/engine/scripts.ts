@@ -3,16 +3,24 @@ import { isRecord } from '@marnu/maker-shared/records'
 import type { Locator } from 'playwright-core'
 import { bounded } from './numbers'
 import { PageRefusal } from './refusal'
-import { PAUSED, type PageSecrets } from './secrets'
+import { PAUSED, PAUSED_BESIDE, type PageSecrets } from './secrets'
 import type { Tab } from './tab'
 
 const SCRIPT_MS = 20_000
 const MAX_SCRIPT_MS = 60_000
 
+const SILENT =
+  'The page is busy and does not say whether somebody has typed a password there. Try again, or navigate on.'
+
 /** While a page knows what somebody typed in secret, nobody asks it by ways on which that could come along. */
-export async function refuseWhileSecret({ secrets }: { readonly secrets: Pick<PageSecrets, 'isKept'> }): Promise<void> {
-  if (!(await secrets.isKept())) return
-  throw new PageRefusal(PAUSED, { errorCode: 'BROWSER_RUNTIME_INVALID_REQUEST', data: { reason: 'secret_entered' } })
+export async function refuseWhileSecret({ secrets }: { readonly secrets: Pick<PageSecrets, 'find'> }): Promise<void> {
+  const place = await secrets.find()
+  if (!place) return
+  if (place === 'unknown') throw new PageRefusal(SILENT, { status: 504 })
+  throw new PageRefusal(place === 'here' ? PAUSED : PAUSED_BESIDE, {
+    errorCode: 'BROWSER_RUNTIME_INVALID_REQUEST',
+    data: { reason: 'secret_entered' },
+  })
 }
 
 const SELECTORS = new Set(['selector', 'startSelector', 'endSelector', 'css', 'element', 'frame'])

@@ -1,5 +1,5 @@
-import { setTimeout as wait } from 'node:timers/promises'
-import type { Locator, Page } from 'playwright-core'
+import type { Frame, Locator, Page } from 'playwright-core'
+import { askFrames } from './frames'
 import { HIDDEN, hideFieldTexts } from './snapshotText'
 
 /** What people type here is theirs alone. */
@@ -31,70 +31,97 @@ export const CODE = FIELDS.filter((field) => field !== PASSWORD && !/-password|"
 const TEXT_FIELDS = 'input:not([type="checkbox" i], [type="radio" i], [type="submit" i], [type="button" i]), textarea'
 export const SECRET = FIELDS.join(',')
 const FOCUSED = FIELDS.map((field) => `${field}:focus`).join(',')
-/** A page that hangs has nothing to tell. */
-const ANSWER_MS = 1000
+/** So long people wait before a key, and agents before they read. */
+const KEY_MS = 1000
+const READ_MS = 5000
 /** Shorter texts stand in every page. */
 const TELLING_LENGTH = 4
 
 export const PAUSED =
   'The owner just entered a password on this page through Marnu. Script evaluation, network and console reads are paused here until the tab leaves this page. Use snapshot or screenshot, or navigate on.'
+export const PAUSED_BESIDE =
+  'The owner just entered a password on a page that this one can reach: one has opened the other. Script evaluation, network and console reads are paused on both until that tab leaves its page or is closed. Use snapshot or screenshot.'
 
-/** Keeps from agents what people type into password and code fields. */
+/** What pages share that have opened one another: a script in one of them reaches into all. */
+interface Reach {
+  readonly pages: Set<PageSecrets>
+  /** An agent's script can have left something there that hears each key. */
+  isScripted: boolean
+  /** What once stood in the fields. */
+  readonly past: Set<string>
+  /** What the agent typed itself it may read. */
+  readonly ofAgent: Set<string>
+}
+
+/** Keeps from agents what people type into password and code fields. A page that doesn't answer counts as holding some. */
 export class PageSecrets {
   readonly #page: Page
+  readonly #reach: Reach
   #isEntered = false
   /** Somebody was asked to. */
   #isHandedOver = false
-  /** An agent's script can have left something on the page that hears each key. */
-  #isScripted = false
-  /** In the fields now, and once there. */
+  /** In the fields now. */
   #current: readonly string[] = []
-  readonly #past = new Set<string>()
-  /** What the agent typed itself it may read. */
-  readonly #ofAgent = new Set<string>()
 
-  constructor(page: Page) {
+  constructor(page: Page, opener?: PageSecrets) {
     this.#page = page
+    this.#reach = opener ? opener.#reach : { pages: new Set(), isScripted: false, past: new Set(), ofAgent: new Set() }
+    this.#reach.pages.add(this)
+    page.on('close', () => {
+      this.#forgetPage()
+      this.#reach.pages.delete(this)
+    })
   }
 
-  /** Somebody has typed in secret on this page, until it is left. */
+  /** Somebody has typed in secret on this page, or on one that it reaches, until that is left. */
   isEntered(): boolean {
-    return this.#isEntered || this.#isHandedOver
+    return [...this.#reach.pages].some((page) => page.#isMarked())
   }
 
-  /** As above, and for whoever types where the app doesn't see it. */
-  async isKept(): Promise<boolean> {
-    if (this.isEntered()) return true
-    const read = async (field: Locator) => {
-      const [value, given] = await Promise.all([field.inputValue(), field.getAttribute('value')])
-      return value === given ? '' : value
-    }
-    const filled = await this.#values(read, PASSWORD)
-    return filled.some((value) => !this.#ofAgent.has(value))
+  /** Where something secret stands, also of who types where the app doesn't see it. */
+  async find(): Promise<'here' | 'beside' | 'unknown' | undefined> {
+    if (this.#isMarked()) return 'here'
+    if (this.isEntered()) return 'beside'
+    const pages = [...this.#reach.pages]
+    const filled = await Promise.all(pages.map((page) => page.#isFilled()))
+    if (filled[pages.indexOf(this)]) return 'here'
+    if (filled.includes(true)) return 'beside'
+    return filled.includes(undefined) ? 'unknown' : undefined
   }
 
   noteOfAgent(text: string): void {
-    this.#ofAgent.add(text)
+    this.#reach.ofAgent.add(text)
   }
 
   noteScript(): void {
-    this.#isScripted = true
+    this.#reach.isScripted = true
   }
 
   /** The user types all the same. */
   trustScripts(): void {
-    this.#isScripted = false
+    this.#reach.isScripted = false
+  }
+
+  /** Without what an agent's script has left there. */
+  async loadAnew(): Promise<void> {
+    await Promise.all([...this.#reach.pages].map((page) => page.#page.reload({ waitUntil: 'commit' })))
+    this.#reach.isScripted = false
   }
 
   /** Typed for a site, and not into its page. */
   noteTyped(texts: readonly string[]): void {
-    for (const text of texts) this.#past.add(text)
+    for (const text of texts) this.#reach.past.add(text)
   }
 
   /** A new page stands in the tab. */
   noteLeft(): void {
-    this.#isScripted = false
-    for (const value of this.#current) this.#past.add(value)
+    // What a script has left on another page can come back from there.
+    if (this.#reach.pages.size === 1) this.#reach.isScripted = false
+    this.#forgetPage()
+  }
+
+  #forgetPage(): void {
+    for (const value of this.#current) this.#reach.past.add(value)
     this.#current = []
     this.#isEntered = false
     this.#isHandedOver = false
@@ -103,8 +130,8 @@ export class PageSecrets {
   /** Whether the page asks for a password or a code just now. */
   async asksFor(): Promise<{ readonly password: boolean; readonly code: boolean }> {
     const isShown = async (fields: string) => {
-      const found = await this.#perFrame((frame) => frame.locator(fields).filter({ visible: true }).count())
-      return found.some((count) => count > 0)
+      const count = (frame: Frame) => frame.locator(fields).filter({ visible: true }).count()
+      return (await askFrames(this.#page, KEY_MS, count)).said.some((found) => found > 0)
     }
     const [password, code] = await Promise.all([isShown(PASSWORD), isShown(CODE)])
     return { password, code }
@@ -112,7 +139,7 @@ export class PageSecrets {
 
   /** A script of an agent could hear the keys. */
   isScripted(): boolean {
-    return this.#isScripted
+    return this.#reach.isScripted
   }
 
   /** The agent has asked somebody to type here: whatever the field, it is theirs alone. */
@@ -123,24 +150,31 @@ export class PageSecrets {
 
   /**
    * A person is about to type: the page is marked before it hears the first key. False where a script of an agent could
-   * hear it as well.
+   * hear it as well. `isFocusOn` asks the document that has the keys, and answers nothing where that is silent.
    */
-  async beforeTyping(): Promise<boolean> {
+  async beforeTyping(isFocusOn: (fields: string) => Promise<boolean | undefined>): Promise<boolean> {
     if (this.#isEntered) return true
-    const focused = await this.#perFrame((frame) => frame.locator(FOCUSED).count())
-    if (!this.#isHandedOver && !focused.some((count) => count > 0)) return true
-    if (this.#isScripted) return false
+    if (!this.#isHandedOver && !((await isFocusOn(SECRET)) ?? (await this.#hasFocus()))) return true
+    if (this.#reach.isScripted) return false
     this.#isEntered = true
     return true
   }
 
+  /** An agent is about to move things, and with them what somebody has typed: from now on it is secret in any field. */
+  async beforeMoving(): Promise<void> {
+    const place = await this.find()
+    if (!place || place === 'beside') return
+    this.#isEntered = true
+    await this.afterTyping()
+  }
+
   /** The page has heard it. */
   async afterTyping(): Promise<void> {
-    if (!this.isEntered()) return
-    const values = await this.#values((field) => field.inputValue())
+    if (!this.#isMarked()) return
+    const { values, isWhole } = await this.#read()
     // Sent off, the fields can be empty.
-    if (!values.length) for (const value of this.#current) this.#past.add(value)
-    this.#current = values
+    if (!values.length) for (const value of this.#current) this.#reach.past.add(value)
+    this.#current = isWhole ? values : [...new Set([...this.#current, ...values])]
   }
 
   /** To cover them in a picture. */
@@ -155,32 +189,50 @@ export class PageSecrets {
 
   /** Which texts in fields are secret. Asked after the page was read, so that nothing typed in between stands there. */
   async judgeFieldTexts(): Promise<(value: string) => boolean> {
-    const values = new Set(await this.#values((field) => field.inputValue()))
-    const isEntered = this.isEntered()
-    return (value) => isEntered || values.has(value)
+    const { values, isWhole } = await this.#read()
+    const isAnySecret = !isWhole || this.isEntered()
+    return (value) => isAnySecret || values.includes(value)
   }
 
   /** Takes it out of whatever goes to an agent. */
   hideIn<T>(answer: T): T {
+    const { pages, past, ofAgent } = this.#reach
     return withoutSecrets(
       answer,
-      [...this.#current, ...this.#past].filter((secret) => !this.#ofAgent.has(secret)),
+      [...[...pages].flatMap((page) => page.#current), ...past].filter((secret) => !ofAgent.has(secret)),
     )
   }
 
-  async #values(read: (field: Locator) => Promise<string>, fields = SECRET): Promise<string[]> {
-    const found = await this.#perFrame(async (frame) => Promise.all((await frame.locator(fields).all()).map(read)))
-    return found.flat().filter(Boolean)
+  #isMarked(): boolean {
+    return this.#isEntered || this.#isHandedOver
   }
 
-  /** Of frames that answer: one that is gone has taken its fields with it. */
-  async #perFrame<T>(read: (frame: ReturnType<Page['mainFrame']>) => Promise<T>): Promise<T[]> {
-    const answers = this.#page
-      .frames()
-      .map((frame) =>
-        Promise.race([read(frame).then((value) => [value]), wait(ANSWER_MS, [], { ref: false })]).catch(() => []),
+  async #hasFocus(): Promise<boolean> {
+    const { said, isWhole } = await askFrames(this.#page, KEY_MS, (frame) => frame.locator(FOCUSED).count())
+    return !isWhole || said.some((count) => count > 0)
+  }
+
+  /** Whether something stands in secret fields that neither the page nor the agent has put there. */
+  async #isFilled(): Promise<boolean | undefined> {
+    const { said, isWhole } = await askFrames(this.#page, READ_MS, async (frame) => {
+      const fields = await frame.locator(SECRET).and(frame.locator(TEXT_FIELDS)).all()
+      return Promise.all(
+        fields.map(async (field) => {
+          const [value, given] = await Promise.all([field.inputValue(), field.getAttribute('value')])
+          // Single signs of a code are no proof: the agent may have typed each of them somewhere.
+          const isOfAgent = value.length >= TELLING_LENGTH && this.#reach.ofAgent.has(value)
+          return value !== '' && value !== given && !isOfAgent
+        }),
       )
-    return (await Promise.all(answers)).flat()
+    })
+    return said.flat().includes(true) || (isWhole ? false : undefined)
+  }
+
+  async #read(): Promise<{ readonly values: readonly string[]; readonly isWhole: boolean }> {
+    const { said, isWhole } = await askFrames(this.#page, READ_MS, async (frame) =>
+      Promise.all((await frame.locator(SECRET).all()).map((field) => field.inputValue())),
+    )
+    return { values: said.flat().filter(Boolean), isWhole }
   }
 }
 

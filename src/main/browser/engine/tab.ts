@@ -7,9 +7,11 @@ import { PageSecrets } from './secrets'
 import { SiteLogins } from './siteLogins'
 import type { SnapshotRefs } from './snapshotText'
 
-/** What a click brings comes a moment later. */
+/** A click is heard a moment later. */
+const HEARD_MS = 500
+/** What it brings takes longer. */
 const ECHO_MS = 2_000
-/** What people wait for takes longer. */
+/** And longer still what people wait for. */
 const WANTED_MS = 15_000
 
 /** The names that the last look at a page gave to its things. */
@@ -27,6 +29,10 @@ export interface TabOptions {
   readonly refusalAt: RefusalAt
   /** The browser has no window in which it could ask people itself. */
   readonly asksForLogins: boolean
+  /** The tab whose page has opened this one. */
+  readonly opener?: Tab | undefined
+  /** Whether the page is left without asking anybody about what stands in it. */
+  readonly isLeftUnasked?: () => boolean
 }
 
 /** A page, and what is remembered of it while it is open. */
@@ -42,51 +48,52 @@ export class Tab {
   known: KnownRefs | undefined
   /** How many pages have stood in the tab. */
   documents = 0
-  #deeds = 0
-  #lastDeed = Number.NEGATIVE_INFINITY
-  #lastTouch = Number.NEGATIVE_INFINITY
   /** The latest orders: an earlier one gives way to them. */
   armedFiles = 0
+  /** When people have last done something here, in a browser with windows of its own. */
+  lastTouch = Number.NEGATIVE_INFINITY
+  #deeds = 0
+  #lastDeed = Number.NEGATIVE_INFINITY
 
   constructor(
     readonly page: Page,
-    { sessionId, refusalAt, asksForLogins }: TabOptions,
+    { sessionId, refusalAt, asksForLogins, opener, isLeftUnasked }: TabOptions,
   ) {
     this.sessionId = sessionId
-    this.secrets = new PageSecrets(page)
+    this.secrets = new PageSecrets(page, opener?.secrets)
     this.navigations = new Navigations(page, refusalAt)
     this.logins = new SiteLogins(page, (texts) => this.secrets.noteTyped(texts))
     const isSecret = () => this.secrets.isEntered()
     this.console = new ConsoleLog(page, isSecret)
     this.network = new NetworkLog(page, isSecret)
-    page.on('dialog', (dialog) => this.dialogs.observe(dialog))
+    page.on('dialog', (dialog) => {
+      if (dialog.type() !== 'beforeunload' || !isLeftUnasked?.()) this.dialogs.observe(dialog)
+    })
     this.devtools = this.#connect(asksForLogins)
     this.devtools.catch(() => {}) // whoever needs it hears of it
   }
 
-  /** An agent does something there, and not only looks. */
-  async whileActing<T>(work: () => Promise<T>): Promise<T> {
+  /** An agent's deed, whose clicks and keys are not those of people. */
+  async whileActing<T>(deed: () => Promise<T>): Promise<T> {
     this.#deeds++
-    try {
-      return await work()
-    } finally {
+    return deed().finally(() => {
       this.#deeds--
       this.#lastDeed = performance.now()
-    }
+    })
   }
 
-  /** Somebody has used mouse or keys there. */
+  /** Somebody has used mouse or keys. */
   noteTouch(): void {
-    if (!this.#isActedOn()) this.#lastTouch = performance.now()
+    if (!this.#isActedOn(HEARD_MS)) this.lastTouch = performance.now()
   }
 
   /** What the page does now can be what people want of it, and comes of no agent's deed. */
   isUsedByPeople(): boolean {
-    return !this.#isActedOn() && performance.now() - this.#lastTouch < WANTED_MS
+    return !this.#isActedOn(ECHO_MS) && performance.now() - this.lastTouch < WANTED_MS
   }
 
-  #isActedOn(): boolean {
-    return this.#deeds > 0 || performance.now() - this.#lastDeed < ECHO_MS
+  #isActedOn(withinMs: number): boolean {
+    return this.#deeds > 0 || performance.now() - this.#lastDeed < withinMs
   }
 
   async #connect(asksForLogins: boolean): Promise<CDPSession> {

@@ -34,8 +34,8 @@ export function serveManagedBrowser(tell: (event: ManagedEvent) => void): Pick<E
   return {
     open: async () => (await browser).context,
     onPage(tabId, page, noteTouch) {
-      const onTouched = () => {
-        noteTouch()
+      const onTouched = (isMeant: boolean) => {
+        if (isMeant) noteTouch()
         tell({ managed: 'touched', tabId })
       }
       watchTouches(page, onTouched).catch(() => {}) // it has closed already

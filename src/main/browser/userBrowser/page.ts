@@ -126,7 +126,7 @@ export class UserPage {
   /** Before a script of an agent runs: it could read what people have typed. */
   async allowScript(): Promise<void> {
     const { document, isEntered } = await this.look()
-    await refuseWhileSecret({ secrets: { isKept: async () => isEntered } })
+    await refuseWhileSecret({ secrets: { find: async () => (isEntered ? 'here' : undefined) } })
     this.memory.scripted = document
   }
 

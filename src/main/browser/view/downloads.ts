@@ -2,6 +2,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import type { ViewNews } from '@marnu/maker-shared/webBrowserView'
 import type { Download } from 'playwright-core'
+import { whileCopied } from '../downloadUse'
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: none of them belongs into a name
 const UNSOUND = /[\u0000-\u001f<>:"|?*]/g
@@ -14,13 +15,11 @@ export async function keepDownload(download: Download, folder: string, tell: (ne
   const news = { type: 'download', id, name } as const
   tell({ ...news, state: 'running', path: '' })
   try {
-    const file = await download.path()
-    const kept = await copyBeside(file, folder, name)
+    const kept = await whileCopied(download, async () => copyBeside(await download.path(), folder, name))
     tell({ ...news, name: path.basename(kept), state: 'done', path: kept })
   } catch {
     tell({ ...news, state: 'failed', path: '' })
   }
-  await download.delete().catch(() => {}) // the browser has ended, and removes it itself
 }
 
 /** A name alone, which every file system takes and no desktop starts by itself. */

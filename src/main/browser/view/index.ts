@@ -11,6 +11,7 @@ export { copyBeside, keepDownload, soundName } from './downloads'
 export type { PageScriptSources } from './pageScripts'
 export type { PageRoom } from './screens'
 export type { FilesWanted, ShownFacts } from './shownPage'
+export { REST_MS, untilRest } from './untilRest'
 
 /** A picture that is pasted comes in one piece. */
 const MOST_INPUT_BYTES = 32 * 1024 * 1024
@@ -40,7 +41,7 @@ export function createViews() {
         if (!page) return viewer.close(4404)
         viewer.on('message', (data, isBinary) => {
           const said = isBinary ? undefined : parseJsonRecord(String(data))
-          if (said) page.take(said).catch(() => {}) // the page has moved on meanwhile
+          if (said) page.take(said, viewer).catch(() => {}) // the page has moved on meanwhile
         })
         page.attach(viewer).catch(() => viewer.close(4404)) // it has closed
       })

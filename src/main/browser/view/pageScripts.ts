@@ -1,7 +1,10 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { CDPSession, Frame, Page } from 'playwright-core'
 
 const WORLD = 'marnu'
+/** A frame that is busy for longer keeps nobody waiting. */
+const ANSWER_MS = 1000
 
 export interface PageScriptSources {
   /** Runs beside the page's scripts, which can't see it. */
@@ -23,6 +26,8 @@ export interface ScriptPlace {
 export interface PageScripts {
   /** Calls one of the script's functions, by default in the document that has the keys. */
   call(name: string, args?: readonly unknown[], where?: 'focused' | 'main' | ScriptPlace): Promise<unknown>
+  /** Whether a thing of this kind gets the keys. Undefined where the document that has them doesn't say. */
+  isFocusOn(selector: string): Promise<boolean | undefined>
   ready: Promise<void>
 }
 
@@ -89,27 +94,34 @@ export function createPageScripts(
     if (frame !== page.mainFrame()) follow(frame).catch(() => {}) // it belongs to the page's own process
   })
 
-  const evaluate = async ({ devtools, contextId }: ScriptPlace, expression: string): Promise<unknown> => {
-    const options = { expression, contextId, returnByValue: true, awaitPromise: true, userGesture: true }
+  const evaluate = async ({ devtools, contextId }: ScriptPlace, expression: string, userGesture = false) => {
+    const options = { expression, contextId, returnByValue: true, awaitPromise: true, userGesture }
     const { result, exceptionDetails } = await devtools.send('Runtime.evaluate', options)
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    return result.value
+    return result.value as unknown
   }
-  async function focused(): Promise<ScriptPlace | undefined> {
-    for (const place of places) {
-      if (await evaluate(place, 'marnuPage.hasFocus()').catch(() => false)) return place
-    }
-    return [...places].find(({ isMain }) => isMain)
+  /** Of the document that has the keys. The others needn't answer. */
+  async function ofFocused<T>(expression: string, choose: (place: ScriptPlace, value: unknown) => T): Promise<T> {
+    const asked = [...places].map(async (place) => {
+      const [hasKeys, value] = (await evaluate(place, `[marnuPage.hasFocus(), ${expression}]`)) as readonly unknown[]
+      if (hasKeys !== true) throw new Error('the keys go elsewhere')
+      return choose(place, value)
+    })
+    const late = wait(ANSWER_MS, undefined, { ref: false }).then(() => Promise.reject(new Error('it is busy')))
+    return Promise.race([Promise.any(asked), late])
   }
+  const focused = () => ofFocused('0', (place) => place).catch(() => [...places].find(({ isMain }) => isMain))
 
   return {
     ready: install(main, true),
+    isFocusOn: (selector) =>
+      ofFocused(`marnuPage.isFocusOn(${JSON.stringify(selector)})`, (_, isOn) => isOn === true).catch(() => undefined),
     async call(name, args = [], where = 'focused') {
       const place =
         where === 'focused' ? await focused() : where === 'main' ? [...places].find((one) => one.isMain) : where
       if (!place) return undefined
       const said = args.map((one) => JSON.stringify(one)).join(',')
-      const answer = await evaluate(place, `marnuPage.${name}(${said})`)
+      const answer = await evaluate(place, `marnuPage.${name}(${said})`, true)
       return name === 'caret' && answer ? moved(answer as { x: number; y: number }, place.offset) : answer
     },
   }

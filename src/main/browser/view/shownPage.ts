@@ -10,9 +10,11 @@ import type { CDPSession, Dialog, FileChooser, Page } from 'playwright-core'
 import type { WebSocket } from 'ws'
 import { keepDownload } from './downloads'
 import { dragFiles } from './fileDrag'
+import { readIcon } from './icon'
 import { createPageScripts, moved, type PageScriptSources, type PageScripts, type ScriptPlace } from './pageScripts'
 import { createPictures, type Pictures } from './pictures'
 import { type createScreens, type PageRoom, UNSEEN_ROOM } from './screens'
+import { REST_MS, untilRest } from './untilRest'
 
 /** The address of a page that the app has opened, before it leads anywhere. */
 export const OWN_PAGE = 'about:blank#marnu-'
@@ -21,9 +23,6 @@ const HANGS_MS = 4000
 const LOOK_MS = 3000
 /** What a page does so soon after a click or a key is what its user wanted. */
 const WANTED_MS = 10_000
-/** While people are at it, agents wait. */
-const REST_MS = 1200
-const MOST_WAIT_MS = 30_000
 
 export interface ShownFacts {
   readonly url: string
@@ -57,10 +56,12 @@ export interface FilesWanted {
 
 interface PageGuardian {
   /** False where an agent's script could hear it. */
-  beforeTyping(): Promise<boolean>
+  beforeTyping(isFocusOn: (fields: string) => Promise<boolean | undefined>): Promise<boolean>
   afterTyping(): Promise<void>
   /** The user types all the same. */
   trustScripts(): void
+  /** The user would rather have the page without those scripts. */
+  loadAnew(): Promise<void>
 }
 
 interface LoginQuestions {
@@ -79,11 +80,19 @@ const isTyping = ({ type, event }: Said): boolean =>
   type === 'paste' ||
   (type === 'key' && isRecord(event) && event.type !== 'keyUp')
 
+/** Each window says it without anybody doing something there. */
+const isByItself = ({ type, step }: Said): boolean => type === 'size' || (isRecord(step) && step.do === 'keep')
+
+/** Every window shows them; all else answers the one that was used. */
+const FOR_ALL: ReadonlySet<ViewNews['type']> = new Set(['course', 'dialog', 'login', 'health', 'address'])
+
 /** A page as people see and use it: its pictures, their keys and clicks, and all that a browser shows around a page. */
 export class ShownPage {
   readonly page: Page
   readonly #options: ShownPageOptions
   readonly #viewers = new Set<WebSocket>()
+  /** Who has done something last. What comes of it is for them. */
+  #user: WebSocket | undefined
   readonly #ready: Promise<{
     readonly devtools: CDPSession
     readonly scripts: PageScripts
@@ -163,14 +172,13 @@ export class ShownPage {
   }
 
   /** People's input goes first: an agent's deed waits until they rest. */
-  async untilPeopleRest(): Promise<void> {
-    const start = performance.now()
-    for (;;) {
-      const left = this.#isPointing ? REST_MS : this.#lastInput + REST_MS - performance.now()
-      if (left <= 0) return
-      if (performance.now() - start > MOST_WAIT_MS) throw new Error('the user is using this page now; try again later')
-      await new Promise((resolve) => setTimeout(resolve, left))
-    }
+  untilPeopleRest(): Promise<void> {
+    return untilRest(() => (this.#isPointing ? REST_MS : this.#lastInput + REST_MS - performance.now()))
+  }
+
+  /** Who doesn't look at the page has nothing to lose there. */
+  get isLeftUnasked(): boolean {
+    return !(this.isWanted && this.isSeen)
   }
 
   async attach(viewer: WebSocket): Promise<void> {
@@ -187,12 +195,16 @@ export class ShownPage {
     void this.#watchHealth()
   }
 
-  async take(said: Said): Promise<void> {
+  async take(said: Said, viewer: WebSocket): Promise<void> {
     const { secrets } = this.#options
     const isKey = isTyping(said)
+    if (!isByItself(said)) this.#user = viewer
+    // Agents wait from now on, also while this key does.
+    if (isKey) this.#lastInput = performance.now()
+    const isFocusOn = async (fields: string) => (await this.#ready).scripts.isFocusOn(fields)
     // An answer to a question waits for nothing that the question holds up.
     const isAnswer = said.type === 'dialog' || said.type === 'login'
-    const mayPass = isAnswer ? Promise.resolve(true) : this.#last.then(() => !isKey || secrets.beforeTyping())
+    const mayPass = isAnswer ? Promise.resolve(true) : this.#last.then(() => !isKey || secrets.beforeTyping(isFocusOn))
     if (!isAnswer) this.#last = mayPass.catch(() => {})
     if (!(await mayPass)) {
       this.#isAskingAboutScripts = true
@@ -205,6 +217,8 @@ export class ShownPage {
   async #take(said: Said): Promise<void> {
     const { devtools, scripts } = await this.#ready
     const event = isRecord(said.event) ? said.event : {}
+    // A blank is a text as well.
+    const typed = typeof said.text === 'string' ? said.text : ''
     switch (said.type) {
       case 'size':
         return this.#resize(said)
@@ -222,16 +236,13 @@ export class ShownPage {
         this.#opensBehind = false
         return void (await devtools.send('Input.dispatchKeyEvent', event as never))
       case 'compose': {
-        this.#lastInput = performance.now()
         const [selectionStart, selectionEnd] = [Number(said.start), Number(said.end)]
-        await devtools.send('Input.imeSetComposition', { text: textOf(said.text) ?? '', selectionStart, selectionEnd })
+        await devtools.send('Input.imeSetComposition', { text: typed, selectionStart, selectionEnd })
         return this.#tellCaret(scripts)
       }
       case 'text':
-        this.#lastInput = performance.now()
-        return void (await devtools.send('Input.insertText', { text: textOf(said.text) ?? '' }))
+        return void (await devtools.send('Input.insertText', { text: typed }))
       case 'paste': {
-        this.#lastInput = performance.now()
         const rest = await scripts.call('paste', [said.content])
         if (typeof rest === 'string' && rest) await devtools.send('Input.insertText', { text: rest })
         return
@@ -274,7 +285,7 @@ export class ShownPage {
         this.#tell({ type: 'dialog', dialog: null })
         if (this.#isAskingAboutScripts) {
           this.#isAskingAboutScripts = false
-          if (said.isAccepted === true) await this.page.reload({ waitUntil: 'commit' })
+          if (said.isAccepted === true) await this.#options.secrets.loadAnew()
           else this.#options.secrets.trustScripts()
           return
         }
@@ -385,7 +396,7 @@ export class ShownPage {
         place.offset = { x: this.#point.x - Number(word.x), y: this.#point.y - Number(word.y) }
         return
       case 'icon':
-        return this.#note({ favicon: String(word.icon) })
+        return void this.#takeIcon(String(word.icon))
       case 'title':
         return this.#note({ title: String(word.title) })
       case 'sound':
@@ -405,6 +416,13 @@ export class ShownPage {
     }
   }
 
+  async #takeIcon(url: string): Promise<void> {
+    const { devtools, scripts } = await this.#ready
+    const { url: pageUrl } = this.#facts
+    const favicon = await readIcon({ devtools, scripts, pageUrl }, url).catch(() => '') // many name one that isn't there
+    if (URL.parse(this.#facts.url)?.origin === URL.parse(pageUrl)?.origin) this.#note({ favicon })
+  }
+
   async #tellCaret(scripts: PageScripts): Promise<void> {
     const place = await scripts.call('caret')
     if (isRecord(place)) this.#tell({ type: 'caret', place: place as never })
@@ -412,8 +430,7 @@ export class ShownPage {
 
   #showDialog(dialog: Dialog): void {
     const kind = dialog.type() as PageDialog['kind']
-    // Who doesn't look at the page has nothing to lose there.
-    if (kind === 'beforeunload' && !(this.isWanted && this.#viewers.size)) return void dialog.accept().catch(() => {})
+    if (kind === 'beforeunload' && this.isLeftUnasked) return void dialog.accept().catch(() => {})
     this.#dialog = dialog
     const shown = { kind, message: dialog.message().slice(0, 16_000), defaultValue: dialog.defaultValue() }
     this.#tell({ type: 'dialog', dialog: shown })
@@ -430,7 +447,8 @@ export class ShownPage {
 
   /** A download that the user wants goes where they keep theirs. */
   readonly keepDownload = (download: Parameters<typeof keepDownload>[0]): void => {
-    void keepDownload(download, this.#options.downloadsDir, (news) => this.#tell(news))
+    const user = this.#user
+    void keepDownload(download, this.#options.downloadsDir, (news) => this.#tell(news, user))
   }
 
   /** Shows whoever has clicked here the tab that has come of it. */
@@ -463,11 +481,12 @@ export class ShownPage {
     if (!this.#isNew || next.url !== 'about:blank' || next.title) this.#options.onFacts(next)
   }
 
-  #tell(news: ViewNews): void {
+  #tell(news: ViewNews, user = this.#user): void {
     // How a download has ended is told to whoever looks next.
     if (news.type === 'download' && !this.#viewers.size) this.#untold.push(news)
     if (['course', 'dialog', 'login', 'health', 'cursor'].includes(news.type)) this.#state.set(news.type, news)
-    for (const viewer of this.#viewers) viewer.send(JSON.stringify(news))
+    const asked = user && this.#viewers.has(user) ? [user] : [...this.#viewers].slice(-1)
+    for (const viewer of FOR_ALL.has(news.type) ? this.#viewers : asked) viewer.send(JSON.stringify(news))
   }
 
   /** Who is slow gets fewer pictures; who takes none at all keeps nobody waiting. */

@@ -25,7 +25,8 @@ const PAGES: Readonly<Record<string, string>> = {
     <a ${place(120)} href="/other" target="_blank" rel="noopener">other</a>
     <p ${place(160)}>Some words, and more <b>wor</b>ds</p>
     <a ${place(200)} href="/other">leave</a>`,
-  '/other': '<title>Other</title>',
+  '/other': '<title>Other</title><link rel="icon" href="/icon.svg">',
+  '/icon.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="16" height="16"><rect width="9" height="9"/></svg>',
   '/files': `<title>Files</title><body style="margin:0"><input type="file" multiple ${place(0)} onchange="tell(files)">
     <input type="file" webkitdirectory ${place(100)} onchange="tell(files)">
     <div ${place(40)} ondragover="event.preventDefault()" ondrop="event.preventDefault(); tell(event.dataTransfer.files)"></div>
@@ -39,7 +40,7 @@ const PAGES: Readonly<Record<string, string>> = {
 }
 const KNOWN = `Basic ${Buffer.from('ada:lovelace').toString('base64')}`
 const site = http.createServer(({ url = '', headers }, response) => {
-  response.setHeader('content-type', 'text/html')
+  response.setHeader('content-type', url.endsWith('.svg') ? 'image/svg+xml' : 'text/html')
   if (url.startsWith('/members')) {
     const isKnown = headers.authorization === KNOWN
     if (!isKnown) response.writeHead(401, { 'www-authenticate': 'Basic realm="Members"' })
@@ -146,6 +147,32 @@ test('people use a page as in any browser', async () => {
   await expect.poll(() => events.filter(({ event }) => event === 'opened').length, { timeout: 15_000 }).toBe(2)
   expect(events.findLast(({ event }) => event === 'opened')).toMatchObject({ openerId: 'a' })
   expect(news.filter(({ type }) => type === 'lead')).toHaveLength(1)
+})
+
+test('what a click brings is shown in the window in which somebody has clicked, and there alone', async () => {
+  await ask('show', { tabId: 'shared', url: address })
+  await title('shared').toBe('Start')
+  const [one, other] = [await look('shared'), await look('shared')]
+  const menu = (y: number) => {
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      one.say({ type: 'mouse', event: { type, x: 20, y, button: 'right', clickCount: 1 } })
+    }
+  }
+  menu(130)
+  await one.heard('menu').toMatchObject({ link: `${address}other` })
+  other.say({ type: 'find', query: 'words', step: 0 })
+  await other.heard('found').toMatchObject({ count: 2 })
+  const personal = ({ news }: typeof one) => news.map(({ type }) => type).filter((type) => /menu|found/.test(type))
+  expect([personal(one), personal(other)]).toEqual([['menu'], ['found']])
+})
+
+test('the icon of a site comes as a picture of its own, for which no window asks the site', async () => {
+  await ask('show', { tabId: 'icon', url: `${address}other` })
+  const icon = () => {
+    const facts = events.findLast((event) => event.event === 'page' && event.tabId === 'icon')
+    return facts?.event === 'page' ? facts.favicon : undefined
+  }
+  await expect.poll(icon, { timeout: 15_000 }).toMatch(/^data:image\/png;base64,.{100,}/)
 })
 
 test('a bound page leads nowhere else', async () => {

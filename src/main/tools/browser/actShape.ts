@@ -37,7 +37,11 @@ const step = {
   ...{ button: z.enum(['left', 'right', 'middle']).optional(), doubleClick: yes },
   modifiers: z.array(z.string().max(20)).max(5).optional().describe('click: Alt, Control, Meta, Shift.'),
   ...{ startRef: text(100), endRef: text(100) },
-  paths: z.array(z.string().max(4000)).max(100).optional().describe('upload: files of the working directory.'),
+  paths: z
+    .array(z.string().max(4000))
+    .max(100)
+    .optional()
+    .describe('upload and fileChooser: files of the working directory.'),
   fn: text(100_000).describe(
     'evaluate: a JavaScript function or expression. With a ref, the function gets the element.',
   ),
@@ -50,7 +54,7 @@ const step = {
 
 export const actShape = {
   ...step,
-  kind: z.enum([...STEPS, 'batch', 'dialog', 'download']),
+  kind: z.enum([...STEPS, 'batch', 'dialog', 'download', 'fileChooser']),
   actions: z
     .array(z.object(step))
     .max(100)
@@ -66,7 +70,7 @@ export const actShape = {
 export const ACT_TEXT = [
   'Does something on a page. Read the page first for the refs, and again to see what came of it.',
   'click, type (text, submit), select (values), press (key), hover, drag (startRef, endRef), scrollIntoView, clickCoords (x, y);',
-  'upload (ref, paths) fills a file field; download (ref, path) clicks and saves the file that comes;',
+  'upload (ref, paths) fills a file field; fileChooser (paths) answers the next choice of files that the page opens by itself; download (ref, path) clicks and saves the file that comes;',
   'wait (text, textGone, selector, url, loadState or timeMs); evaluate (fn) runs a script;',
   'batch (actions) does several at once: take it for forms. Check boxes and radio buttons are clicked.',
   'If the answer says blockedByDialog, the page asks something: answer with dialog (accept, promptText). Before it opens, dialog answers the next one.',

@@ -2,7 +2,7 @@ import type { PermissionMode } from '@marnu/maker-shared/permissionModes'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
 import { expect, test, vi } from 'vitest'
-import type { BrowserRuntimeRequest, BrowserRuntimeResult } from '../../browser/types'
+import type { BrowserBackendKind, BrowserRuntimeRequest, BrowserRuntimeResult } from '../../browser/types'
 import type { ToolResult } from '../framework'
 import { createBrowserTools } from './index'
 import { resultText } from './resultContent'
@@ -25,8 +25,10 @@ async function open({ mode = 'ask', planning = 0, decision, verdict = 'allow', r
     done.push(request)
     return { ok: true, action, data: { snapshot: '- button "Send"\n- link' } }
   }
+  const setBackend = vi.fn(async (kind: BrowserBackendKind) => kind)
   const server = createBrowserTools({
     browser: async () => ({ call, kind: 'rsb-webview' }),
+    setBackend,
     recipes: recipes as never,
     consent: {
       captureOwner: () => ({ db: { queryOne: async () => ({ mode, planning }) }, isCurrent: () => true }) as never,
@@ -44,7 +46,7 @@ async function open({ mode = 'ask', planning = 0, decision, verdict = 'allow', r
     const result = await client.callTool({ name: `browser_${tool}`, arguments: { tab: 't', ...args } })
     return (result as ToolResult).content.map((part) => (part.type === 'text' ? part.text : part.type)).join('\n')
   }
-  return { use, ask, done }
+  return { use, ask, done, setBackend }
 }
 
 const click = { kind: 'click', ref: 'e1' }
@@ -119,6 +121,22 @@ test('the tabs of the user’s own browser close only by leave, and nobody else 
     expect(await others.use(tool, args)).toContain("nobody else's message reaches them")
   }
   expect(others.done).toEqual([])
+})
+
+test('the browser of all agents changes only once the user agrees', async () => {
+  const { use, ask, setBackend } = await open({ decision: { behavior: 'deny' } })
+  expect(await use('choose', { browser: 'external' })).toContain('PERMISSION_DENIED')
+  expect(setBackend).not.toHaveBeenCalled()
+  ask.mockResolvedValue({ kind: 'permission', behavior: 'allow' } as never)
+  expect(await use('choose', { browser: 'external' })).toContain('"browser":"external"')
+  expect(setBackend).toHaveBeenCalledWith('external')
+})
+
+test('the next choice of files is answered beforehand', async () => {
+  const { use, ask, done } = await open()
+  await use('act', { kind: 'fileChooser', paths: ['a.txt'] })
+  expect(ask).toHaveBeenCalledWith('s', expect.objectContaining({ toolName: 'browser_files' }))
+  expect(done).toEqual([{ action: 'fileChooser', kind: 'fileChooser', targetId: 't', paths: ['a.txt'] }])
 })
 
 test('a long answer is cut, and stays within its limit whatever stands in it', () => {

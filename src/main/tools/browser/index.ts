@@ -1,3 +1,4 @@
+import { BROWSER_BACKEND_KINDS, type BrowserBackendKind } from '@marnu/maker-shared/channels'
 import { isRecord, recordOf, textOf } from '@marnu/maker-shared/records'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import * as z from 'zod'
@@ -37,12 +38,19 @@ import {
 import { resultContent } from './resultContent'
 
 /** What a call can do on a page, from the least to the most. */
-const DEEDS = ['browser_act', 'browser_recipe_save', 'browser_environment', 'browser_files', 'browser_script'] as const
+const DEEDS = [
+  ...(['browser_act', 'browser_recipe_save', 'browser_environment', 'browser_files', 'browser_script'] as const),
+  'browser_choose',
+] as const
+/** These deeds are actions of their own. */
+const APART = new Set(['dialog', 'download', 'fileChooser'])
 type BrowserDeed = (typeof DEEDS)[number]
 
 export interface BrowserToolsOptions extends ConsentReview {
   readonly consent: ConsentDeps
   readonly browser: () => Promise<Pick<BrowserBackend, 'call' | 'kind'>>
+  /** Changes the browser that all agents use, and answers which it is then. */
+  readonly setBackend: (kind: BrowserBackendKind) => Promise<BrowserBackendKind>
   readonly recipes: BrowserRecipes
 }
 
@@ -86,7 +94,13 @@ interface WorkTool<Shape extends z.ZodRawShape> extends ToolBase<Shape> {
 }
 
 /** The tools by which agents use the pages beside their conversation. Looking is free; what acts follows the session's rights. */
-export function createBrowserTools({ browser, recipes, consent, ...reviewer }: BrowserToolsOptions): ToolServer {
+export function createBrowserTools({
+  browser,
+  setBackend,
+  recipes,
+  consent,
+  ...reviewer
+}: BrowserToolsOptions): ToolServer {
   const logger = createLogger('tools/browser')
   const handOverInput = createInputHandoff({ browser, questions: consent.questions })
   const askToAct = createToolConsent(consent, { reviewer })
@@ -219,7 +233,7 @@ export function createBrowserTools({ browser, recipes, consent, ...reviewer }: B
         description: ACT_TEXT,
         shape: { tab, ...actShape },
         requests: ({ tab: targetId, ...request }) =>
-          request.kind === 'dialog' || request.kind === 'download'
+          APART.has(request.kind)
             ? { ...request, action: request.kind, targetId }
             : { action: 'act', targetId, request },
         deeds: deedsOf,
@@ -236,6 +250,15 @@ export function createBrowserTools({ browser, recipes, consent, ...reviewer }: B
         shape: { tab },
         requests: (args) => ({ action: 'close', targetId: args.tab }),
         deeds: deedsOnTab,
+      })
+      add('browser_choose', {
+        description:
+          'Changes the browser that all agents use: rsb-webview has tabs beside the conversation, external is one with a window of its own. The pages of the one are not open in the other. Do it only when a page does not work in the present one, or the user wants it.',
+        shape: { browser: z.enum(BROWSER_BACKEND_KINDS) },
+        async work({ browser: kind }, { refuse }) {
+          const refusal = await refuse(['browser_choose'], { browser: kind })
+          return refusal ?? { content: resultContent({ browser: await setBackend(kind) }) }
+        },
       })
       add('request_input_handoff', {
         description:
@@ -288,6 +311,6 @@ function deedsOf(request: Fields): readonly BrowserDeed[] {
   const { kind, fn, actions } = request
   if (kind === 'batch') return [...new Set((Array.isArray(actions) ? actions : []).filter(isRecord).flatMap(deedsOf))]
   if (kind === 'evaluate' || textOf(fn)) return ['browser_script']
-  if (kind === 'upload' || kind === 'download') return ['browser_files']
+  if (kind === 'upload' || kind === 'download' || kind === 'fileChooser') return ['browser_files']
   return LOOKS.has(String(kind)) ? [] : ['browser_act']
 }

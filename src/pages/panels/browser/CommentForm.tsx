@@ -11,6 +11,8 @@ const COLORS = { color: 'color', 'background-color': 'background' } as const
 
 interface CommentFormProps {
   readonly capture: PageCapture
+  /** The address of the page. */
+  readonly url: string
   readonly zoom: number
   readonly onPreview: (change: ProposedChange) => void
   readonly onAdd: (said: CommentSaid) => Promise<void>
@@ -18,9 +20,11 @@ interface CommentFormProps {
 }
 
 /** What the user says about the place that they have chosen, and how it could look instead. */
-export function CommentForm({ capture, zoom, onPreview, onAdd, onCancel }: CommentFormProps) {
+export function CommentForm({ capture, url, zoom, onPreview, onAdd, onCancel }: CommentFormProps) {
   const t = useText()
   const form = useRef<HTMLFormElement>(null)
+  /** The page can go on while this is written. */
+  const [capturedAt] = useState(url)
   const [text, setText] = useState('')
   const [change, setChange] = useState<ProposedChange>({ styles: {} })
   const [isAdding, setIsAdding] = useState(false)
@@ -47,7 +51,7 @@ export function CommentForm({ capture, zoom, onPreview, onAdd, onCancel }: Comme
     event?.preventDefault()
     if (!isSaid || isAdding) return
     setIsAdding(true)
-    await onAdd({ text: text.trim(), change })
+    await onAdd({ url: capturedAt, text: text.trim(), change })
   }
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation()

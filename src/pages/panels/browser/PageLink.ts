@@ -32,6 +32,10 @@ export interface PageState {
   /** The next click chooses what a comment is about. */
   readonly isPointing: boolean
   readonly capture: PageCapture | null
+  /** How the page looked then. */
+  readonly captured: Promise<Blob | null> | null
+  /** It has gone on, or loaded anew. */
+  readonly isCaptureLeft: boolean
   /** Why the page can't be reached at all. */
   readonly failure?: unknown
 }
@@ -39,8 +43,11 @@ export interface PageState {
 const START: PageState = {
   ...{ isLoading: true, canGoBack: false, canGoForward: false, health: 'well', cursor: 'default', title: '' },
   ...{ caret: null, dialog: null, login: null, menu: null, choice: null, found: null, wantsPasskey: false },
-  ...{ isPointing: false, capture: null },
+  ...{ isPointing: false, capture: null, captured: null, isCaptureLeft: false },
 }
+
+/** With a page goes what it asked for. */
+const LEFT = { wantsPasskey: false, choice: null, menu: null, isCaptureLeft: true }
 
 /** What the panel does with news that are no state. */
 export type OtherNews = Extract<ViewNews, { type: 'copied' | 'download' | 'lead' | 'address' }>
@@ -136,7 +143,7 @@ export class PageLink extends Store<PageState> {
         if (news.isLoading && this.getSnapshot().isPointing) this.send({ type: 'comment', step: { do: 'end' } })
         return this.change({
           ...course,
-          ...(news.isLoading && { wantsPasskey: false, choice: null, menu: null, isPointing: false }),
+          ...(news.isLoading && { ...LEFT, isPointing: false }),
         })
       }
       case 'caret':
@@ -154,7 +161,7 @@ export class PageLink extends Store<PageState> {
       case 'found':
         return this.change({ found: news })
       case 'capture':
-        return this.change({ capture: news.capture })
+        return this.change({ capture: news.capture, captured: this.takePicture(), isCaptureLeft: false })
       case 'passkey':
         return this.change({ wantsPasskey: true })
       default:

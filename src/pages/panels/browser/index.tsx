@@ -217,6 +217,7 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
           <CommentForm
             key={`${capture.markerNumber} ${capture.point.x} ${capture.point.y}`}
             capture={capture}
+            url={shown}
             zoom={zoom}
             onPreview={comments.preview}
             onAdd={async (said) => {

@@ -8,6 +8,8 @@ import type { PageLink } from './PageLink'
 const PICTURE_COMES_MS = 150
 
 export interface CommentSaid {
+  /** Of the page that it is about. */
+  readonly url: string
   readonly text: string
   readonly change: ProposedChange
 }
@@ -48,14 +50,14 @@ export function usePageComments(link: PageLink, sessionId: string, url: string) 
       tell({ do: 'discard', validMarkerNumbers: numbersOn(sessionId, url) })
       link.change({ capture: null })
     },
-    async add({ text, change }: CommentSaid): Promise<void> {
-      const { capture: target } = link.getSnapshot()
+    async add({ url: saidOn, text, change }: CommentSaid): Promise<void> {
+      const { capture: target, captured, isCaptureLeft } = link.getSnapshot()
       if (!target) return
       await new Promise((resolve) => setTimeout(resolve, PICTURE_COMES_MS))
-      const picture = await link.takePicture()
+      const picture = await (isCaptureLeft || saidOn !== url ? captured : link.takePicture())
       const screenshot = picture && (await keepPicture(picture))
       const comment: BrowserComment = {
-        ...{ id: crypto.randomUUID(), number: nextNumber(sessionId), text, url, target, change },
+        ...{ id: crypto.randomUUID(), number: nextNumber(sessionId), text, url: saidOn, target, change },
         ...(screenshot && { screenshot: pictureOf(target, screenshot) }),
       }
       const draft = composerDrafts.get(sessionId)

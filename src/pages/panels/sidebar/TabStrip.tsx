@@ -1,5 +1,5 @@
 import type { SidebarTab } from '@marnu/maker-shared/sidebarTabs'
-import { File, type LucideIcon, Volume2, X } from 'lucide-react'
+import { File, Volume2, X } from 'lucide-react'
 import { Tabs } from 'radix-ui'
 import { type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useShortcutLabel } from '../../common/shortcutLabels'
@@ -122,7 +122,7 @@ export function TabStrip({ tabs, activeId, onClose, onCloseOthers, onReorder }: 
                 title={label === name ? undefined : label}
                 onKeyDown={(event) => onKeyDown(event, tab, place)}
               >
-                {picture ? <TabPicture key={picture} address={picture} Icon={Icon} /> : <Icon size={14} />}
+                {picture ? <img src={picture} alt="" width={14} height={14} /> : <Icon size={14} />}
                 <span className={styles.name}>{name}</span>
                 {isAudible && <Volume2 size={12} />}
                 {isNew && <span className={styles.dot} />}
@@ -143,15 +143,6 @@ export function TabStrip({ tabs, activeId, onClose, onCloseOthers, onReorder }: 
         )
       })}
     </Tabs.List>
-  )
-}
-
-/** What a page has as its sign. Many name one that isn't there. */
-function TabPicture({ address, Icon }: { readonly address: string; readonly Icon: LucideIcon }) {
-  const [isMissing, setIsMissing] = useState(false)
-  if (isMissing) return <Icon size={14} />
-  return (
-    <img src={address} alt="" width={14} height={14} referrerPolicy="no-referrer" onError={() => setIsMissing(true)} />
   )
 }
 
