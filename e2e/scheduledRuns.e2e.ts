@@ -33,6 +33,8 @@ test('a schedule fires by itself: once, late, for what came while the app was cl
       persistentSession: true,
       preRunHook: null,
       notifyDesktop: true,
+      notifyFeishu: false,
+      notifyWecomGroup: false,
       silentWhenIdle: false,
       executionMode: 'agent',
       scriptConfig: null,

@@ -90,7 +90,14 @@ test('a quiet run in a conversation shows only what its agent has for the user',
         known ??
         (await schedules.create({
           ...{ name: 'Build', prompt: 'watch the build', trigger: { kind: 'manual' }, timezone: 'UTC' },
-          ...{ recurring: true, notifyDesktop: true, silentWhenIdle: true, persistentSession: false },
+          ...{
+            recurring: true,
+            notifyDesktop: true,
+            notifyFeishu: false,
+            notifyWecomGroup: false,
+            silentWhenIdle: true,
+            persistentSession: false,
+          },
           ...{ agentKind: 'claude-code', model: null, providerId: null, effort: null, fastMode: false },
           ...{ workspaceKind: 'dialogue', workingDir: null, useWorktree: false, preRunHook: null },
           ...{ executionMode: 'agent', scriptConfig: null, targetSessionId: location.hash.split('/').at(-1) ?? '' },

@@ -32,7 +32,9 @@ const importPattern =
 /** The imports of these files that cross a border they may not cross, as "file: import" lines. */
 export function findForbiddenImports(files) {
   const found = []
-  for (const file of files.filter((name) => /\.[mc]?tsx?$/.test(name) && !/\.test(ing)?\.tsx?$/.test(name))) {
+  for (const file of files.filter(
+    (name) => /\.[mc]?tsx?$/.test(name) && !/\.test(ing)?\.tsx?$|\/testing\//.test(name),
+  )) {
     const home = Object.keys(rooms).find((room) => file.startsWith(`${room}/`))
     if (!home) continue
     const text = fs.readFileSync(path.join(root, file), 'utf8')

@@ -34,7 +34,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   connectPermissionReview(core, data, sessions, requestText)
   connectTurns(core, data, models, sessions, requestText)
   const ownerData = createOwnerData(core, data, models, sessions, status.recordDesktopDevLocalDbStartupResult)
-  const { onScheduleNews } = serveOnDemand(core, data, sessions, models, requestText, ownerData.change)
+  const news = serveOnDemand(core, data, sessions, models, requestText, ownerData.change)
 
   const mainWindow = createMainWindow({ shell, router, texts, settings: settings.windowBehavior, quit, theme })
   mainWindow.onReady((window) => {
@@ -44,7 +44,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   registerSessionWindows({ shell, router, backgroundColor: mainWindow.backgroundColor })
   core.accounts.appSessionCommitBoundaryHook.set(() => closeSessionWindows(shell.windows))
   serveSidebar(core, mainWindow)
-  connectNotifications(core, data, sessions, mainWindow, onScheduleNews)
+  connectNotifications(core, data, sessions, mainWindow, news)
   shell.lifecycle.onWillQuit(closeLogging)
 
   await nextTurn()

@@ -22,6 +22,26 @@ export interface ImLogin {
   readonly reason?: string
 }
 
+/** What a bot writes to its owner unasked. */
+export interface ImNotices {
+  /** A session is done, has failed or waits for him. */
+  readonly sessions: boolean
+  /** The app begins to listen, or ends. */
+  readonly presence: boolean
+}
+
+/** Which of them the bots of a platform can write. */
+export const NOTICES_OF: Readonly<Partial<Record<ImChannel, readonly (keyof ImNotices)[]>>> = {
+  feishu: ['sessions', 'presence'],
+  discord: ['presence'],
+}
+
+/** Where a schedule can tell of its runs beside the desktop. */
+export interface RunNewsPlaces {
+  readonly feishu: boolean
+  readonly wecomGroup: boolean
+}
+
 /** A bot as the settings show it. None of its secrets is here. */
 export interface ImBot {
   readonly channel: ImChannel
@@ -32,6 +52,8 @@ export interface ImBot {
   /** While it has no owner: whoever sends this to the bot in a private chat becomes it. */
   readonly ownerCode?: string
   readonly login?: ImLogin
+  /** Only where its platform has them. */
+  readonly notices?: ImNotices
   /** What the user should know of how the bot is set up, such as a privacy mode that hides group messages. */
   readonly hint?: 'group-privacy' | 'used-elsewhere'
 }

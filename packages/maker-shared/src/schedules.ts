@@ -70,6 +70,9 @@ export interface ScheduleInput {
   readonly preRunHook: PreRunHook | null
   /** The desktop tells of its runs while the user is elsewhere. */
   readonly notifyDesktop: boolean
+  /** So does the owner's bot in Feishu, with what came of them. */
+  readonly notifyFeishu: boolean
+  readonly notifyWecomGroup: boolean
   /** A run that ends well is told of only when its agent asks for that. */
   readonly silentWhenIdle: boolean
   readonly executionMode: 'agent' | 'script'

@@ -1,11 +1,19 @@
 import { fromStoredAgentKind, type StoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { imChannels } from '@marnu/maker-shared/channels'
 import type { SecretIo } from '../accounts'
+import { createLogger } from '../foundation/logger'
+import type { RunNews, SessionNews } from '../im'
 import { readAnswer } from '../sessions/rows/said'
 import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand } from './onDemand'
 import type { Sessions } from './sessions'
+
+/** Who tells chats of sessions and scheduled runs. */
+export interface ChatNotices {
+  ofSessions(news: readonly SessionNews[]): void
+  ofRun(news: RunNews): void
+}
 
 /** Bots of chat apps. They connect once the window is shown, where the user has set one up. */
 export function connectIm(
@@ -13,8 +21,8 @@ export function connectIm(
   { captureOwner, media, workspaceFiles }: Data,
   { records, coordinator, sessionHost, tools }: Sessions,
   lookWhatIsInUse: () => Promise<void>,
-): void {
-  const { accounts, router, network, readySteps, texts, shell, ownerDir, userDataDir } = core
+): ChatNotices {
+  const { accounts, router, network, readySteps, texts, shell, ownerDir, userDataDir, log } = core
   const im = createOnDemand(core)(
     'chat apps',
     imChannels,
@@ -25,6 +33,7 @@ export function connectIm(
         connectors: {
           telegram: async () => (await import('../im/telegram')).createTelegramConnector,
           discord: async () => (await import('../im/discord')).createDiscordConnector,
+          feishu: async () => (await import('../im/feishu')).createFeishuConnector,
           dingtalk: async () => (await import('../im/dingtalk')).createDingTalkConnector,
           wecom: async () => (await import('../im/wecom')).createWecomConnector,
         },
@@ -69,6 +78,24 @@ export function connectIm(
   accounts.onOwnerOpened(() =>
     readySteps.add('chat apps', async () => void (hasChatBots(accounts.secrets) && (await im()))),
   )
+  tools.addSource(async () => {
+    if (!accounts.secrets.list().includes('im_feishu_owner')) return []
+    const { createFeishuTools } = await import('../im/feishu/sendMessageTool')
+    return [
+      createFeishuTools(async (text) => (await im()).tellOwner('feishu', text), createLogger('mcp/marnu_feishu_bot')),
+    ]
+  })
+  const tell = (act: (chats: Awaited<ReturnType<typeof im>>) => Promise<void>) => {
+    // Who has no chat app loads nothing for its news.
+    if (!hasChatBots(accounts.secrets)) return
+    im()
+      .then(act)
+      .catch((error) => log.warn('a chat was not told', error))
+  }
+  return {
+    ofSessions: (news) => tell((chats) => chats.tellOfSessions(news)),
+    ofRun: (news) => tell((chats) => chats.tellOfRun(news)),
+  }
 }
 
 /** The user has set one up. */

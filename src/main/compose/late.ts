@@ -95,7 +95,8 @@ export function serveOnDemand(
   connectSubagentRuns(core, data, sessions)
   connectGithub(core, data, sessions)
   const lookWhatIsInUse = serveInUse(core, data)
-  const onScheduleNews = connectSchedules(core, data, sessions, requestText, lookWhatIsInUse)
+  const tellChats = connectIm(core, data, sessions, lookWhatIsInUse)
+  const onScheduleNews = connectSchedules(core, data, sessions, requestText, lookWhatIsInUse, tellChats.ofRun)
   connectTeams(core, data, sessions)
   serveArrangement(core, data, sessions)
   connectHelperTools(data, sessions)
@@ -109,12 +110,11 @@ export function serveOnDemand(
   connectBrowser(core, data, sessions, sidebarTabs, cloud, lookWhatIsInUse)
   connectComputer(core, sessions, sidebarTabs, lookWhatIsInUse)
   connectAndroid(core, data, sessions, lookWhatIsInUse)
-  connectIm(core, data, sessions, lookWhatIsInUse)
   serveMedia(core, data, sessions)
   connectRemoteMedia(core, data)
   const mediaSources = connectMediaGeneration(core, data, models, sessions)
   connectGatewayMedia(core, data, models, { cloud, gateway }, mediaSources)
   serveLocalModels(core, sessions, models)
   connectSystemIntegration(core)
-  return { onScheduleNews }
+  return { onScheduleNews, tellChats }
 }

@@ -3,8 +3,8 @@ import type { createMainWindow } from '../foundation/window/mainWindow'
 import { showsSession } from '../foundation/window/sessionWindows'
 import type { Core } from './core'
 import type { Data } from './data'
+import type { serveOnDemand } from './late'
 import { createOnDemand } from './onDemand'
-import type { connectSchedules } from './schedules'
 import type { Sessions } from './sessions'
 
 /** The desktop tells of sessions while the user is elsewhere. Nothing of it is needed before the first window. */
@@ -13,7 +13,7 @@ export function connectNotifications(
   { captureOwner }: Data,
   { records, coordinator }: Sessions,
   mainWindow: Pick<ReturnType<typeof createMainWindow>, 'tell'>,
-  onScheduleNews: ReturnType<typeof connectSchedules>,
+  { onScheduleNews, tellChats }: ReturnType<typeof serveOnDemand>,
 ): void {
   const { shell, router, accounts, userDataDir, texts, readySteps } = core
   const { turnNotifications, attention } = settingsChannels
@@ -28,6 +28,7 @@ export function connectNotifications(
       records,
       coordinator,
       onScheduleNews,
+      tellChats: tellChats.ofSessions,
       text: texts.t,
       showsSession,
       openInMainWindow: (sessionId) => void mainWindow.tell(turnNotifications.onClicked, { sessionId }),

@@ -10,6 +10,7 @@ import type { Schedules } from '../schedules'
 import { readLastAnswer } from '../sessions/rows/said'
 import type { Core } from './core'
 import type { Data } from './data'
+import type { ChatNotices } from './im'
 import { createOnDemand, loadOnce, whenThere } from './onDemand'
 import type { Sessions } from './sessions'
 
@@ -20,6 +21,7 @@ export function connectSchedules(
   { agents, records, coordinator, sessionHost, tools, consent }: Sessions,
   requestText: RequestText,
   onMadeOrGone: () => void,
+  tellChats: ChatNotices['ofRun'] = () => {},
 ): (listener: (news: ScheduleNews) => void) => void {
   const news = new Listeners<[ScheduleNews]>('news of schedules', core.log)
   const { router, accounts, readySteps, userDataDir, quit, log } = core
@@ -28,6 +30,7 @@ export function connectSchedules(
     const { createSchedules } = await import('../schedules')
     made = await createSchedules({
       onMadeOrGone,
+      tellChats,
       onNews: (told) => news.call(told),
       router,
       captureOwner,

@@ -57,7 +57,15 @@ const schedule: ScheduleInput = {
     targetSessionId: null,
     persistentSession: false,
   },
-  ...{ preRunHook: null, notifyDesktop: true, silentWhenIdle: false, executionMode: 'agent', scriptConfig: null },
+  ...{
+    preRunHook: null,
+    notifyDesktop: true,
+    notifyFeishu: false,
+    notifyWecomGroup: false,
+    silentWhenIdle: false,
+    executionMode: 'agent',
+    scriptConfig: null,
+  },
 }
 
 /** What works by itself, on the real accounts, sessions and queues. Each owner has a database. */

@@ -1,8 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { createDingTalkConnector } from './dingtalk'
 import { createDiscordConnector } from './discord'
+import { createFeishuConnector } from './feishu'
 import { dingtalkServer } from './testing/dingtalkServer'
 import { discordServer } from './testing/discordServer'
+import { feishuServer } from './testing/feishuServer'
 import { testHost } from './testing/host'
 import { wecomServer } from './testing/wecomServer'
 import type { ImCardAction } from './types'
@@ -18,6 +20,7 @@ afterEach(async () => {
 
 const PLATFORMS = [
   ['discord', createDiscordConnector, discordServer],
+  ['feishu', createFeishuConnector, feishuServer],
   ['dingtalk', createDingTalkConnector, dingtalkServer],
   ['wecom', createWecomConnector, wecomServer],
 ] as const

@@ -11,9 +11,11 @@ import { createSerializedConnectionLifecycle } from './connectionLifecycle'
 import { createOrchestrator, type Orchestrator, type OrchestratorDeps } from './core'
 import { type ConversationsDeps, createConversations } from './core/conversations'
 import { createGroupWindow, laneOf } from './groups'
+import { createNotices, type RunNews, type SessionNews } from './notices'
 import { createImSecrets, createNotes } from './storage'
 import type { CreateConnector, ImConnector, ImHost } from './types'
 
+export type { RunNews, SessionNews } from './notices'
 export type * from './types'
 
 export interface ImOptions
@@ -48,6 +50,10 @@ export function createIm(options: ImOptions) {
   const bots = new Map<ImChannel, Promise<Bot>>()
   const stops = createStops(log)
   const wasConnected = new Set<ImChannel>()
+  const notices = createNotices({
+    ...{ dir, secrets, network, conversations, t, log },
+    connectorOf: async (channel) => (isSetUp(channel) ? (await botOf(channel)).connector : undefined),
+  })
 
   function botOf(channel: ImChannel): Promise<Bot> {
     const known = bots.get(channel)
@@ -85,16 +91,17 @@ export function createIm(options: ImOptions) {
     if (!isConnected) return void wasConnected.delete(channel)
     if (wasConnected.has(channel)) return
     wasConnected.add(channel)
+    notices.noteConnected(channel)
     botOf(channel)
       .then(({ orchestrator }) => orchestrator.resume())
       .catch((error) => log.warn('what a chat still waits for is sent later', { channel, error: errorText(error) }))
   }
 
-  const describe = (connector: ImConnector): ImBot => ({
-    channel: connector.channel,
-    status: connector.getStatus(),
-    ...connector.describe(),
-  })
+  function describe(connector: ImConnector): ImBot {
+    const { channel } = connector
+    const told = notices.of(channel)
+    return { channel, status: connector.getStatus(), ...connector.describe(), ...(told && { notices: told }) }
+  }
 
   const isSetUp = (channel: ImChannel) => secrets.list().some((key) => key.startsWith(`im_${channel}_`))
 
@@ -103,6 +110,7 @@ export function createIm(options: ImOptions) {
       const channels = IM_CHANNELS.filter((channel) => connectors[channel] && isSetUp(channel))
       await Promise.all(channels.map(async (channel) => (await botOf(channel)).connector.init()))
     },
+    beforeStopConnection: notices.sayGoodbye,
     async stopConnection() {
       for (const made of bots.values()) {
         const bot = await made.catch(() => undefined) // it never came to be
@@ -154,9 +162,23 @@ export function createIm(options: ImOptions) {
         remove: change(async (connector) => {
           const { botContextId, channel } = connector
           await connector.remove()
+          notices.forget(channel)
           await (await botOf(channel)).orchestrator.forgetGroups(botContextId)
         }),
         forgetOwner: change((connector) => connector.forgetOwner()),
+        setNotices: change(async ({ channel }, given) => {
+          const { sessions, presence } = requireObject(given, 'notices')
+          notices.set(channel, {
+            sessions: requireBoolean(sessions, 'sessions'),
+            presence: requireBoolean(presence, 'presence'),
+          })
+        }),
+        getRunNewsPlaces: () => notices.places(),
+        async setWecomGroup(_, address) {
+          await notices.setWecomGroup(address === null ? null : requireString(address, 'address', { maxLength: 4096 }))
+          onSetUp()
+          return notices.places()
+        },
         beginLogin: change((connector) => requireLogin(connector).begin()),
         answerLogin: change((connector, code) =>
           requireLogin(connector).answer(requireString(code, 'code', { maxLength: 64 }).trim()),
@@ -174,11 +196,26 @@ export function createIm(options: ImOptions) {
   )
 
   lifecycle.start()
+  /** Right after the start the bots are on their way to their platforms. */
+  const whenStarted = () => lifecycle.runWhileStarted(async () => {})
   return {
     /** The group in which a session is called. */
     async laneOf(sessionId: string) {
       const conversation = await conversations.of(sessionId)
       return conversation && laneOf(conversation)
+    },
+    /** Rejects when it did not get there. */
+    async tellOwner(channel: ImChannel, markdown: string): Promise<{ readonly messageId: string }> {
+      await whenStarted()
+      return notices.tellOwner(channel, markdown, true)
+    },
+    async tellOfSessions(news: readonly SessionNews[]): Promise<void> {
+      await whenStarted()
+      await notices.tellOfSessions(news)
+    },
+    async tellOfRun(news: RunNews): Promise<void> {
+      await whenStarted()
+      await notices.tellOfRun(news)
     },
     async dispose(): Promise<void> {
       stops.dispose()

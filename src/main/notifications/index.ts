@@ -14,7 +14,7 @@ import { IS_LISTED, type SessionRecords } from '../sessions'
 import { createAttention } from './attention'
 import { answerInPlace } from './notificationAnswers'
 import { createNotificationSettings } from './notificationSettings'
-import { composeToast, type ToldSession } from './toast'
+import { composeToast, lineOf, type ToldSession } from './toast'
 import { type Notice, Notices } from './turnNotices'
 
 export interface TurnNotificationsDeps {
@@ -30,6 +30,8 @@ export interface TurnNotificationsDeps {
   readonly records: Pick<SessionRecords, 'onTurnEnded' | 'questions'>
   readonly coordinator: Pick<InputCoordinator, 'getProjection' | 'onProjection' | 'follow'>
   readonly onScheduleNews: (listener: (news: ScheduleNews) => void) => void
+  /** Some want it in a chat, too, or only there. */
+  readonly tellChats: (news: readonly { readonly sessionId: string; readonly text: string }[]) => void
   readonly text: HostText
   readonly showsSession: (window: AppWindow, sessionId: string) => boolean
   /** Brings the main window forward, at this session. */
@@ -63,6 +65,9 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
     const owner = captureOwner()
     const told = await readTitles(owner, news)
     for (const session of told) attention.markSessionNeedsAttention(session.id)
+    if (told.length && owner.isCurrent()) {
+      deps.tellChats(told.map((session) => ({ sessionId: session.id, text: lineOf(session, text) })))
+    }
     const [first, ...others] = told
     if (!first || !settings.isEnabled()) return
     const { sessionId, ...toast } = composeToast([first, ...others], text)

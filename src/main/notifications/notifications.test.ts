@@ -61,6 +61,7 @@ function startApp(turns: readonly FakeTurn[] = [], starts: readonly (string | nu
   records.attach(host, coordinator)
   const clock = new FakeClock()
   const shown: NotificationOptions[] = []
+  const chats: string[] = []
   const opened: string[] = []
   const counts: number[] = []
   const accounts = createOwnerStay(silentLogger)
@@ -88,6 +89,7 @@ function startApp(turns: readonly FakeTurn[] = [], starts: readonly (string | nu
     records,
     coordinator,
     onScheduleNews: () => {},
+    tellChats: (news) => void chats.push(...news.map(({ text }) => text)),
     text: createHostTexts().t,
     showsSession: (window, sessionId) => window.route() === sessionId,
     openInMainWindow: (sessionId) => opened.push(sessionId),
@@ -103,6 +105,7 @@ function startApp(turns: readonly FakeTurn[] = [], starts: readonly (string | nu
     coordinator,
     desktop,
     shown,
+    chats,
     opened,
     /** What stood at the app's icon, one after another. */
     counts,
@@ -160,17 +163,19 @@ test('the end of a turn is told once, and a click leads to its session', async (
   expect([own.focused, app.opened.length]).toEqual([1, 1])
 })
 
-test.each<[why: string, act: (app: ReturnType<typeof startApp>) => unknown]>([
-  ['the main window is in front', (app) => (app.desktop.focused = windowOf('main', 's2'))],
-  ['the session has a window of its own, in front', (app) => (app.desktop.focused = windowOf('secondary', 's1'))],
-  ['the user wants none', (app) => app.ask(settingsChannels.turnNotifications.setEnabled, false)],
-  ['the desktop has none', (app) => (app.desktop.hasNotifications = false)],
-])('nothing is told when %s', async (_, act) => {
+const chat = ['Fix the login: Finished']
+test.each<[why: string, inChats: readonly string[], act: (app: ReturnType<typeof startApp>) => unknown]>([
+  ['the main window is in front', [], (app) => (app.desktop.focused = windowOf('main', 's2'))],
+  ['the session has a window of its own, in front', [], (app) => (app.desktop.focused = windowOf('secondary', 's1'))],
+  ['the user wants none', chat, (app) => app.ask(settingsChannels.turnNotifications.setEnabled, false)],
+  ['the desktop has none', chat, (app) => (app.desktop.hasNotifications = false)],
+])('nothing is told when %s', async (_, inChats, act) => {
   const app = startApp([answer, answer])
   await act(app)
   await app.send('go')
   await app.wait(60_000)
   expect(app.told()).toEqual([])
+  expect(app.chats).toEqual(inChats)
 })
 
 test('a turn that was stopped tells nothing, even when it ends with an error', async () => {

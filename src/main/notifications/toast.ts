@@ -23,15 +23,19 @@ export function composeToast(
   text: HostText,
 ): Pick<NotificationOptions, 'title' | 'body'> & { readonly sessionId: string } {
   const [first = sessions[0], ...others] = sessions.toSorted((a, b) => KINDS.indexOf(a.kind) - KINDS.indexOf(b.kind))
-  const nameOf = ({ title }: ToldSession) => shortTitle(title) || text('sessionList.untitled')
   if (!others.length) {
-    return { title: `${BRAND_NAME} · ${nameOf(first)}`, body: stateOf(first.kind, text), sessionId: first.id }
+    return { title: `${BRAND_NAME} · ${nameOf(first, text)}`, body: stateOf(first.kind, text), sessionId: first.id }
   }
   const all = [first, ...others]
-  const lines = all.slice(0, MAX_LINES).map((session) => `${nameOf(session)}: ${stateOf(session.kind, text)}`)
+  const lines = all.slice(0, MAX_LINES).map((session) => lineOf(session, text))
   if (all.length > MAX_LINES) lines.push(text('notifications.more', { count: all.length - MAX_LINES }))
   return { title: BRAND_NAME, body: lines.join('\n'), sessionId: first.id }
 }
+
+export const lineOf = (session: ToldSession, text: HostText): string =>
+  `${nameOf(session, text)}: ${stateOf(session.kind, text)}`
+
+const nameOf = ({ title }: ToldSession, text: HostText) => shortTitle(title) || text('sessionList.untitled')
 
 function stateOf(kind: NoticeKind, text: HostText): string {
   if (kind === 'done') return text('notifications.done')

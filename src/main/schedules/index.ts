@@ -8,12 +8,13 @@ import type { CaptureOwner } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import type { RequestText } from '../providers'
 import { acceptScripts } from './checks/namedScripts'
+import { renderExternalMessage } from './externalMessage'
 import { parseCheck, parseCheckRequest, parseSchedule } from './parse'
 import { ProjectAutomationLoader } from './project'
 import { type RunScheduleDeps, runSchedule } from './runSchedule'
 import { createOperations, type Operations, type OperationsDeps } from './scheduleOperations'
 import { ScheduleChangedError, ScheduleNotFoundError, Scheduler } from './scheduler'
-import { ScheduleStore } from './scheduleStore'
+import { type RunEnd, ScheduleStore } from './scheduleStore'
 
 export { parseSchedule } from './parse'
 export type { Scheduler } from './scheduler'
@@ -25,6 +26,8 @@ export interface SchedulesOptions extends Omit<RunScheduleDeps, 'store' | 'recor
   readonly requestText: RequestText
   /** What the user may want to know while he is elsewhere. */
   readonly onNews: (news: ScheduleNews) => void
+  /** What came of a run, for the chats that its schedule names. */
+  readonly tellChats: (news: { readonly text: string; readonly feishu: boolean; readonly wecomGroup: boolean }) => void
   /** There may be a first one now, or none any more. */
   readonly onMadeOrGone: () => void
 }
@@ -43,7 +46,7 @@ export interface Schedules extends Pick<Operations, 'create' | 'update' | 'remov
 
 /** Work that starts by itself. */
 export async function createSchedules(options: SchedulesOptions): Promise<Schedules> {
-  const { router, captureOwner, onMadeOrGone, onNews, ...deps } = options
+  const { router, captureOwner, onMadeOrGone, onNews, tellChats, ...deps } = options
   const store = new ScheduleStore(captureOwner)
   const tell = ({ id: scheduleId, name }: ScheduleRecord, kind: ScheduleNews['kind'], sessionId: string | null) => {
     const news = { scheduleId, name, kind, sessionId }
@@ -51,22 +54,30 @@ export async function createSchedules(options: SchedulesOptions): Promise<Schedu
     onNews(news)
   }
   const silenced = new Set<string>()
+  /** Sessions whose agents have called the user in the run that goes on. */
+  const calling = new Set<string>()
+  async function isNewFailure({ id }: ScheduleRecord, { status, isLast, errorMsg }: RunEnd): Promise<boolean> {
+    if (isLast) return true
+    // One that runs each minute would tell of the same fault each minute.
+    return status === 'failed' && !(await store.hasUnrecoveredMatchingFailure(id, errorMsg ?? null))
+  }
   const scheduler = new Scheduler({
     store,
     log: createLogger('schedules'),
     onAccepted: (schedule) => acceptScripts(store, schedule),
     run: (schedule, context) => runSchedule({ ...deps, store }, schedule, context),
-    async onEnded(schedule, { status, isLast, errorMsg }, sessionId) {
+    async onEnded(schedule, end, sessionId) {
       const isSilenced = sessionId !== null && silenced.delete(sessionId)
-      if (!schedule.notifyDesktop) return
-      if (isLast) tell(schedule, 'failed', sessionId)
-      else if (status === 'failed') {
-        // One that runs each minute would tell of the same fault each minute.
-        if (!(await store.hasUnrecoveredMatchingFailure(schedule.id, errorMsg ?? null))) {
-          tell(schedule, 'failed', sessionId)
-        }
-      } else if (status === 'success' && sessionId && !schedule.silentWhenIdle && !isSilenced)
-        tell(schedule, 'done', sessionId)
+      const hasCalled = sessionId !== null && calling.delete(sessionId)
+      const { notifyDesktop, notifyFeishu: feishu, notifyWecomGroup: wecomGroup, silentWhenIdle } = schedule
+      if (!notifyDesktop && !feishu && !wecomGroup) return
+      const isWell = end.status === 'success'
+      const isNews = isWell ? sessionId !== null && !silentWhenIdle && !isSilenced : await isNewFailure(schedule, end)
+      if (isNews && notifyDesktop) tell(schedule, isWell ? 'done' : 'failed', sessionId)
+      // What an agent has called the user for is said by now.
+      if (!(isNews || (isWell && hasCalled)) || !(feishu || wecomGroup)) return
+      const [run] = await store.listRuns(schedule.id, 1)
+      if (run) tellChats({ text: renderExternalMessage(schedule, run), feishu, wecomGroup })
     },
     onChanged(scheduleId) {
       captureOwner().push(scheduleChannels.schedules.onChanged, { scheduleId })
@@ -121,6 +132,7 @@ export async function createSchedules(options: SchedulesOptions): Promise<Schedu
     silence: (sessionId) => void silenced.add(sessionId),
     callUser(schedule, sessionId) {
       deps.records.endQuiet(sessionId)
+      calling.add(sessionId)
       tell(schedule, 'asks', sessionId)
     },
     async dispose() {

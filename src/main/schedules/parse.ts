@@ -40,6 +40,8 @@ export function parseSchedule(value: unknown): ScheduleInput {
     persistentSession: flag('persistentSession'),
     preRunHook: readCommand(given.preRunHook),
     notifyDesktop: given.notifyDesktop === undefined || requireBoolean(given.notifyDesktop, 'notifyDesktop'),
+    notifyFeishu: flag('notifyFeishu'),
+    notifyWecomGroup: flag('notifyWecomGroup'),
     silentWhenIdle: flag('silentWhenIdle'),
     executionMode: requireEnum(given.executionMode ?? 'agent', ['agent', 'script'], 'executionMode'),
     scriptConfig: readCommand(given.scriptConfig),

@@ -15,6 +15,7 @@ const usual = {
   ...{ timezone: 'UTC', recurring: true, agentKind: 'pi', model: null },
   ...{ providerId: null, effort: null, fastMode: false, workspaceKind: 'project', useWorktree: false },
   ...{ targetSessionId: null, persistentSession: false, notifyDesktop: true, silentWhenIdle: false },
+  ...{ notifyFeishu: false, notifyWecomGroup: false },
   ...{ executionMode: 'agent', scriptConfig: null },
 }
 

@@ -62,6 +62,8 @@ const FIELDS: { readonly [Name in keyof ScheduleInput]: Field<ScheduleInput[Name
     read: (row) => readCommand(row.pre_run_hook),
   },
   notifyDesktop: flag('notify_desktop', true),
+  notifyFeishu: flag('notify_feishu'),
+  notifyWecomGroup: flag('notify_wecom_group'),
   silentWhenIdle: flag('silent_when_idle'),
   executionMode: {
     write: (mode) => ({ execution_mode: mode }),

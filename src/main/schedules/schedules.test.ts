@@ -26,6 +26,8 @@ const input: ScheduleInput = {
   persistentSession: false,
   preRunHook: null,
   notifyDesktop: true,
+  notifyFeishu: false,
+  notifyWecomGroup: false,
   silentWhenIdle: false,
   executionMode: 'agent',
   scriptConfig: null,

@@ -1,4 +1,4 @@
-import type { ImBot, ImChannel, ImSessionChat } from '../im'
+import type { ImBot, ImChannel, ImNotices, ImSessionChat, RunNewsPlaces } from '../im'
 import { push, request } from './define'
 
 /** Bots of chat apps, through which the user writes to agents from elsewhere. */
@@ -13,6 +13,10 @@ export const imChannels = {
     remove: request<(channel: ImChannel) => ImBot>('im:remove'),
     /** Another person is to command agents through the bot: the answer holds a new code. */
     forgetOwner: request<(channel: ImChannel) => ImBot>('im:forget-owner'),
+    setNotices: request<(channel: ImChannel, notices: ImNotices) => ImBot>('im:set-notices'),
+    getRunNewsPlaces: request<() => RunNewsPlaces>('im:get-run-news-places'),
+    /** Takes the address of the group's robot; null forgets it. A wrong one is refused. */
+    setWecomGroup: request<(address: string | null) => RunNewsPlaces>('im:set-wecom-group'),
     beginLogin: request<(channel: ImChannel) => ImBot>('im:begin-login'),
     answerLogin: request<(channel: ImChannel, code: string) => ImBot>('im:answer-login'),
     cancelLogin: request<(channel: ImChannel) => ImBot>('im:cancel-login'),

@@ -7,6 +7,7 @@ import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import { readBoundedBytes } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
 import { type Credentials, createBot, type Link } from '../bot'
+import { pictureTypeOf } from '../pictureType'
 import { createRecentIds } from '../recentIds'
 import { FinalError, keepUp, openSocket, type PlatformSocket, RefusedError } from '../socket'
 import type { ChunkedOutput, ImConnector, ImEvents, ImHost, ImInboundMessage, StagedFile } from '../types'
@@ -178,7 +179,7 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
     if (!response.ok) throw new Error(`WeCom answers ${response.status}`)
     const bytes = await readBoundedBytes(response, MAX_MEDIA_BYTES, () => new Error('it is too large'))
     const buffer = typeof media.aeskey === 'string' ? decipher(bytes, media.aeskey) : bytes
-    const mimeType = mimeTypeOf(buffer)
+    const mimeType = pictureTypeOf(buffer)
     return files.stage({ fileName, buffer, ...(mimeType && { mimeType }) })
   }
 
@@ -216,7 +217,7 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
       if (found.size > MAX_MEDIA_BYTES) return { ok: false, reason: 'TOO_LARGE' }
       try {
         const bytes = await readFile(absPath)
-        const isImage = /^image\/(?:png|jpeg)$/.test(mimeTypeOf(bytes) ?? '') && bytes.length <= MAX_IMAGE_BYTES
+        const isImage = /^image\/(?:png|jpeg)$/.test(pictureTypeOf(bytes) ?? '') && bytes.length <= MAX_IMAGE_BYTES
         const type = isImage ? 'image' : 'file'
         const media_id = await upload(bytes, filename, type)
         await request('aibot_send_msg', { chatid: userId, msgtype: type, [type]: { media_id } })
@@ -285,12 +286,4 @@ export function decipher(bytes: Buffer, aeskey: string): Buffer {
   const plain = Buffer.concat([cipher.update(bytes), cipher.final()])
   const padding = plain.at(-1) ?? 0
   return padding >= 1 && padding <= 32 ? plain.subarray(0, -padding) : plain
-}
-
-function mimeTypeOf(bytes: Uint8Array): string | undefined {
-  const head = Buffer.from(bytes.subarray(0, 12)).toString('latin1')
-  if (head.startsWith('\x89PNG')) return 'image/png'
-  if (head.startsWith('\xff\xd8\xff')) return 'image/jpeg'
-  if (/^GIF8[79]a/.test(head)) return 'image/gif'
-  return /^RIFF.{4}WEBP/s.test(head) ? 'image/webp' : undefined
 }

@@ -130,6 +130,9 @@ export function scheduleConfigToCreateInput(entry: ProjectScheduleConfig, folder
       ? { command: hook.command, ...(hook.timeoutMs && { timeoutMs: hook.timeoutMs }) }
       : null,
     notifyDesktop: !isRecord(entry.notify) || entry.notify.desktop !== false,
+    // Whom else it tells only the user says.
+    notifyFeishu: false,
+    notifyWecomGroup: false,
     silentWhenIdle: entry.silentWhenIdle ?? false,
     executionMode: 'agent',
     scriptConfig: null,

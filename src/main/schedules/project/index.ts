@@ -114,6 +114,8 @@ export class ProjectAutomationLoader {
           await scheduler.updateAndPause(known.id, {
             ...input,
             notifyDesktop: known.notifyDesktop,
+            notifyFeishu: known.notifyFeishu,
+            notifyWecomGroup: known.notifyWecomGroup,
             targetSessionId: input.persistentSession ? known.targetSessionId : null,
           })
           count.updated++

@@ -15,6 +15,7 @@ import { Select } from '../../ui/Select'
 import { ModelControls } from '../modelSelector'
 import { FolderMenu } from '../newSession/FolderMenu'
 import { useNewSessionSettings } from '../newSession/newSessionSettings'
+import { ChatNewsFields } from './ChatNewsFields'
 import { CheckField } from './CheckField'
 import { CycleFields } from './CycleFields'
 import { SessionFields } from './SessionFields'
@@ -191,6 +192,7 @@ export function ScheduleDialog({ schedule, template, original, onClosed }: Sched
           />
         )}
       </Field>
+      {form.tell !== 'never' && <ChatNewsFields form={form} onChange={change} />}
     </FormDialog>
   )
 }

@@ -28,6 +28,9 @@ export interface ScheduleForm {
   readonly session: (typeof SESSION_MODES)[number]
   readonly target: string | undefined
   readonly tell: (typeof TELL_MODES)[number]
+  /** Where else. */
+  readonly inFeishu: boolean
+  readonly inWecomGroup: boolean
   /** What was chosen in place of the usual model. */
   readonly chosen: Partial<SessionSettings>
 }
@@ -52,6 +55,8 @@ export function newForm(t: Translate, template: ScheduleTemplate | undefined): S
     session: 'fresh',
     target: undefined,
     tell: 'all',
+    inFeishu: false,
+    inWecomGroup: false,
     chosen: {},
   } as const
   if (!template) return usual
@@ -83,7 +88,9 @@ export function formOf(schedule: ScheduleRecord): ScheduleForm {
     useWorktree: schedule.useWorktree,
     session: persistentSession ? 'persistent' : targetSessionId ? 'bound' : 'fresh',
     target: persistentSession ? undefined : (targetSessionId ?? undefined),
-    tell: schedule.notifyDesktop ? (schedule.silentWhenIdle ? 'needed' : 'all') : 'never',
+    tell: !isTold(schedule) ? 'never' : schedule.silentWhenIdle ? 'needed' : 'all',
+    inFeishu: schedule.notifyFeishu,
+    inWecomGroup: schedule.notifyWecomGroup,
     chosen: model ? { agent, model, providerId, effort, fastMode } : {},
   }
 }
@@ -92,8 +99,11 @@ export function formOf(schedule: ScheduleRecord): ScheduleForm {
 export function copyOf(schedule: ScheduleRecord): ScheduleForm {
   const form = formOf(schedule)
   const session = form.session === 'bound' ? 'fresh' : form.session
-  return { ...form, target: undefined, session, check: '', tell: schedule.notifyDesktop ? 'all' : 'never' }
+  return { ...form, target: undefined, session, check: '', tell: isTold(schedule) ? 'all' : 'never' }
 }
+
+const isTold = ({ notifyDesktop, notifyFeishu, notifyWecomGroup }: ScheduleRecord) =>
+  notifyDesktop || notifyFeishu || notifyWecomGroup
 
 export function findProblems(t: Translate, form: ScheduleForm, template: ScheduleTemplate | undefined): FormProblems {
   const { name, mode, prompt, command, cycle, folder, session, target, parameter } = form
@@ -154,6 +164,8 @@ export function inputOf(
     persistentSession: isPersistent,
     preRunHook: check.trim() ? { ...before?.preRunHook, command: check } : null,
     notifyDesktop: tell !== 'never',
+    notifyFeishu: tell !== 'never' && form.inFeishu,
+    notifyWecomGroup: tell !== 'never' && form.inWecomGroup,
     silentWhenIdle: !isScript && tell === 'needed',
     executionMode: mode,
     scriptConfig: isScript ? { ...before?.scriptConfig, command } : null,

@@ -1,4 +1,4 @@
-import type { ImBot, ImChannel } from '@marnu/maker-shared/im'
+import { type ImBot, type ImChannel, NOTICES_OF } from '@marnu/maker-shared/im'
 import { useState } from 'react'
 import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
@@ -19,7 +19,7 @@ interface BotRowsProps {
 /** One bot: how it is, whose it is, and what can be done about it. */
 export function BotRows({ bot, onChange }: BotRowsProps) {
   const t = useText()
-  const { channel, status, name, ownerCode, ownerId } = bot
+  const { channel, status, name, ownerCode, ownerId, notices } = bot
   const [isSettingUp, setSettingUp] = useState(false)
   const [isBusy, setBusy] = useState(false)
   const title = t(`im.names.${channel}`)
@@ -90,12 +90,33 @@ export function BotRows({ bot, onChange }: BotRowsProps) {
           )}
         </SettingRow>
       )}
+      {isThere &&
+        notices &&
+        NOTICES_OF[channel]?.map((kind) => (
+          <SettingRow
+            key={kind}
+            label={t(`im.settings.notices.${kind}`)}
+            hint={t(ownerId ? `im.settings.notices.${kind}Hint` : 'im.settings.notices.ownerFirst')}
+          >
+            {(label) => (
+              <Switch
+                aria-labelledby={label}
+                checked={notices[kind] && ownerId !== undefined}
+                disabled={isBusy || !ownerId}
+                onCheckedChange={(isOn) =>
+                  void ask(() => hostBridge.im.setNotices(channel, { ...notices, [kind]: isOn }))
+                }
+              />
+            )}
+          </SettingRow>
+        ))}
       {isSettingUp && <SetUpDialog bot={bot} onChange={onChange} onClose={() => setSettingUp(false)} />}
     </>
   )
 }
 
-function statusText(t: Translate, { status, channel }: ImBot): string {
+function statusText(t: Translate, { status, channel, hint }: ImBot): string {
   if (status.kind === 'idle') return t(`im.settings.about.${channel satisfies ImChannel}`)
+  if (status.kind === 'connected' && hint === 'used-elsewhere') return t('im.settings.usedElsewhere')
   return t(`im.settings.status.${status.kind}`)
 }

@@ -3,6 +3,7 @@ import { useText } from '../../texts'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { BotRows } from './BotRows'
 import { useBots } from './useBots'
+import { WecomGroupRow } from './WecomGroupRow'
 
 /** Bots through which the user writes to agents from elsewhere. */
 export function ChatAppSettings() {
@@ -18,6 +19,7 @@ export function ChatAppSettings() {
       {bots?.map((bot: ImBot) => (
         <BotRows key={bot.channel} bot={bot} onChange={accept} />
       ))}
+      <WecomGroupRow />
     </SettingGroup>
   )
 }

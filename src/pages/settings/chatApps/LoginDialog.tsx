@@ -14,10 +14,12 @@ interface LoginDialogProps {
   readonly bot: ImBot
   readonly onChange: (bot: ImBot) => void
   readonly onClose: () => void
+  /** Where the platform lets the user bring an app of his own. */
+  readonly onOwnApp?: (() => void) | undefined
 }
 
 /** The user scans a code with the phone, or goes on in the browser. */
-export function LoginDialog({ bot, onChange, onClose }: LoginDialogProps) {
+export function LoginDialog({ bot, onChange, onClose, onOwnApp }: LoginDialogProps) {
   const t = useText()
   const exit = useDialogExit()
   const { channel, login } = bot
@@ -54,6 +56,11 @@ export function LoginDialog({ bot, onChange, onClose }: LoginDialogProps) {
         <p role="status">{t(`im.settings.login.${login?.state ?? 'beginning'}`)}</p>
         {login?.reason && <p role="alert">{login.reason}</p>}
         {isOver && <Button onClick={() => void begin()}>{t('im.settings.again')}</Button>}
+        {onOwnApp && (
+          <Button variant="quiet" onClick={onOwnApp}>
+            {t('im.settings.useOwnApp')}
+          </Button>
+        )}
         {login?.state === 'needs-code' && (
           <form
             onSubmit={(event) => {

@@ -4,10 +4,12 @@ import { hostBridge } from '../../host'
 import { useText } from '../../texts'
 import { TextField } from '../../ui/Field'
 import { FormDialog, type FormProblems } from '../../ui/FormDialog'
+import { SegmentedControl } from '../../ui/SegmentedControl'
 import styles from './chatApps.module.css'
+import { explainSetUp } from './explainSetUp'
 import { LoginDialog } from './LoginDialog'
 
-type FieldName = 'token' | 'appKey' | 'appSecret' | 'botId' | 'secret'
+type FieldName = 'token' | 'appId' | 'appKey' | 'appSecret' | 'botId' | 'secret' | 'region'
 
 /** What each platform gives to whoever makes a bot there. Those without fields let the user sign in. */
 const FIELDS: Readonly<Record<ImChannel, readonly FieldName[]>> = {
@@ -19,6 +21,10 @@ const FIELDS: Readonly<Record<ImChannel, readonly FieldName[]>> = {
   wechat: [],
 }
 
+/** Who may not have an app made for them brings one along. */
+const OWN_APP_FIELDS: Partial<typeof FIELDS> = { feishu: ['region', 'appId', 'appSecret'] }
+const REGIONS = ['feishu', 'lark'] as const
+
 interface SetUpDialogProps {
   readonly bot: ImBot
   readonly onChange: (bot: ImBot) => void
@@ -26,13 +32,22 @@ interface SetUpDialogProps {
 }
 
 export function SetUpDialog(props: SetUpDialogProps) {
-  return FIELDS[props.bot.channel].length ? <CredentialsDialog {...props} /> : <LoginDialog {...props} />
+  const { channel } = props.bot
+  const [hasOwnApp, setOwnApp] = useState(false)
+  const ownAppFields = OWN_APP_FIELDS[channel]
+  if (FIELDS[channel].length) return <CredentialsDialog {...props} fields={FIELDS[channel]} steps={channel} />
+  if (hasOwnApp && ownAppFields) return <CredentialsDialog {...props} fields={ownAppFields} steps="ownApp" />
+  return <LoginDialog {...props} onOwnApp={ownAppFields && (() => setOwnApp(true))} />
 }
 
-function CredentialsDialog({ bot: { channel }, onChange, onClose }: SetUpDialogProps) {
+interface CredentialsDialogProps extends SetUpDialogProps {
+  readonly fields: readonly FieldName[]
+  readonly steps: ImChannel | 'ownApp'
+}
+
+function CredentialsDialog({ bot: { channel }, fields, steps, onChange, onClose }: CredentialsDialogProps) {
   const t = useText()
-  const fields = FIELDS[channel]
-  const [values, setValues] = useState<Partial<Readonly<Record<FieldName, string>>>>({})
+  const [values, setValues] = useState<Partial<Readonly<Record<FieldName, string>>>>({ region: REGIONS[0] })
   const [problems, setProblems] = useState<FormProblems<FieldName>>({})
   return (
     <FormDialog
@@ -47,27 +62,39 @@ function CredentialsDialog({ bot: { channel }, onChange, onClose }: SetUpDialogP
           fields.filter((name) => !values[name]?.trim()).map((name) => [name, t('im.settings.missing')]),
         )
       }
+      explain={explainSetUp}
       save={async () => onChange(await hostBridge.im.setUp(channel, values as Readonly<Record<string, string>>))}
       onClosed={onClose}
     >
       <ol className={styles.steps}>
-        {t(`im.settings.steps.${channel}`)
+        {t(`im.settings.steps.${steps}`)
           .split('\n')
           .map((step) => (
             <li key={step}>{step}</li>
           ))}
       </ol>
-      {fields.map((name) => (
-        <TextField
-          key={name}
-          label={t(`im.settings.fields.${name}`)}
-          error={problems[name]}
-          type={name === 'appKey' || name === 'botId' ? 'text' : 'password'}
-          autoComplete="off"
-          value={values[name] ?? ''}
-          onValueChange={(value) => setValues((others) => ({ ...others, [name]: value }))}
-        />
-      ))}
+      {fields.map((name) => {
+        const change = (value: string) => setValues((others) => ({ ...others, [name]: value }))
+        return name === 'region' ? (
+          <SegmentedControl
+            key={name}
+            aria-label={t('im.settings.fields.region')}
+            value={values.region ?? REGIONS[0]}
+            onValueChange={change}
+            options={REGIONS.map((value) => ({ value, label: t(`im.settings.regions.${value}`) }))}
+          />
+        ) : (
+          <TextField
+            key={name}
+            label={t(`im.settings.fields.${name}`)}
+            error={problems[name]}
+            type={/^(?:appId|appKey|botId)$/.test(name) ? 'text' : 'password'}
+            autoComplete="off"
+            value={values[name] ?? ''}
+            onValueChange={change}
+          />
+        )
+      })}
     </FormDialog>
   )
 }
