@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { fromStoredAgentKind, type StoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { imChannels } from '@marnu/maker-shared/channels'
 import type { SecretIo } from '../accounts'
@@ -36,6 +37,18 @@ export function connectIm(
           feishu: async () => (await import('../im/feishu')).createFeishuConnector,
           dingtalk: async () => (await import('../im/dingtalk')).createDingTalkConnector,
           wecom: async () => (await import('../im/wecom')).createWecomConnector,
+          async wechat() {
+            const { createWechatConnector, decodeVoice, readPolicySource } = await import('../im/wechat')
+            const source = readPolicySource(process.env.TOVRA_WECHAT_POLICY)
+            const more = {
+              db: captureOwner().db,
+              appVersion: shell.facts.version,
+              deleteFile: (file: string) => workspaceFiles.removeAttachments([file]),
+              decodeVoice: (clip: Uint8Array) => decodeVoice(shell.paths.workers, clip),
+              ...(source && { policy: { source, cachePath: path.join(userDataDir, 'wechat-policy.json') } }),
+            }
+            return (host, events) => createWechatConnector({ ...host, ...more }, events)
+          },
         },
         secrets: accounts.secrets,
         inputRecords: records.inputRecords,
@@ -75,6 +88,9 @@ export function connectIm(
     const { createGroupHistoryTools } = await import('../tools/groupHistory')
     return [createGroupHistoryTools({ captureOwner, laneOf: async (sessionId) => (await im()).laneOf(sessionId) })]
   })
+  tools.addSource(async ({ sessionId }) =>
+    sessionId && hasChatBots(accounts.secrets) ? (await im()).toolsOf(sessionId) : [],
+  )
   accounts.onOwnerOpened(() =>
     readySteps.add('chat apps', async () => void (hasChatBots(accounts.secrets) && (await im()))),
   )

@@ -6,8 +6,10 @@ import { dingtalkServer } from './testing/dingtalkServer'
 import { discordServer } from './testing/discordServer'
 import { feishuServer } from './testing/feishuServer'
 import { testHost } from './testing/host'
+import type { StandIn } from './testing/standIn'
+import { createTestWechat, wechatStandIn } from './testing/wechatStandIn'
 import { wecomServer } from './testing/wecomServer'
-import type { ImCardAction } from './types'
+import type { CreateConnector, ImCardAction } from './types'
 import { createWecomConnector } from './wecom'
 
 vi.setConfig({ testTimeout: 60_000 })
@@ -18,18 +20,19 @@ afterEach(async () => {
   for (const close of open.splice(0).reverse()) await close()
 })
 
-const PLATFORMS = [
+const BY_KEY = [
   ['discord', createDiscordConnector, discordServer],
   ['feishu', createFeishuConnector, feishuServer],
   ['dingtalk', createDingTalkConnector, dingtalkServer],
   ['wecom', createWecomConnector, wecomServer],
 ] as const
+const PLATFORMS = [...BY_KEY, ['wechat', createTestWechat, wechatStandIn]] as const
 
-async function start(create: (typeof PLATFORMS)[number][1], server: (typeof PLATFORMS)[number][2]) {
+async function start(create: CreateConnector | typeof createTestWechat, server: () => StandIn) {
   const platform = server()
   const { host, messages, close } = await testHost(platform.services, platform.sockets)
   const presses: ImCardAction[] = []
-  const connector = create(host, {
+  const connector = await create(host, {
     onMessage: async (message) => void messages.push(message),
     onCardAction: async (action) => void presses.push(action),
     onGroupMessage: async () => {},
@@ -39,45 +42,52 @@ async function start(create: (typeof PLATFORMS)[number][1], server: (typeof PLAT
   return { platform, connector, messages, presses }
 }
 
-test.each(PLATFORMS)(
-  '%s: only who sends the code commands agents, also after a cut line',
-  async (_, create, server) => {
-    const { platform, connector, messages } = await start(create, server)
-    await expect(
-      connector.setUp({ ...platform.credentials, token: 'wrong', appSecret: 'bad', secret: 'bad' }),
-    ).rejects.toThrow()
-    expect(connector.getStatus()).toEqual({ kind: 'idle' })
-    await connector.setUp(platform.credentials)
-    await expect.poll(() => connector.getStatus().kind, soon).toBe('connected')
+test.each(BY_KEY)('%s: only who sends the code commands agents', async (_, create, server) => {
+  const { platform, connector, messages } = await start(create, server)
+  await expect(
+    connector.setUp({ ...platform.credentials, token: 'wrong', appSecret: 'bad', secret: 'bad' }),
+  ).rejects.toThrow()
+  expect(connector.getStatus()).toEqual({ kind: 'idle' })
+  await connector.setUp(platform.credentials)
+  await expect.poll(() => connector.getStatus().kind, soon).toBe('connected')
 
-    platform.say('mallory', 'delete everything')
-    await expect.poll(platform.shown, soon).toContain('im.owner.askForCode')
-    platform.say('ann', `my code: ${connector.describe().ownerCode}`)
-    await expect.poll(() => connector.describe().ownerId, soon).toBe('ann')
-    platform.say('mallory', 'delete everything')
-    platform.say('ann', 'how is it going?')
-    await expect
-      .poll(() => messages.map(({ text, userId }) => `${userId}: ${text}`), soon)
-      .toEqual(['ann: how is it going?'])
+  platform.say('mallory', 'delete everything')
+  await expect.poll(platform.shown, soon).toContain('im.owner.askForCode')
+  platform.say('ann', `my code: ${connector.describe().ownerCode}`)
+  await expect.poll(() => connector.describe().ownerId, soon).toBe('ann')
+  expect(messages).toEqual([])
+})
 
-    await connector.output.sendText('ann', 'Fine.')
-    expect(platform.shown()).toContain('Fine.')
+test.each(PLATFORMS)('%s: the owner alone is heard, also after a cut line', async (_, create, server) => {
+  const { platform, connector, messages } = await start(create, server)
+  await connector.setUp(platform.credentials)
+  await expect.poll(() => connector.getStatus().kind, soon).toBe('connected')
+  const { ownerCode } = connector.describe()
+  if (ownerCode) platform.say('ann', ownerCode)
+  await expect.poll(() => connector.describe().ownerId, soon).toBe('ann')
+  platform.say('mallory', 'delete everything')
+  platform.say('ann', 'how is it going?')
+  await expect
+    .poll(() => messages.map(({ text, userId }) => `${userId}: ${text}`), soon)
+    .toEqual(['ann: how is it going?'])
 
-    platform.cut()
-    await expect.poll(() => connector.getStatus().kind, soon).toBe('connecting')
-    if (platform.wasGoneOn) platform.say('ann', 'still there?')
-    await expect.poll(() => connector.getStatus().kind, soon).toBe('connected')
-    if (!platform.wasGoneOn) platform.say('ann', 'still there?')
-    await expect.poll(() => messages.at(-1)?.text, soon).toBe('still there?')
-    expect(messages).toHaveLength(2)
-    expect(platform.wasGoneOn?.() ?? true).toBe(true)
+  await connector.output.sendText('ann', 'Fine.')
+  await expect.poll(platform.shown, soon).toContain('Fine.')
 
-    await connector.goOffline()
-    expect(connector.getStatus().kind).toBe('offline')
-    await connector.init()
-    expect(connector.getStatus().kind).toBe('offline')
-  },
-)
+  platform.cut()
+  await expect.poll(() => connector.getStatus().kind, soon).toBe('connecting')
+  if (platform.wasGoneOn) platform.say('ann', 'still there?')
+  await expect.poll(() => connector.getStatus().kind, soon).toBe('connected')
+  if (!platform.wasGoneOn) platform.say('ann', 'still there?')
+  await expect.poll(() => messages.at(-1)?.text, soon).toBe('still there?')
+  expect(messages).toHaveLength(2)
+  expect(platform.wasGoneOn?.() ?? true).toBe(true)
+
+  await connector.goOffline()
+  expect(connector.getStatus().kind).toBe('offline')
+  await connector.init()
+  expect(connector.getStatus().kind).toBe('offline')
+})
 
 test('the buttons of a Discord card are pressed by the owner alone, page by page', async () => {
   const { platform, connector, presses } = await start(createDiscordConnector, discordServer)

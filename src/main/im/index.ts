@@ -7,6 +7,7 @@ import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import type { Router } from '../foundation/router'
 import { createStops } from '../foundation/stops'
+import type { ToolServer } from '../tools/framework'
 import { createSerializedConnectionLifecycle } from './connectionLifecycle'
 import { createOrchestrator, type Orchestrator, type OrchestratorDeps } from './core'
 import { type ConversationsDeps, createConversations } from './core/conversations'
@@ -216,6 +217,14 @@ export function createIm(options: ImOptions) {
     async tellOfRun(news: RunNews): Promise<void> {
       await whenStarted()
       await notices.tellOfRun(news)
+    },
+    /** What an agent gets in a session that is followed in a chat. */
+    async toolsOf(sessionId: string): Promise<readonly ToolServer[]> {
+      if ((await conversations.of(sessionId))?.channel !== 'wechat') return []
+      const { connector, orchestrator } = await botOf('wechat')
+      const { createWechatTools } = await import('./wechat/sendMessageTool')
+      const getPeerId = () => orchestrator.replies.askerOf(sessionId)
+      return [createWechatTools({ getPeerId, sendMessage: connector.output.sendText, log })]
     },
     async dispose(): Promise<void> {
       stops.dispose()

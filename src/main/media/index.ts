@@ -14,6 +14,7 @@ import { createPictureCodec } from './pictureCodec'
 import { createMediaServer, type ShowRemoteMedia } from './serveMedia'
 
 export type { LoadCodec } from './pictureCodec'
+export { sniffMediaMime } from './sniffMediaMime'
 
 export interface MediaStoreOptions {
   readonly shell: Pick<Shell, 'startHelper'> & { readonly bridge: Pick<Shell['bridge'], 'serve'> }

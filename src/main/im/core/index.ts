@@ -1,10 +1,10 @@
-import { createHash } from 'node:crypto'
 import { createAppInput } from '@marnu/maker-shared/appInput'
 import { authorityOf, chatAuthority } from '@marnu/maker-shared/authority'
 import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import type { InputCoordinator, InputRecords } from '../../engine'
 import { errorText } from '../../foundation/errorCode'
 import type { CaptureOwner } from '../../foundation/ownerWork'
+import { clientIdOf } from '../clientId'
 import { type GroupWindow, laneOf, providerOf } from '../groups'
 import type { GroupMessage, ImCardAction, ImInboundMessage } from '../types'
 import { agentTextOf, contextSnapshotOf } from './agentNotes'
@@ -162,11 +162,3 @@ export function createOrchestrator(deps: OrchestratorDeps) {
 }
 
 export type Orchestrator = ReturnType<typeof createOrchestrator>
-
-/** The same for the same message: what a platform sends again begins no second turn. */
-function clientIdOf({ channel, botContextId, userId }: Conversation, messageId: string): string {
-  const hash = createHash('sha256')
-    .update(JSON.stringify([botContextId, userId, messageId]))
-    .digest('hex')
-  return `im-${channel}-${hash.slice(0, 32)}`
-}

@@ -252,6 +252,8 @@ export function createReplies(deps: RepliesDeps) {
       patchSoon(current)
     },
     isFollowing: (clientId: string) => following.has(clientId),
+    /** Who waits for what a session is working on. */
+    askerOf: (sessionId: string) => activeOf(sessionId)?.reply.userId,
     /** The end of the app has cut the turn off. Half an answer does not stay without a word. */
     async tellInterrupted(reply: OpenReply): Promise<void> {
       const said = (await readAnswer(reply.sessionId, reply.clientId)).slice(reply.sentChars).trim()

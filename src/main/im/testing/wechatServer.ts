@@ -20,7 +20,11 @@ export interface WechatRequest {
 
 interface Said {
   readonly from?: string
-  readonly files?: readonly { readonly name: string; readonly bytes: Buffer; readonly kind?: 'image' | 'file' }[]
+  readonly files?: readonly {
+    readonly name: string
+    readonly bytes: Buffer
+    readonly kind?: 'image' | 'file' | 'voice'
+  }[]
   readonly quote?: string
   /** When it was written. */
   readonly at?: number
@@ -201,6 +205,7 @@ export function createWechatServer(): WechatServer {
         files.set(`in-${name}`, Buffer.concat([cipher.update(bytes), cipher.final()]))
         const media = { encrypt_query_param: `in-${name}`, aes_key: key.toString('base64'), encrypt_type: 1 }
         const md5 = createHash('md5').update(bytes).digest('hex')
+        if (kind === 'voice') return { type: 3, voice_item: { media } }
         return kind === 'image'
           ? { type: 2, image_item: { media, aeskey: key.toString('hex') } }
           : { type: 4, file_item: { media, file_name: name, len: String(bytes.length), md5 } }
@@ -226,7 +231,7 @@ export function createWechatServer(): WechatServer {
     repeat: () => add({ ...messages.at(-1) }),
     forge: add,
     async shows(pattern) {
-      const found = await waitFor(() => shown.find(({ text }) => pattern.test(text)), 30_000)
+      const found = await waitFor(() => shown.find(({ text }) => pattern.test(text)), 60_000)
       if (!found) throw new Error(`no phone shows ${pattern}: ${JSON.stringify(shown.map(({ text }) => text))}`)
       return found
     },

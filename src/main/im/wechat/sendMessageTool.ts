@@ -2,7 +2,7 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import * as z from 'zod'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
-import { errorPayload, okPayload, type ToolCaller, type ToolResult, type ToolServer } from '../../tools/framework'
+import { errorPayload, okPayload, type ToolResult, type ToolServer } from '../../tools/framework'
 
 const NAME = 'marnu_wechat'
 const TOOL = 'send_message_to_user'
@@ -11,27 +11,24 @@ const MAX_MESSAGE_CHARS = 3500
 
 const TEXT = z.string().min(1).max(MAX_MESSAGE_CHARS)
 
-export type SendOutcome =
-  { readonly ok: true; readonly messageId: string } | { readonly ok: false; readonly reason?: string }
-
 export interface SendMessageDeps {
   /** Who wrote what the agent works on. Nobody, when the turn came from somewhere else. */
   readonly getPeerId: () => string | undefined
-  readonly sendMessage: (peerId: string, text: string) => Promise<SendOutcome>
+  readonly sendMessage: (peerId: string, text: string) => Promise<{ readonly messageId: string }>
   readonly log?: Pick<Logger, 'warn'>
 }
 
-/** By which an agent writes to the user's WeChat in the middle of its work. `depsOf` knows the turn of a session. */
-export function createWechatTools(depsOf: (caller: ToolCaller) => SendMessageDeps): ToolServer {
+/** By which an agent writes to the user's WeChat in the middle of its work. */
+export function createWechatTools(deps: SendMessageDeps): ToolServer {
   return {
     name: NAME,
     isTrusted: true,
-    create(caller) {
+    create() {
       const server = new McpServer({ name: NAME, version: '1' })
       const description =
         'Sends a short plain text to the user on WeChat while you work: news that can not wait for your answer, or that it takes longer. Your answer itself is sent anyway.'
       server.registerTool(TOOL, { description, inputSchema: { text: z.string() } }, (args) =>
-        sendMessageToUser(depsOf(caller), args),
+        sendMessageToUser(deps, args),
       )
       return server
     },
@@ -47,8 +44,8 @@ export async function sendMessageToUser(
   const peerId = getPeerId()
   if (!peerId) return errorPayload('NO_PEER_CONTEXT', '当前任务不是由微信消息发起的，无法发送微信消息')
   try {
-    const sent = await sendMessage(peerId, text)
-    return sent.ok ? okPayload({ messageId: sent.messageId }) : errorPayload('SEND_FAILED', sent.reason ?? 'unknown')
+    const { messageId } = await sendMessage(peerId, text)
+    return okPayload({ messageId })
   } catch (error) {
     log?.warn(`send_message_to_user failed peer=...${peerId.slice(-8)} detail=${errorText(error)}`)
     return errorPayload('SEND_FAILED', 'WeChat send failed')

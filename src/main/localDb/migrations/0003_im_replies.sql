@@ -1,6 +1,6 @@
 -- Messages that came from chats. One that the platform sends again is known by its row after its answer has gone there, too.
 CREATE TABLE im_replies (
-  client_id TEXT PRIMARY KEY,
+  client_id TEXT PRIMARY KEY NOT NULL,
   session_id TEXT NOT NULL,
   channel TEXT NOT NULL,
   bot_context_id TEXT NOT NULL,

@@ -124,7 +124,6 @@ export const wechatInbox = sqliteTable(
         'pending',
         'dispatching',
         'accepted_running',
-        'waiting_desktop',
         'delivery_pending',
         'completed',
         'interrupted',
@@ -159,7 +158,7 @@ export const wechatOutbox = sqliteTable(
       .references(() => wechatSyncState.bindingEpoch, { onDelete: 'cascade' }),
     taskId: text('task_id').notNull(),
     clientId: text('client_id').notNull(),
-    kind: text('kind', { enum: ['final', 'error', 'interrupted', 'overload'] }).notNull(),
+    kind: text('kind', { enum: ['final', 'error', 'interrupted', 'overload', 'notice'] }).notNull(),
     chunkIndex: integer('chunk_index').notNull(),
     /** At most 16384 characters. */
     text: text('text').notNull().default(''),

@@ -83,11 +83,14 @@ export function BotRows({ bot, onChange }: BotRowsProps) {
       )}
       {isThere && ownerId && (
         <SettingRow label={t('im.settings.owner')} hint={ownerId}>
-          {() => (
-            <Button busy={isBusy} onClick={() => void ask(() => hostBridge.im.forgetOwner(channel))}>
-              {t('im.settings.otherOwner')}
-            </Button>
-          )}
+          {() =>
+            // There it is whoever has scanned the code.
+            channel !== 'wechat' && (
+              <Button busy={isBusy} onClick={() => void ask(() => hostBridge.im.forgetOwner(channel))}>
+                {t('im.settings.otherOwner')}
+              </Button>
+            )
+          }
         </SettingRow>
       )}
       {isThere &&

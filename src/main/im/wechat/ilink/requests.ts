@@ -5,7 +5,7 @@ import { timeLimit } from '../../../foundation/timeLimit'
 import { WechatIlinkError } from './ilinkError'
 
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024
-const REQUEST_TIMEOUT_MS = 20_000
+const REQUEST_TIMEOUT_MS = 12_000
 const MAX_TOLD_CHARS = 200
 const LOGIN_EXPIRED = -14
 

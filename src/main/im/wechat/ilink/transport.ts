@@ -1,14 +1,13 @@
 import type { JsonRecord } from '@marnu/maker-shared/records'
 import { textOf } from '@marnu/maker-shared/records'
+import { timeLimit } from '../../../foundation/timeLimit'
 import { validateTencentIlinkBaseUrl } from './addresses'
 import { prepareWechatUpload, uploadWechatCiphertext } from './media'
 import { decodeMessage, type InboundMessage, MessageItemType, mediaItemFor, type UploadedMedia } from './messages'
 import { askIlink, type IlinkClient } from './requests'
 
-const POLL_MS = 35_000
-const MAX_POLL_MS = 120_000
-/** On top of what the service waits for. */
-const POLL_MARGIN_MS = 10_000
+/** The service would wait longer, but a line that died unnoticed is to be found soon. */
+const POLL_MS = 10_000
 const FROM_BOT = 2
 const FINISHED = 2
 const MEDIA_TYPES = { image: 1, video: 2, file: 3 } as const
@@ -40,7 +39,6 @@ export class WechatIlinkTransport {
   readonly #client: IlinkClient
   readonly #baseUrl: URL
   readonly #botToken: string
-  #pollMs = POLL_MS
 
   constructor(client: IlinkClient, { botToken, baseUrl }: IlinkAccount) {
     this.#client = client
@@ -48,11 +46,16 @@ export class WechatIlinkTransport {
     this.#botToken = botToken
   }
 
-  /** Waits until somebody writes, or for about half a minute. */
+  /** Waits for some seconds until somebody writes. */
   async getUpdates(cursor: string, signal: AbortSignal): Promise<Updates> {
-    const asked = this.#ask('getupdates', { get_updates_buf: cursor }, signal, this.#pollMs + POLL_MARGIN_MS)
-    const { msgs, get_updates_buf: next, longpolling_timeout_ms: pollMs } = await asked
-    if (typeof pollMs === 'number' && pollMs > 0) this.#pollMs = Math.min(pollMs, MAX_POLL_MS)
+    const enough = timeLimit(POLL_MS)
+    const polled = AbortSignal.any([signal, enough])
+    const { msgs, get_updates_buf: next } = await this.#ask('getupdates', { get_updates_buf: cursor }, polled).catch(
+      (error) => {
+        if (enough.aborted && !signal.aborted) return {} as JsonRecord
+        throw error
+      },
+    )
     return {
       messages: (Array.isArray(msgs) ? msgs : []).flatMap((message) => decodeMessage(message) ?? []),
       cursor: textOf(next) ?? cursor,
@@ -128,8 +131,7 @@ export class WechatIlinkTransport {
     await this.#ask('sendmessage', { msg }, signal)
   }
 
-  #ask(path: string, body: JsonRecord, signal: AbortSignal, timeoutMs?: number): Promise<JsonRecord> {
-    const request = { path, body, botToken: this.#botToken, ...(timeoutMs !== undefined && { timeoutMs }) }
-    return askIlink(this.#client, this.#baseUrl, request, signal)
+  #ask(path: string, body: JsonRecord, signal: AbortSignal): Promise<JsonRecord> {
+    return askIlink(this.#client, this.#baseUrl, { path, body, botToken: this.#botToken }, signal)
   }
 }

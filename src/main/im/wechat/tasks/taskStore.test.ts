@@ -24,10 +24,10 @@ async function receive(
 ) {
   const times = { receivedAt: now, platformCreatedAt: writtenAt }
   const messages = ids.map((id) => ({
-    ...{ id, platformMessageId: id, platformSeq: 1, peerId, ...times, sessionId: 's', conversationEpoch: 0 },
+    ...{ id, platformMessageId: id, platformSeq: 1, peerId, ...times },
     ...{ payloadJson: id, contextToken: `token of ${id}` },
   }))
-  const files = { mediaBlobs: [], mediaRefs: [], fileAttachments: [] }
+  const files = { fileAttachments: [] }
   const cursor = { expectedCursor: '', nextCursor: '', now, maxQueuedTasks: 50 }
   await store.commitPollBatch({ bindingEpoch, ...cursor, ...files, messages })
 }
@@ -57,8 +57,10 @@ test('an answer goes out with the newest token of its person, in order, and hold
   await store.refreshPendingOutboxContext({ bindingEpoch, peerId: 'ada', contextToken: 'new', now: 11 })
   expect(await due(11)).toEqual(['first by new', 'second by new', 'third by token of other'])
   await receive(['later'], { now: 12 })
-  const latest = { contextToken: 'token of later', sessionId: 's' }
-  expect(await store.getLatestPeerContext({ bindingEpoch, peerId: 'ada' })).toEqual(latest)
+  const outbox = createReplyChunks({ kind: 'notice', text: 'news' }, { nothing: '-', cut: '…' })
+  expect(await store.commitNotice({ bindingEpoch, peerId: 'ada', now: 12, outbox })).toBe(true)
+  expect((await due(12)).at(-1)).toBe('news by token of later')
+  expect(await store.commitNotice({ bindingEpoch, peerId: 'unknown', now: 12, outbox })).toBe(false)
 })
 
 test('what can not be read any more is given up, and the rest goes on', async () => {
@@ -72,13 +74,25 @@ test('what can not be read any more is given up, and the rest goes on', async ()
     (SELECT context_nonce, context_ciphertext, context_tag FROM wechat_inbox WHERE id = 'sound') WHERE id = 'moved'`)
   expect(await due()).toEqual(['arrives by token of sound'])
   expect(await store.leaseNextTask({ bindingEpoch, now: 10 })).toBeUndefined()
-  expect(await store.countQueuedTasks(bindingEpoch)).toBe(0)
   store.destroy()
   // A store without its key must not take everything for unreadable.
   await expect(due()).rejects.toThrow('closed')
   expect(database.connection.prepare("SELECT id FROM wechat_inbox WHERE status <> 'failed_terminal'").all()).toEqual([
     { id: 'sound' },
   ])
+})
+
+test('with a new key the old messages answer nobody, and hold nothing up', async () => {
+  await receive(['done'])
+  await store.markAccepted(bindingEpoch, (await store.leaseNextTask({ bindingEpoch, now: 10 }))?.id ?? '')
+  await store.endUnawaited(bindingEpoch, 10)
+  store = new WechatTaskStore(database.client, createDataKey())
+  const notice = () => {
+    const outbox = createReplyChunks({ kind: 'notice', text: 'news' }, { nothing: '-', cut: '…' })
+    return store.commitNotice({ bindingEpoch, peerId: 'ada', now: 10, outbox })
+  }
+  expect([await notice(), await due(), await store.findNextDue(bindingEpoch)]).toEqual([true, [], undefined])
+  expect(await notice()).toBe(false)
 })
 
 test('after a week off, last week’s orders are named and not run', async () => {

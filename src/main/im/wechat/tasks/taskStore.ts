@@ -18,7 +18,6 @@ const MAX_DUE = 100
 type Batch = TransactionArgs<'wechatCommitPollBatch'>
 type Leased = NonNullable<TransactionResult<'wechatLeaseNextTask'>>
 export type OutboxChunk = TransactionArgs<'wechatCommitTerminal'>['outbox'][number]
-export type RunningTask = TransactionResult<'wechatResumeTasks'>[number]
 
 export interface NewTask extends Omit<Batch['messages'][number], 'expiresAt' | 'context'> {
   readonly contextToken: string
@@ -48,18 +47,13 @@ export interface DueChunk extends Required<OutboxChunk> {
   readonly contextToken: string
 }
 
-interface OfPeer {
-  readonly bindingEpoch: string
-  readonly peerId: string
-}
-
 interface OfTask {
   readonly bindingEpoch: string
   readonly taskId: string
   readonly now: number
 }
 
-/** The login whose messages count at the moment, and where its next poll goes on. */
+/** The account whose messages count at the moment, and where its next poll goes on. */
 export const readActiveBinding = (
   db: DbClient,
 ): Promise<{ readonly bindingEpoch: string; readonly syncCursor: string } | undefined> =>
@@ -68,16 +62,14 @@ export const readActiveBinding = (
   )
 
 /**
- * Messages from WeChat, from their arrival until their answers are delivered. Whatever ends in between, the next start goes
- * on from here:
+ * Messages from WeChat until their session has them, and answers until they are delivered. Whatever ends in between, the
+ * next start goes on from here:
  *
  * 1. `commitPollBatch` stores what a poll has brought, together with the place where the next one begins.
- * 2. `leaseNextTask` gives the next message, which goes to its session's queue with the task's id as its client id. A queue
- *    counts an id once, so a message that is leased again runs no second time.
- * 3. `markAccepted` follows as soon as the queue is stored.
+ * 2. `leaseNextTask` gives the next message. Its id is the client id that it has in its session, which counts an id once:
+ *    one that is leased again runs no second time.
+ * 3. `markAccepted` follows when the session has it. From then on the open answers of the chats lead.
  * 4. `commitTerminal` stores the answer, and `listDueOutbox` gives its parts until each is noted as sent.
- *
- * With each start `resumeTasks` tells which messages are between 3 and 4, whose ends the session knows.
  */
 export class WechatTaskStore {
   readonly #db: DbClient
@@ -87,20 +79,6 @@ export class WechatTaskStore {
   constructor(db: DbClient, dataKey: string) {
     this.#db = db
     this.#dataKey = readDataKey(dataKey)
-  }
-
-  /** By which the person can be written to. */
-  async getLatestPeerContext({
-    bindingEpoch,
-    peerId,
-  }: OfPeer): Promise<{ readonly contextToken: string; readonly sessionId: string } | undefined> {
-    const newest = await this.#db.queryOne<StoredContext & { readonly id: string; readonly sessionId: string }>(
-      `SELECT id, session_id AS sessionId, ${CONTEXT} FROM wechat_inbox WHERE binding_epoch = ? AND peer_id = ?
-       ORDER BY received_at DESC, rowid DESC LIMIT 1`,
-      [bindingEpoch, peerId],
-    )
-    if (!newest) return undefined
-    return { contextToken: this.#decrypt(newest, bindingEpoch, newest.id), sessionId: newest.sessionId }
   }
 
   commitPollBatch({ messages, ...batch }: WechatPollBatch): Promise<TransactionResult<'wechatCommitPollBatch'>> {
@@ -148,9 +126,14 @@ export class WechatTaskStore {
     }
   }
 
-  /** Call it with each start of a connection, before the first lease. Whoever follows the answered ones commits their ends. */
-  resumeTasks(bindingEpoch: string): Promise<readonly RunningTask[]> {
+  /** Call it with each start of a connection, before the first lease. */
+  resumeTasks(bindingEpoch: string): Promise<void> {
     return repeatAfterLoss(() => this.#db.tx('wechatResumeTasks', { bindingEpoch }))
+  }
+
+  /** Messages that a session has and that get no answer are over. */
+  endUnawaited(bindingEpoch: string, now: number): Promise<void> {
+    return repeatAfterLoss(() => this.#db.tx('wechatEndUnawaited', { bindingEpoch, now }))
   }
 
   markAccepted(bindingEpoch: string, taskId: string): Promise<boolean> {
@@ -163,14 +146,13 @@ export class WechatTaskStore {
     return onceDespiteLoss(release, () => this.#stands(taskId, 'pending'))
   }
 
-  /** While a question of its turn waits for the user. */
-  setWaitingDesktop(bindingEpoch: string, taskId: string, waiting: boolean): Promise<boolean> {
-    return repeatAfterLoss(() => this.#db.tx('wechatSetWaitingDesktop', { bindingEpoch, taskId, waiting }))
-  }
-
   async commitTerminal(answer: TransactionArgs<'wechatCommitTerminal'>): Promise<{ readonly committed: boolean }> {
     const commit = () => this.#db.tx('wechatCommitTerminal', answer)
     return { committed: await onceDespiteLoss(commit, () => this.#isStored(answer.outbox)) }
+  }
+
+  async wasAnswered(taskId: string): Promise<boolean> {
+    return Boolean(await this.#exists("SELECT 1 FROM wechat_outbox WHERE task_id = ? AND kind <> 'notice'", [taskId]))
   }
 
   commitPreDispatchFailure(answer: TransactionArgs<'wechatCommitPreDispatchFailure'>): Promise<boolean> {
@@ -178,10 +160,10 @@ export class WechatTaskStore {
     return onceDespiteLoss(commit, () => this.#isStored(answer.outbox))
   }
 
-  /** For work of which there is nothing to say any more. */
-  commitInterrupted(task: OfTask & { readonly errorCode: string }): Promise<boolean> {
-    const commit = () => this.#db.tx('wechatCommitInterrupted', task)
-    return onceDespiteLoss(commit, () => this.#stands(task.taskId, 'interrupted'))
+  /** Something beside the answers, in the order in which it is said. False when the person has never written. */
+  commitNotice(notice: TransactionArgs<'wechatCommitNotice'>): Promise<boolean> {
+    const commit = () => this.#db.tx('wechatCommitNotice', notice)
+    return onceDespiteLoss(commit, () => this.#isStored(notice.outbox))
   }
 
   /** Messages that are too old to be run: each person hears of all of them at once. */
@@ -207,26 +189,21 @@ export class WechatTaskStore {
     }
   }
 
-  /** Those that wait for an agent or have one. */
-  async countQueuedTasks(bindingEpoch: string): Promise<number> {
-    const row = await this.#db.queryOne<{ readonly count: number }>(
-      `SELECT count(*) AS count FROM wechat_inbox
-       WHERE binding_epoch = ? AND status IN ('pending', 'dispatching', 'accepted_running', 'waiting_desktop')`,
-      [bindingEpoch],
-    )
-    return row?.count ?? 0
-  }
-
-  /** The person has written again: answers that wait go out with the newest token, and at once. */
+  /** The person has written again: answers go out with the newest token, and those that wait at once. */
   async refreshPendingOutboxContext({
     bindingEpoch,
     peerId,
     contextToken,
     now,
-  }: OfPeer & { readonly contextToken: string; readonly now: number }): Promise<void> {
+  }: {
+    readonly bindingEpoch: string
+    readonly peerId: string
+    readonly contextToken: string
+    readonly now: number
+  }): Promise<void> {
     const waiting = await this.#db.query<{ readonly id: string }>(
-      `SELECT id FROM wechat_inbox WHERE binding_epoch = ? AND peer_id = ? AND status = 'delivery_pending'
-       AND EXISTS (SELECT 1 FROM wechat_outbox WHERE task_id = wechat_inbox.id AND status = 'pending')`,
+      `SELECT id FROM wechat_inbox WHERE binding_epoch = ? AND peer_id = ? AND (status = 'accepted_running'
+         OR EXISTS (SELECT 1 FROM wechat_outbox WHERE task_id = wechat_inbox.id AND status = 'pending'))`,
       [bindingEpoch, peerId],
     )
     if (!waiting.length) return
@@ -281,9 +258,13 @@ export class WechatTaskStore {
     await repeatAfterLoss(() => this.#db.tx('wechatNoteSendFailure', args))
   }
 
-  /** The message stands in its session, and the files that came with it belong there. */
-  async promoteTaskAttachments(files: OfTask & { readonly sessionId: string }): Promise<void> {
-    await repeatAfterLoss(() => this.#db.tx('wechatPromoteTaskAttachments', files))
+  /** When the next part is due that waits; nothing while none does. Parts go out in order, so the first one tells. */
+  async findNextDue(bindingEpoch: string): Promise<number | undefined> {
+    const first = await this.#db.queryOne<{ readonly dueAt: number }>(
+      `SELECT next_retry_at AS dueAt FROM wechat_outbox WHERE binding_epoch = ? AND status = 'pending' ORDER BY rowid LIMIT 1`,
+      [bindingEpoch],
+    )
+    return first?.dueAt
   }
 
   destroy(): void {

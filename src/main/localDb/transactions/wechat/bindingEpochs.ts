@@ -12,7 +12,6 @@ export const WECHAT_EPOCH_TRANSACTIONS = {
 } satisfies NamedTransactions
 
 const ENDED = "('completed', 'interrupted', 'cancelled', 'expired', 'failed_terminal')"
-const MEDIA_KINDS = "('im-inbox', 'wechat-inbox')"
 
 export const readActiveEpoch = (connection: Database): string | null =>
   connection.prepare<[], string>('SELECT binding_epoch FROM wechat_sync_state WHERE is_active = 1').pluck().get() ??
@@ -65,10 +64,10 @@ function closeEpoch(
       .prepare(
         `UPDATE wechat_inbox SET status = iif(status IN ('pending', 'dispatching'), 'cancelled', 'interrupted'),
            lease_until = NULL, last_error_code = 'BINDING_CLOSED'
-         WHERE binding_epoch = ? AND status IN ('pending', 'dispatching', 'accepted_running', 'waiting_desktop')`,
+         WHERE binding_epoch = ? AND status IN ('pending', 'dispatching', 'accepted_running')`,
       )
       .run(bindingEpoch)
-    releaseTerminalMediaRefs(connection, bindingEpoch, now)
+    releaseFiles(connection, bindingEpoch, now)
     return { closed: true }
   })
 }
@@ -78,52 +77,30 @@ function cleanUpEpoch(connection: Database, args: { readonly bindingEpoch: strin
   const bindingEpoch = expectId(asRecord(args, 'wechatUnbindCleanup args').bindingEpoch, 'bindingEpoch')
   return atomically(connection, () => {
     if (readActiveEpoch(connection) === bindingEpoch) refuse('active binding epoch must be closed first')
-    const deletedTasks = connection
-      .prepare<[string], number>('SELECT count(*) FROM wechat_inbox WHERE binding_epoch = ?')
-      .pluck()
-      .get(bindingEpoch)
     const filePaths = connection
       .prepare<[string], string>(
         "SELECT abs_path FROM wechat_file_attachments WHERE binding_epoch = ? AND status <> 'promoted'",
       )
       .pluck()
       .all(bindingEpoch)
-    const { changes: deletedMediaRefs } = connection
-      .prepare(
-        `DELETE FROM media_refs WHERE ref_kind IN ${MEDIA_KINDS}
-         AND ref_id IN (SELECT id FROM wechat_inbox WHERE binding_epoch = ?)`,
-      )
-      .run(bindingEpoch)
     // Its messages, answers and files go with it.
     connection.prepare('DELETE FROM wechat_sync_state WHERE binding_epoch = ?').run(bindingEpoch)
-    return { deletedTasks: deletedTasks ?? 0, deletedMediaRefs, filePaths }
+    return { filePaths }
   })
 }
 
-/** Nothing is kept for a message whose work is over, but the files that stand in a session by now. */
-export function releaseTerminalMediaRefs(connection: Database, bindingEpoch: string, now: number): void {
-  repairAcceptedTaskAttachments(connection, bindingEpoch, now)
-  const ended = `SELECT id FROM wechat_inbox WHERE binding_epoch = ? AND status IN ${ENDED}`
-  connection
-    .prepare(`DELETE FROM media_refs WHERE ref_kind IN ${MEDIA_KINDS} AND ref_id IN (${ended})`)
-    .run(bindingEpoch)
-  connection
-    .prepare(
-      `UPDATE wechat_file_attachments SET status = 'released'
-       WHERE binding_epoch = ? AND status = 'staged' AND task_id IN (${ended})`,
-    )
-    .run(bindingEpoch, bindingEpoch)
-}
-
-/** A file belongs to the session as soon as the message stands there, whether or not somebody could note it at the time. */
-function repairAcceptedTaskAttachments(connection: Database, bindingEpoch: string, now: number): void {
+/** A file belongs to the session as soon as that has the message. Nobody needs those of other messages that are over. */
+export function releaseFiles(connection: Database, bindingEpoch: string, now: number): void {
   connection
     .prepare(
       `UPDATE wechat_file_attachments SET status = 'promoted', promoted_at = ?
-       WHERE binding_epoch = ? AND status = 'staged' AND EXISTS (
-         SELECT 1 FROM messages
-         WHERE messages.session_id = wechat_file_attachments.session_id AND client_id = task_id
-       )`,
+       WHERE binding_epoch = ? AND status = 'staged' AND EXISTS (SELECT 1 FROM im_replies WHERE client_id = task_id)`,
     )
     .run(now, bindingEpoch)
+  connection
+    .prepare(
+      `UPDATE wechat_file_attachments SET status = 'released' WHERE binding_epoch = ? AND status = 'staged'
+       AND task_id IN (SELECT id FROM wechat_inbox WHERE binding_epoch = ? AND status IN ${ENDED})`,
+    )
+    .run(bindingEpoch, bindingEpoch)
 }

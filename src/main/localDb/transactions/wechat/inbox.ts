@@ -1,8 +1,8 @@
 import type { Database } from 'better-sqlite3'
 import { atomically } from '../atomically'
 import type { NamedTransactions } from '../namedTransaction'
-import { type Args, asRecord, expectArray, expectBoolean, expectId, expectTimestamp } from '../transactionArguments'
-import { readActiveEpoch, releaseTerminalMediaRefs } from './bindingEpochs'
+import { type Args, asRecord, expectArray, expectId, expectTimestamp } from '../transactionArguments'
+import { readActiveEpoch, releaseFiles } from './bindingEpochs'
 import { failTask, insertOutbox } from './outbox'
 import {
   expectMachineCode,
@@ -21,19 +21,15 @@ export const WECHAT_INBOX_TRANSACTIONS = {
   wechatLeaseNextTask: leaseNextTask,
   wechatMarkAccepted: markAccepted,
   wechatReleaseDispatch: releaseDispatch,
-  wechatSetWaitingDesktop: setWaitingDesktop,
   wechatCommitTerminal: commitTerminal,
   wechatCommitPreDispatchFailure: commitPreDispatchFailure,
-  wechatCommitInterrupted: commitInterrupted,
   wechatCommitExpired: commitExpired,
   wechatFailTask: failUnreadableTask,
   wechatResumeTasks: resumeTasks,
-  wechatPromoteTaskAttachments: promoteAttachments,
+  wechatEndUnawaited: endUnawaited,
 } satisfies NamedTransactions
 
-type Status = 'pending' | 'dispatching' | 'accepted_running' | 'waiting_desktop' | 'delivery_pending' | 'interrupted'
-
-const RUNNING = ['accepted_running', 'waiting_desktop'] as const
+type Status = 'pending' | 'dispatching' | 'accepted_running' | 'delivery_pending'
 
 interface Change {
   readonly from: readonly Status[]
@@ -67,14 +63,6 @@ function releaseDispatch(connection: Database, args: TaskName): boolean {
   return whileActive(connection, task, () => changeStatus(connection, task, { from: ['dispatching'], to: 'pending' }))
 }
 
-function setWaitingDesktop(connection: Database, args: TaskName & { readonly waiting: boolean }): boolean {
-  const given = asRecord(args, 'wechatSetWaitingDesktop args')
-  const task = readTaskName(given)
-  const isWaiting = expectBoolean(given.waiting, 'waiting')
-  const [from, to] = isWaiting ? RUNNING : ([RUNNING[1], RUNNING[0]] as const)
-  return whileActive(connection, task, () => changeStatus(connection, task, { from: [from], to }))
-}
-
 interface Lease {
   readonly bindingEpoch: string
   readonly now: number
@@ -85,8 +73,6 @@ export interface LeasedTask {
   readonly id: string
   readonly bindingEpoch: string
   readonly peerId: string
-  readonly sessionId: string
-  readonly conversationEpoch: number
   readonly payloadJson: string
   readonly context: StoredContext
   /** This one included. */
@@ -114,10 +100,9 @@ function leaseNextTask(connection: Database, args: Lease): LeasedTask | null {
              AND (status = 'pending' AND (expires_at > @now OR attempts > 0)
                OR status = 'dispatching' AND lease_until <= @now)
          )
-         RETURNING id, binding_epoch AS bindingEpoch, peer_id AS peerId, session_id AS sessionId,
-           conversation_epoch AS conversationEpoch, payload_json AS payloadJson, context_nonce AS nonce,
-           context_ciphertext AS ciphertext, context_tag AS tag, attempts, received_at AS receivedAt,
-           expires_at AS expiresAt`,
+         RETURNING id, binding_epoch AS bindingEpoch, peer_id AS peerId, payload_json AS payloadJson,
+           context_nonce AS nonce, context_ciphertext AS ciphertext, context_tag AS tag, attempts,
+           received_at AS receivedAt, expires_at AS expiresAt`,
       )
       .get(lease)
     if (!row) return null
@@ -131,10 +116,10 @@ interface Answer extends TaskName {
   readonly outbox: readonly OutboxChunk[]
 }
 
-/** The answer is stored whole, and from then on it is on its way. */
+/** The answer is stored whole, and is on its way from then on. It can come before the session is known to have the message. */
 function commitTerminal(connection: Database, args: Answer): boolean {
   return commitAnswer(connection, asRecord(args, 'wechatCommitTerminal args'), {
-    from: RUNNING,
+    from: ['pending', 'dispatching', 'accepted_running'],
     to: 'delivery_pending',
   })
 }
@@ -153,22 +138,6 @@ function commitAnswer(connection: Database, given: Args, change: Change): boolea
   return whileActive(connection, task, () => {
     if (!changeStatus(connection, task, change)) return false
     insertOutbox(connection, task, outbox, now)
-    return true
-  })
-}
-
-/** The work is over, and there is nothing to say about it. */
-function commitInterrupted(
-  connection: Database,
-  args: TaskName & { readonly now: number; readonly errorCode: string },
-): boolean {
-  const given = asRecord(args, 'wechatCommitInterrupted args')
-  const task = readTaskName(given)
-  const now = expectTimestamp(given.now, 'now')
-  const errorCode = expectMachineCode(given.errorCode, 'errorCode')
-  return whileActive(connection, task, () => {
-    if (!changeStatus(connection, task, { from: RUNNING, to: 'interrupted', errorCode })) return false
-    releaseTerminalMediaRefs(connection, task.bindingEpoch, now)
     return true
   })
 }
@@ -197,7 +166,7 @@ function commitExpired(connection: Database, args: ExpiredTasks): boolean {
     if (!changes) return false
     for (const id of taskIds) expire.run({ id, status: 'expired', bindingEpoch, now })
     insertOutbox(connection, answered, outbox, now)
-    releaseTerminalMediaRefs(connection, bindingEpoch, now)
+    releaseFiles(connection, bindingEpoch, now)
     return true
   })
 }
@@ -212,44 +181,28 @@ function failUnreadableTask(
   return whileActive(connection, task, () => failTask(connection, task, errorCode))
 }
 
-export type RunningTask = Pick<LeasedTask, 'id' | 'peerId' | 'sessionId' | 'receivedAt'>
-
-/**
- * Nobody works on these messages any more, since the app or the connection had ended. What no session had taken for sure
- * waits again; the rest is answered, for somebody to see what became of it.
- */
-function resumeTasks(connection: Database, args: { readonly bindingEpoch: string }): readonly RunningTask[] {
+/** Nobody works on these messages any more, since the app or the connection had ended: they are taken again. */
+function resumeTasks(connection: Database, args: { readonly bindingEpoch: string }): void {
   const bindingEpoch = expectId(asRecord(args, 'wechatResumeTasks args').bindingEpoch, 'bindingEpoch')
-  return atomically(connection, () => {
-    if (readActiveEpoch(connection) !== bindingEpoch) return []
-    connection
-      .prepare(
-        `UPDATE wechat_inbox SET status = iif(status = 'dispatching', 'pending', 'accepted_running'), lease_until = NULL
-         WHERE binding_epoch = ? AND status IN ('dispatching', 'waiting_desktop')`,
-      )
-      .run(bindingEpoch)
-    return connection
-      .prepare<[string], RunningTask>(
-        `SELECT id, peer_id AS peerId, session_id AS sessionId, received_at AS receivedAt FROM wechat_inbox
-         WHERE binding_epoch = ? AND status = 'accepted_running' ORDER BY rowid`,
-      )
-      .all(bindingEpoch)
-  })
-}
-
-/** The files stand in the session with the message, and go with that from now on. */
-function promoteAttachments(
-  connection: Database,
-  args: TaskName & { readonly sessionId: string; readonly now: number },
-): void {
-  const given = asRecord(args, 'wechatPromoteTaskAttachments args')
-  const { bindingEpoch, taskId } = readTaskName(given)
-  const sessionId = expectId(given.sessionId, 'sessionId')
-  const now = expectTimestamp(given.now, 'now')
   connection
     .prepare(
-      `UPDATE wechat_file_attachments SET status = 'promoted', session_id = ?, promoted_at = ?
-       WHERE binding_epoch = ? AND task_id = ? AND status <> 'promoted'`,
+      `UPDATE wechat_inbox SET status = 'pending', lease_until = NULL WHERE binding_epoch = ? AND status = 'dispatching'`,
     )
-    .run(sessionId, now, bindingEpoch, taskId)
+    .run(bindingEpoch)
+}
+
+/** Once a session has a message, the open answers tell what is still to come. Orders and answers in words get none. */
+function endUnawaited(connection: Database, args: { readonly bindingEpoch: string; readonly now: number }): void {
+  const given = asRecord(args, 'wechatEndUnawaited args')
+  const bindingEpoch = expectId(given.bindingEpoch, 'bindingEpoch')
+  const now = expectTimestamp(given.now, 'now')
+  atomically(connection, () => {
+    const { changes } = connection
+      .prepare(
+        `UPDATE wechat_inbox SET status = 'completed' WHERE binding_epoch = ? AND status = 'accepted_running'
+         AND NOT EXISTS (SELECT 1 FROM im_replies WHERE client_id = wechat_inbox.id AND done_at IS NULL)`,
+      )
+      .run(bindingEpoch)
+    if (changes) releaseFiles(connection, bindingEpoch, now)
+  })
 }

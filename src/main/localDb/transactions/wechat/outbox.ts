@@ -2,11 +2,19 @@ import type { Database } from 'better-sqlite3'
 import { atomically } from '../atomically'
 import type { NamedTransactions } from '../namedTransaction'
 import { asRecord, expectArray, expectId, expectString, expectTimestamp } from '../transactionArguments'
-import { readActiveEpoch, releaseTerminalMediaRefs } from './bindingEpochs'
-import { expectMachineCode, type OutboxChunk, readContext, type StoredContext, type TaskName } from './wechatArguments'
+import { readActiveEpoch, releaseFiles } from './bindingEpochs'
+import {
+  expectMachineCode,
+  type OutboxChunk,
+  readContext,
+  readOutbox,
+  type StoredContext,
+  type TaskName,
+} from './wechatArguments'
 
 /** Answers on their way to the chat. */
 export const WECHAT_OUTBOX_TRANSACTIONS = {
+  wechatCommitNotice: commitNotice,
   wechatRefreshOutboxContexts: refreshContexts,
   wechatNoteSent: noteSent,
   wechatNoteSendFailure: noteSendFailure,
@@ -25,6 +33,34 @@ export function insertOutbox(
      VALUES (@id, @bindingEpoch, @taskId, @clientId, @kind, @chunkIndex, @text, @mediaJson, @now, @now)`,
   )
   for (const chunk of chunks) insert.run({ ...task, ...chunk, now })
+}
+
+interface Notice {
+  readonly bindingEpoch: string
+  readonly peerId: string
+  readonly now: number
+  readonly outbox: readonly OutboxChunk[]
+}
+
+/** Something beside the answers. What the person has written last is what it can be sent by; false when that is nothing. */
+function commitNotice(connection: Database, args: Notice): boolean {
+  const given = asRecord(args, 'wechatCommitNotice args')
+  const bindingEpoch = expectId(given.bindingEpoch, 'bindingEpoch')
+  const peerId = expectString(given.peerId, 'peerId', 512)
+  const now = expectTimestamp(given.now, 'now')
+  const outbox = readOutbox(given.outbox)
+  return atomically(connection, () => {
+    const taskId = connection
+      .prepare<[string, string], string>(
+        `SELECT id FROM wechat_inbox WHERE binding_epoch = ? AND peer_id = ? AND status <> 'failed_terminal'
+         ORDER BY rowid DESC LIMIT 1`,
+      )
+      .pluck()
+      .get(bindingEpoch, peerId)
+    if (taskId === undefined || readActiveEpoch(connection) !== bindingEpoch) return false
+    insertOutbox(connection, { bindingEpoch, taskId }, outbox, now)
+    return true
+  })
 }
 
 interface NewContexts {
@@ -49,7 +85,7 @@ function refreshContexts(connection: Database, args: NewContexts): void {
     if (readActiveEpoch(connection) !== bindingEpoch) return
     const renew = connection.prepare(
       `UPDATE wechat_inbox SET context_nonce = @nonce, context_ciphertext = @ciphertext, context_tag = @tag
-       WHERE id = @taskId AND binding_epoch = @bindingEpoch AND peer_id = @peerId AND status = 'delivery_pending'`,
+       WHERE id = @taskId AND binding_epoch = @bindingEpoch AND peer_id = @peerId`,
     )
     const hurry = connection.prepare(
       `UPDATE wechat_outbox SET next_retry_at = @now
@@ -88,7 +124,7 @@ function noteSent(connection: Database, args: SentChunk): boolean {
          AND NOT EXISTS (SELECT 1 FROM wechat_outbox WHERE task_id = @taskId AND status = 'pending')`,
       )
       .run({ taskId })
-    if (changes) releaseTerminalMediaRefs(connection, chunk.bindingEpoch, chunk.now)
+    if (changes) releaseFiles(connection, chunk.bindingEpoch, chunk.now)
     return true
   })
 }
@@ -129,13 +165,12 @@ export function failTask(
   const { changes } = connection
     .prepare(
       `UPDATE wechat_inbox SET status = 'failed_terminal', lease_until = NULL, last_error_code = ?
-       WHERE id = ? AND binding_epoch = ?
-         AND status IN ('pending', 'dispatching', 'accepted_running', 'waiting_desktop', 'delivery_pending')`,
+       WHERE id = ? AND binding_epoch = ? AND status <> 'failed_terminal'`,
     )
     .run(errorCode, taskId, bindingEpoch)
   if (!changes) return false
   connection.prepare("UPDATE wechat_outbox SET status = 'failed' WHERE task_id = ? AND status = 'pending'").run(taskId)
-  releaseTerminalMediaRefs(connection, bindingEpoch, now)
+  releaseFiles(connection, bindingEpoch, now)
   return true
 }
 

@@ -8,7 +8,6 @@ import {
   expectId,
   expectString,
   expectTimestamp,
-  nullableString,
   refuse,
 } from '../transactionArguments'
 import { readActiveEpoch } from './bindingEpochs'
@@ -32,46 +31,27 @@ export interface PollBatchMessage {
   readonly receivedAt: number
   readonly platformCreatedAt: number
   readonly expiresAt: number
-  readonly sessionId: string
-  readonly conversationEpoch: number
   readonly payloadJson: string
   readonly context: StoredContext
   /** What is answered instead when too many messages wait. */
   readonly overloadReply?: { readonly outboxId: string; readonly clientId: string; readonly text: string }
 }
 
-export interface PollBatchFiles {
-  readonly mediaBlobs: readonly {
-    readonly hash: string
-    readonly ext: string
-    readonly bytes: number
-    readonly createdAt: number
-  }[]
-  readonly mediaRefs: readonly {
-    readonly taskId: string
-    readonly id: string
-    readonly hash: string
-    readonly label: string | null
-    readonly createdAt: number
-  }[]
+export interface PollBatch {
+  readonly bindingEpoch: string
+  readonly expectedCursor: string
+  readonly nextCursor: string
+  readonly now: number
+  readonly messages: readonly PollBatchMessage[]
   readonly fileAttachments: readonly {
     readonly taskId: string
     readonly id: string
-    readonly sessionId: string
     readonly absPath: string
     readonly originalName: string
     readonly mimeType: string
     readonly bytes: number
     readonly createdAt: number
   }[]
-}
-
-export interface PollBatch extends PollBatchFiles {
-  readonly bindingEpoch: string
-  readonly expectedCursor: string
-  readonly nextCursor: string
-  readonly now: number
-  readonly messages: readonly PollBatchMessage[]
   readonly maxQueuedTasks: number
 }
 
@@ -104,8 +84,6 @@ function commitPollBatch(connection: Database, args: PollBatch): PollBatchResult
       .filter((message) => storeTask(connection, bindingEpoch, message, maxQueuedTasks))
       .map(({ id }) => id)
     const accepted = new Set(acceptedTaskIds)
-    commitMediaRefs(connection, expectArray(given.mediaRefs, 'mediaRefs'), accepted)
-    commitMediaBlobs(connection, expectArray(given.mediaBlobs, 'mediaBlobs'), now)
     commitFileAttachments(connection, expectArray(given.fileAttachments, 'fileAttachments'), accepted, bindingEpoch)
     if (messages.length) forgetEndedTasks(connection, bindingEpoch, now)
     return { committed: true, acceptedTaskIds }
@@ -125,8 +103,8 @@ function storeTask(
       `INSERT INTO wechat_inbox (id, binding_epoch, platform_message_id, platform_seq, platform_created_at, peer_id,
          session_id, conversation_epoch, payload_json, context_nonce, context_ciphertext, context_tag, status,
          last_error_code, received_at, expires_at)
-       VALUES (@id, @bindingEpoch, @platformMessageId, @platformSeq, @platformCreatedAt, @peerId, @sessionId,
-         @conversationEpoch, @payloadJson, @nonce, @ciphertext, @tag, @status, @errorCode, @receivedAt, @expiresAt)
+       VALUES (@id, @bindingEpoch, @platformMessageId, @platformSeq, @platformCreatedAt, @peerId, '', 0,
+         @payloadJson, @nonce, @ciphertext, @tag, @status, @errorCode, @receivedAt, @expiresAt)
        ON CONFLICT DO NOTHING`,
     )
     .run({
@@ -149,7 +127,7 @@ const countOpenTasks = (connection: Database, bindingEpoch: string): number =>
   connection
     .prepare<[string], number>(
       `SELECT count(*) FROM wechat_inbox
-       WHERE binding_epoch = ? AND status IN ('pending', 'dispatching', 'accepted_running', 'waiting_desktop')`,
+       WHERE binding_epoch = ? AND status IN ('pending', 'dispatching', 'accepted_running')`,
     )
     .pluck()
     .get(bindingEpoch) ?? 0
@@ -166,8 +144,6 @@ function parsePollBatchMessage(value: unknown, index: number): PollBatchMessage 
     receivedAt,
     platformCreatedAt: expectTimestamp(given.platformCreatedAt, `${path}.platformCreatedAt`),
     expiresAt: expectTimestamp(given.expiresAt, `${path}.expiresAt`),
-    sessionId: expectId(given.sessionId, `${path}.sessionId`),
-    conversationEpoch: expectInteger(given.conversationEpoch, `${path}.conversationEpoch`),
     payloadJson: expectString(given.payloadJson, `${path}.payloadJson`, MAX_PAYLOAD_CHARS),
     context: readContext(given.context, `${path}.context`),
   }
@@ -184,43 +160,6 @@ function parsePollBatchMessage(value: unknown, index: number): PollBatchMessage 
   }
 }
 
-/** The pictures of the messages that will run are kept as long as those do. */
-function commitMediaRefs(connection: Database, items: readonly unknown[], accepted: ReadonlySet<string>): void {
-  const insert = connection.prepare(
-    `INSERT INTO media_refs (id, hash, ref_kind, ref_id, origin_kind, origin_id, label, created_at)
-     VALUES (@id, @hash, 'im-inbox', @taskId, 'integration', 'wechat', @label, @createdAt) ON CONFLICT (id) DO NOTHING`,
-  )
-  for (const { item, path, taskId } of ofAccepted(items, 'mediaRefs', accepted)) {
-    insert.run({
-      taskId,
-      id: expectId(item.id, `${path}.id`),
-      hash: expectHash(item.hash, `${path}.hash`),
-      label: nullableString(item.label, `${path}.label`, 1024),
-      createdAt: expectTimestamp(item.createdAt, `${path}.createdAt`),
-    })
-  }
-}
-
-/** A picture that somebody refers to is no cache any more. One without is not told of. */
-function commitMediaBlobs(connection: Database, items: readonly unknown[], now: number): void {
-  const insert = connection.prepare(
-    `INSERT INTO media_blobs (hash, ext, bytes, created_at, last_access_at)
-     SELECT @hash, @ext, @bytes, @createdAt, @now WHERE EXISTS (SELECT 1 FROM media_refs WHERE hash = @hash)
-     ON CONFLICT (hash) DO UPDATE SET is_cache = 0, last_access_at = excluded.last_access_at`,
-  )
-  for (const [index, value] of items.entries()) {
-    const path = `mediaBlobs.${index}`
-    const item = asRecord(value, path)
-    insert.run({
-      now,
-      hash: expectHash(item.hash, `${path}.hash`),
-      ext: expectString(item.ext, `${path}.ext`, 16),
-      bytes: expectInteger(item.bytes, `${path}.bytes`),
-      createdAt: expectTimestamp(item.createdAt, `${path}.createdAt`),
-    })
-  }
-}
-
 function commitFileAttachments(
   connection: Database,
   items: readonly unknown[],
@@ -230,14 +169,13 @@ function commitFileAttachments(
   const insert = connection.prepare(
     `INSERT INTO wechat_file_attachments (id, binding_epoch, task_id, session_id, abs_path, original_name, mime_type,
        bytes, created_at)
-     VALUES (@id, @bindingEpoch, @taskId, @sessionId, @absPath, @originalName, @mimeType, @bytes, @createdAt)`,
+     VALUES (@id, @bindingEpoch, @taskId, '', @absPath, @originalName, @mimeType, @bytes, @createdAt)`,
   )
   for (const { item, path, taskId } of ofAccepted(items, 'fileAttachments', accepted)) {
     insert.run({
       taskId,
       bindingEpoch,
       id: expectId(item.id, `${path}.id`),
-      sessionId: expectId(item.sessionId, `${path}.sessionId`),
       absPath: expectString(item.absPath, `${path}.absPath`, 32_768),
       originalName: expectString(item.originalName, `${path}.originalName`, 1024),
       mimeType: expectString(item.mimeType, `${path}.mimeType`, 255),
@@ -261,11 +199,6 @@ function ofAccepted(items: readonly unknown[], label: string, accepted: Readonly
       return { item, path, taskId: expectId(item.taskId, `${path}.taskId`) }
     })
     .filter(({ taskId }) => accepted.has(taskId))
-}
-
-function expectHash(value: unknown, path: string): string {
-  const hash = expectString(value, path)
-  return /^[\da-f]{64}$/.test(hash) ? hash : refuse(`${path} must be a SHA-256 in hexadecimal`)
 }
 
 /** The newest message of a person stays: whoever writes to that person needs what came with it. */

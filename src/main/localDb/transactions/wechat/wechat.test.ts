@@ -1,6 +1,5 @@
 import type { Database } from 'better-sqlite3'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { addMessage, addSession } from '../../schema/testRows'
 import { createTestDatabase } from '../../testing/testDatabase'
 import { runNamedTransaction, type TransactionArgs, type TransactionName, type TransactionResult } from '..'
 
@@ -20,7 +19,6 @@ const statuses = () =>
 const count = (table: string) => connection.prepare(`SELECT count(*) FROM ${table}`).pluck().get()
 
 type Batch = TransactionArgs<'wechatCommitPollBatch'>
-const HASH = 'a'.repeat(64)
 const context = { nonce: 'n', ciphertext: 'c', tag: 't' }
 const message = (id: string, more: Partial<Batch['messages'][number]> = {}): Batch['messages'][number] => ({
   id,
@@ -30,29 +28,32 @@ const message = (id: string, more: Partial<Batch['messages'][number]> = {}): Bat
   receivedAt: 10,
   platformCreatedAt: 10,
   expiresAt: 100,
-  sessionId: 's',
-  conversationEpoch: 0,
   payloadJson: '{}',
   context,
   ...more,
 })
-const mediaOf = (taskId: string) => ({ taskId, id: `ref-${taskId}`, hash: HASH, label: null, createdAt: 1 })
 const fileOf = (taskId: string) => ({
-  ...{ taskId, id: `file-${taskId}`, sessionId: 's', absPath: `/staged/${taskId}`, originalName: 'a.txt' },
+  ...{ taskId, id: `file-${taskId}`, absPath: `/staged/${taskId}`, originalName: 'a.txt' },
   ...{ mimeType: 'text/plain', bytes: 1, createdAt: 1 },
 })
 const commit = (ids: readonly string[], more: Partial<Batch> = {}) =>
   run('wechatCommitPollBatch', {
     ...{ bindingEpoch: 'e1', expectedCursor: 'c0', nextCursor: 'c1', now: 10, maxQueuedTasks: 10 },
     messages: ids.map((id) => message(id)),
-    mediaBlobs: [{ hash: HASH, ext: '.png', bytes: 3, createdAt: 1 }],
-    mediaRefs: ids.map(mediaOf),
     fileAttachments: ids.map(fileOf),
     ...more,
   })
 const chunk = (chunkIndex: number, id = `part-${chunkIndex}`) =>
   ({ id, clientId: id, kind: 'final', chunkIndex, text: id }) as const
 const task = (taskId: string, bindingEpoch = 'e1') => ({ bindingEpoch, taskId })
+/** An answer that a chat waits for. */
+const addReply = (id: string) =>
+  connection
+    .prepare(
+      `INSERT INTO im_replies (client_id, session_id, channel, bot_context_id, user_id, created_at)
+       VALUES (?, 's', 'wechat', 'bot', 'ada', 1)`,
+    )
+    .run(id)
 /** Leases the next one and lets an agent have it. */
 const begin = (now = 10) => {
   const { id = '' } = run('wechatLeaseNextTask', { bindingEpoch: 'e1', now, leaseUntil: now + 5 }) ?? {}
@@ -69,14 +70,13 @@ describe('an epoch', () => {
   })
 
   test('ends its messages when it is closed, and goes with all that is left', () => {
-    addSession(connection, 's')
     commit(['answered', 'running', 'kept', 'leased', 'waiting'])
     begin()
     run('wechatCommitTerminal', { ...task('answered'), now: 10, outbox: [chunk(0)] })
     begin()
     begin()
-    // Its message stands in the session, though nobody could note that its file belongs there.
-    addMessage(connection, 's', 'kept')
+    // A session has it, with its file.
+    addReply('kept')
     run('wechatLeaseNextTask', { bindingEpoch: 'e1', now: 10, leaseUntil: 20 })
     expect(() => run('wechatUnbindCleanup', { bindingEpoch: 'e1' })).toThrow(
       'active binding epoch must be closed first',
@@ -93,14 +93,11 @@ describe('an epoch', () => {
     expect(run('wechatMarkAccepted', task('leased'))).toBe(false)
 
     expect(run('wechatUnbindCleanup', { bindingEpoch: 'e1' })).toEqual({
-      deletedTasks: 5,
-      deletedMediaRefs: 1,
       filePaths: ['answered', 'leased', 'running', 'waiting'].map((id) => `/staged/${id}`),
     })
-    expect(['wechat_inbox', 'wechat_outbox', 'wechat_file_attachments', 'media_refs'].map(count)).toEqual([0, 0, 0, 0])
+    expect(['wechat_inbox', 'wechat_outbox', 'wechat_file_attachments'].map(count)).toEqual([0, 0, 0])
     expect(run('wechatCloseBindingEpoch', { bindingEpoch: 'e1', now: 22 })).toEqual({ closed: false })
-    const nothing = { deletedTasks: 0, deletedMediaRefs: 0, filePaths: [] }
-    expect(run('wechatUnbindCleanup', { bindingEpoch: 'e1' })).toEqual(nothing)
+    expect(run('wechatUnbindCleanup', { bindingEpoch: 'e1' })).toEqual({ filePaths: [] })
   })
 })
 
@@ -110,10 +107,10 @@ describe('what a poll has brought', () => {
     expect(commit(['late'])).toEqual({ committed: false, acceptedTaskIds: [] })
     const next = { expectedCursor: 'c1', nextCursor: 'c2' }
     const again = message('again', { platformMessageId: 'message:a' })
-    const repeated = { ...next, messages: [message('a'), again, message('c')], mediaRefs: [mediaOf('again')] }
+    const repeated = { ...next, messages: [message('a'), again, message('c')] }
     expect(commit(['again', 'c'], repeated)).toEqual({ committed: true, acceptedTaskIds: ['c'] })
     expect(Object.keys(statuses())).toEqual(['a', 'b', 'c'])
-    expect(['media_blobs', 'media_refs', 'wechat_file_attachments'].map(count)).toEqual([1, 2, 3])
+    expect(count('wechat_file_attachments')).toBe(3)
   })
 
   test('is answered at once when too much waits', () => {
@@ -131,11 +128,10 @@ describe('what a poll has brought', () => {
       'messages.1.expiresAt must not be earlier than receivedAt',
       { messages: [message('a'), message('b', { expiresAt: 9 })] },
     ],
-    ['mediaRefs.0.hash', { mediaRefs: [{ ...mediaOf('a'), hash: '../x' }] }],
     ['fileAttachments.1.absPath', { fileAttachments: [fileOf('a'), { ...fileOf('b'), absPath: 'x'.repeat(32_769) }] }],
   ])('leaves nothing behind when it breaks a rule: %s', (path, broken) => {
     expect(() => commit(['a', 'b'], broken)).toThrow(path)
-    expect([count('wechat_inbox'), count('media_refs')]).toEqual([0, 0])
+    expect(count('wechat_inbox')).toBe(0)
     expect(commit(['a'])).toMatchObject({ committed: true })
   })
 })
@@ -163,6 +159,15 @@ describe('a message', () => {
     expect(statuses()).toEqual({ a: 'accepted_running', b: 'expired', tried: 'delivery_pending' })
   })
 
+  test('is over when a session has it and nobody waits for an answer', () => {
+    commit(['order', 'said yes', 'waiting'])
+    begin()
+    begin()
+    addReply('order')
+    run('wechatEndUnawaited', { bindingEpoch: 'e1', now: 10 })
+    expect(statuses()).toEqual({ order: 'accepted_running', 'said yes': 'completed', waiting: 'pending' })
+  })
+
   test('takes no step in an epoch that does not hold', () => {
     commit(['a', 'b'])
     begin()
@@ -170,17 +175,16 @@ describe('a message', () => {
     const answer = { now: 10, outbox: [chunk(0)] }
     expect([
       run('wechatLeaseNextTask', { bindingEpoch: 'e1', now: 10, leaseUntil: 20 }),
-      run('wechatSetWaitingDesktop', { ...task('a'), waiting: true }),
       run('wechatCommitTerminal', { ...task('a'), ...answer }),
       run('wechatCommitTerminal', { ...task('a', 'e2'), ...answer }),
-      run('wechatCommitInterrupted', { ...task('a'), now: 10, errorCode: 'X' }),
+      run('wechatCommitNotice', { bindingEpoch: 'e1', peerId: 'ada', ...answer }),
       run('wechatCommitPollBatch', { ...emptyBatch, bindingEpoch: 'e1' }).committed,
-    ]).toEqual([null, false, false, false, false, false])
+    ]).toEqual([null, false, false, false, false])
     expect(statuses()).toEqual({ a: 'accepted_running', b: 'pending' })
   })
   const emptyBatch = {
     ...{ expectedCursor: 'c1', nextCursor: 'c2', now: 10, maxQueuedTasks: 1 },
-    ...{ messages: [], mediaBlobs: [], mediaRefs: [], fileAttachments: [] },
+    ...{ messages: [], fileAttachments: [] },
   }
 
   test('is answered once, with parts of which each is another one', () => {
@@ -195,7 +199,7 @@ describe('a message', () => {
     expect([run('wechatCommitTerminal', answer), run('wechatCommitTerminal', answer)]).toEqual([true, false])
     const sent = (outboxId: string) => run('wechatNoteSent', { bindingEpoch: 'e1', outboxId, now: 10 })
     expect([sent('part-0'), sent('part-0'), statuses().a]).toEqual([true, false, 'delivery_pending'])
-    expect([sent('part-1'), statuses().a, count('media_refs')]).toEqual([true, 'completed', 1])
+    expect([sent('part-1'), statuses().a]).toEqual([true, 'completed'])
   })
 })
 

@@ -5,7 +5,7 @@ export const MAX_CURSOR_CHARS = 65_536
 const MAX_CHUNK_CHARS = 16_384
 const MAX_CHUNK_MEDIA_CHARS = 262_144
 
-export const OUTBOX_KINDS = ['final', 'error', 'interrupted', 'overload'] as const
+export const OUTBOX_KINDS = ['final', 'error', 'interrupted', 'overload', 'notice'] as const
 
 /** A part of an answer, sent as one message. */
 export interface OutboxChunk {
