@@ -1,21 +1,9 @@
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
-import { startServiceProxy } from '../src/main/foundation/network/serviceProxy.testing'
-import { TELEGRAM_TOKEN, telegramServer } from '../src/main/im/testing/telegramServer'
-import { freshHome, startApp, until } from './support/app'
-import { bash, openConversation, openSession } from './support/conversation'
-import { modelServer, type Rule } from './support/modelServer'
-
-async function begin(rules: readonly Rule[]) {
-  const model = await modelServer(rules)
-  const telegram = telegramServer()
-  const services = await startServiceProxy({ 'api.telegram.org': telegram.service })
-  const home = freshHome()
-  const env = services.environment(home)
-  const app = await startApp({ home, env })
-  await openSession(app, model)
-  return { model, telegram, services, home, env, app, page: app.page }
-}
+import { TELEGRAM_TOKEN } from '../src/main/im/testing/telegramServer'
+import { startApp, until } from './support/app'
+import { begin } from './support/chat/telegramChat'
+import { bash, openConversation } from './support/conversation'
 
 async function own({ page, telegram }: Awaited<ReturnType<typeof begin>>): Promise<void> {
   const address = await page.evaluate(() => location.hash)

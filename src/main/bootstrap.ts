@@ -32,9 +32,9 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   const { requestText, noteUse } = connectUtilityModel(core, data, models, sessions)
   connectSpending(core, data, models, sessions, noteUse)
   connectPermissionReview(core, data, sessions, requestText)
-  connectTurns(core, data, models, sessions, requestText)
+  const choices = connectTurns(core, data, models, sessions, requestText)
   const ownerData = createOwnerData(core, data, models, sessions, status.recordDesktopDevLocalDbStartupResult)
-  const news = serveOnDemand(core, data, sessions, models, requestText, ownerData.change)
+  const news = serveOnDemand(core, data, sessions, models, requestText, ownerData.change, choices)
 
   const mainWindow = createMainWindow({ shell, router, texts, settings: settings.windowBehavior, quit, theme })
   mainWindow.onReady((window) => {

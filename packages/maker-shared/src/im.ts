@@ -1,3 +1,6 @@
+import type { AgentKind } from './agentKinds'
+import type { PermissionMode } from './permissionModes'
+
 /** The chat apps in which the user can write to agents, each through a bot of the user's own. */
 export const IM_CHANNELS = ['telegram', 'discord', 'feishu', 'dingtalk', 'wecom', 'wechat'] as const
 export type ImChannel = (typeof IM_CHANNELS)[number]
@@ -63,4 +66,23 @@ export interface ImSessionChat {
   readonly channel: ImChannel
   /** The user has taken the session over in the chat; else the chat began it. */
   readonly isTakenOver: boolean
+}
+
+/** With what new chats begin. */
+export interface ImDefaultSettings {
+  readonly agentKind: AgentKind
+  /** Empty as long as no provider offers one. */
+  readonly model: string
+  readonly providerId: string | null
+  readonly effort: string | null
+  readonly fastMode: boolean
+  readonly permissionMode: PermissionMode
+}
+
+export interface ImDefaultSettingsDocument {
+  readonly global: ImDefaultSettings
+  /** False: nobody has chosen them, so they follow what the user does at the desk. */
+  readonly isCustomized: boolean
+  /** Only of those that have settings of their own. */
+  readonly channels: Partial<Readonly<Record<ImChannel, ImDefaultSettings>>>
 }

@@ -1,4 +1,5 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { TurnRights } from '@marnu/maker-shared/authority'
 import type { AgentStatus } from '@marnu/maker-shared/channels'
 import type { PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
 import type { AlwaysAskedAbout, ReviewedPermission, ReviewGround } from '@marnu/maker-shared/permissionReview'
@@ -55,6 +56,8 @@ export interface ReviewedCall {
   readonly askOwnReviewer?: (said: UserWords, signal: AbortSignal) => Promise<AgentVerdict | null>
   /** The user wants to see a plan before anything is changed. */
   readonly isPlanning?: boolean
+  /** Whose turn it is, where that is not the user's at the app: then more is asked. */
+  readonly trust?: TurnRights['trust']
   /** The agent's program needs no permission for it: held back is only what always is the user's decision. */
   readonly isFree?: boolean
   /** Nothing keeps it from keys in these folders but the user: asked is also where nobody can tell what it reads. */

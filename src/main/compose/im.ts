@@ -1,13 +1,17 @@
 import path from 'node:path'
 import { fromStoredAgentKind, type StoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { imChannels } from '@marnu/maker-shared/channels'
+import type { ListedModel } from '@marnu/model-providers/selectableModels'
 import type { SecretIo } from '../accounts'
 import { createLogger } from '../foundation/logger'
-import type { RunNews, SessionNews } from '../im'
-import { readAnswer } from '../sessions/rows/said'
+import type { ImOptions, RunNews, SessionNews } from '../im'
+import { AGENT_NAMES } from '../sessions/agentSwitch/knownAgentNames'
+import { newSessionDefaults } from '../sessions/newSessionDefaults'
+import { readAnswer, readLastAnswer, readWritten } from '../sessions/rows/said'
 import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand } from './onDemand'
+import { findModels, type SessionChoices } from './sessionChoices'
 import type { Sessions } from './sessions'
 
 /** Who tells chats of sessions and scheduled runs. */
@@ -21,6 +25,7 @@ export function connectIm(
   core: Core,
   { captureOwner, media, workspaceFiles }: Data,
   { records, coordinator, sessionHost, tools }: Sessions,
+  choices: SessionChoices,
   lookWhatIsInUse: () => Promise<void>,
 ): ChatNotices {
   const { accounts, router, network, readySteps, texts, shell, ownerDir, userDataDir, log } = core
@@ -56,16 +61,30 @@ export function connectIm(
         onWake: (listener) => shell.power.on('resume', listener),
         onSetUp: () => void lookWhatIsInUse(),
         readAnswer: (sessionId, since) => readAnswer(captureOwner().db, sessionId, since),
+        readLastAnswer: (sessionId) => readLastAnswer(captureOwner().db, sessionId),
+        readWritten: (sessionId, clientId) => readWritten(captureOwner().db, sessionId, clientId),
         workingDirOf: (sessionId) => sessionHost.getSession(sessionId)?.workDir ?? null,
-        isFullAccessConfirmed: () => false,
-        mediaOf: async (_, text) => ({ text, paths: [] }),
-        async defaultsFor() {
+        choices: choicesInChats(choices, sessionHost, records),
+        findModel: (agentKind, chosen) =>
+          newSessionDefaults(
+            captureOwner().db,
+            { agentKind, effort: chosen?.effort ?? null },
+            records.modelsOnOffer.call(),
+            chosen,
+          ),
+        async lastAgent() {
           const last = await captureOwner().db.queryOne<{ agentKind: StoredAgentKind }>(
             `SELECT agent_kind AS agentKind FROM sessions WHERE source = 'desktop' AND model <> ''
              ORDER BY created_at DESC LIMIT 1`,
           )
-          return { agentKind: last ? fromStoredAgentKind(last.agentKind) : 'claude-code', permissionMode: 'ask' }
+          return last ? fromStoredAgentKind(last.agentKind) : 'claude-code'
         },
+        async mediaOf({ sessionId, clientId }, places, isPublic) {
+          const { filesOfAnswer } = await import('../media/answerPictures/sentFiles')
+          const deps = { files: media.files, stage: workspaceFiles.stage }
+          return filesOfAnswer(captureOwner(), deps, { sessionId, clientId, places, isPublic })
+        },
+        discard: workspaceFiles.removeAttachments,
         files: {
           async stage({ fileName: name, buffer, mimeType = 'application/octet-stream' }) {
             if (/^image\/(?:png|jpeg|gif|webp)$/.test(mimeType)) {
@@ -113,6 +132,29 @@ export function connectIm(
     ofRun: (news) => tell((chats) => chats.tellOfRun(news)),
   }
 }
+
+/** As a chat shows them. */
+const choicesInChats = (
+  { read, changeModel, changeRoute }: SessionChoices,
+  sessionHost: Sessions['sessionHost'],
+  records: Sessions['records'],
+): ImOptions['choices'] => ({
+  agentNames: AGENT_NAMES,
+  listAgents: () => sessionHost.listAvailableAgents(),
+  async read(sessionId) {
+    const { session, offers } = (await read(sessionId)) ?? {}
+    if (!session || !offers) return undefined
+    const { agentKind, model, providerId = null, permissionMode } = session
+    const modes = sessionHost.getCapabilities(agentKind).permissionModes.map(({ id }) => id)
+    return { agentKind, model, providerId, permissionMode, modes, models: offers.map(offered) }
+  },
+  findModels: async (sessionId, words) => findModels((await read(sessionId))?.offers ?? [], words).map(offered),
+  changeModel,
+  changeRoute,
+  changeMode: (sessionId, permissionMode) => records.changeSettings(sessionId, { permissionMode }),
+})
+
+const offered = ({ id, name, sourceProviderId: providerId }: ListedModel) => ({ id, name, providerId })
 
 /** The user has set one up. */
 export const hasChatBots = (secrets: Pick<SecretIo, 'list'>): boolean =>

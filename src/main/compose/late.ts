@@ -37,6 +37,7 @@ import { connectPrivacy } from './privacy'
 import { connectRemoteMedia } from './remoteMedia'
 import { serveSavepointReturn } from './savepoints'
 import { connectSchedules } from './schedules'
+import type { SessionChoices } from './sessionChoices'
 import type { Sessions } from './sessions'
 import { serveSidebarTabs } from './sidebar'
 import { connectStorage } from './storage'
@@ -54,6 +55,7 @@ export function serveOnDemand(
   models: Models,
   requestText: RequestText,
   changeOwner: ChangeOwner,
+  choices: SessionChoices,
 ) {
   const { captureOwner, media } = data
   const { agents } = sessions
@@ -95,7 +97,7 @@ export function serveOnDemand(
   connectSubagentRuns(core, data, sessions)
   connectGithub(core, data, sessions)
   const lookWhatIsInUse = serveInUse(core, data)
-  const tellChats = connectIm(core, data, sessions, lookWhatIsInUse)
+  const tellChats = connectIm(core, data, sessions, choices, lookWhatIsInUse)
   const onScheduleNews = connectSchedules(core, data, sessions, requestText, lookWhatIsInUse, tellChats.ofRun)
   connectTeams(core, data, sessions)
   serveArrangement(core, data, sessions)

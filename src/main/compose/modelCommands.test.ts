@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { modelCommands } from './modelCommands'
+import { createSessionChoices } from './sessionChoices'
 
 const model = (id: string, name: string, efforts: readonly string[] = []) => ({ id, name, efforts })
 const provider = (id: string, ...models: readonly object[]) => ({
@@ -35,19 +36,21 @@ it.each([
   const commands = modelCommands(
     { texts: { t: (key: string) => key } } as never,
     { captureOwner: () => ({ push: (_: unknown, notice: unknown) => notices.push(notice) }) } as never,
-    {
-      records: {
-        inputRecords: { readCreateOptions: async () => session },
-        modelsOnOffer: {
-          call: () => ({
-            providers: [provider('other', sonnet), provider('own', opus, sonnet, hidden)],
-            visibility: { 'claude-code:own:claude-hidden': false },
-          }),
+    createSessionChoices(
+      {
+        records: {
+          inputRecords: { readCreateOptions: async () => session },
+          modelsOnOffer: {
+            call: () => ({
+              providers: [provider('other', sonnet), provider('own', opus, sonnet, hidden)],
+              visibility: { 'claude-code:own:claude-hidden': false },
+            }),
+          },
+          changeSettings: async (_: string, change: unknown) => changes.push(change),
         },
-        changeSettings: async (_: string, change: unknown) => changes.push(change),
-      },
-    } as never,
-    { findPlanned: () => next, plan: async (_, intent) => changes.push(intent) },
+      } as never,
+      { findPlanned: () => next, plan: async (_, intent) => changes.push(intent) },
+    ),
   )
   const place = { agentKind: 'claude-code', workingDir: '/', sessionId: 's1', clientId: 'c', files: [] } as const
   await commands.find((command) => command.name === name)?.execute({ ...place, args })

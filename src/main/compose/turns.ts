@@ -17,6 +17,7 @@ import { connectReferences } from './references'
 import { renameCommand } from './renameCommand'
 import { connectReviewRuns } from './reviewRuns'
 import { describeChange, findWorkingDir } from './savepoints'
+import { createSessionChoices, type SessionChoices } from './sessionChoices'
 import type { Sessions } from './sessions'
 import { connectSkills } from './skills'
 import { connectWorktrees } from './worktrees'
@@ -28,7 +29,7 @@ export function connectTurns(
   models: Models,
   sessions: Sessions,
   requestText: RequestText,
-): void {
+): SessionChoices {
   const { providers } = models
   const { localDb } = data
   const { coordinator, records, sessionHost, adoptedConversations } = sessions
@@ -54,6 +55,7 @@ export function connectTurns(
       sessionHost.onSession((session) => session.onEvent(({ type }) => type === 'tool_use' && onAction(session.id))),
   })
   const agentSwitch = connectAgentSwitch(core, data, models, sessions)
+  const choices = createSessionChoices(sessions, agentSwitch)
   const addOutsideTurns = connectOutsideTurns(core, data, sessions)
   connectReferences(data, sessions)
   records.modelsOnOffer.set(() => ({
@@ -107,10 +109,11 @@ export function connectTurns(
       piPackageCommand(core, data, sessions),
       exportCommand(core, data, sessions),
       renameCommand(core, data, sessions),
-      ...modelCommands(core, data, sessions, agentSwitch),
+      ...modelCommands(core, data, choices),
       connectLearning(core, data, sessions, connectSkills(core, data, sessions)),
     ]),
   )
   readySteps.add('interrupted reverts', turnChanges.recover)
   quit.onQuit('turn changes', turnChanges.dispose)
+  return choices
 }

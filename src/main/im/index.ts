@@ -11,6 +11,7 @@ import type { ToolServer } from '../tools/framework'
 import { createSerializedConnectionLifecycle } from './connectionLifecycle'
 import { createOrchestrator, type Orchestrator, type OrchestratorDeps } from './core'
 import { type ConversationsDeps, createConversations } from './core/conversations'
+import { type ChatDefaultsOptions, createChatDefaults } from './defaults'
 import { createGroupWindow, laneOf } from './groups'
 import { createNotices, type RunNews, type SessionNews } from './notices'
 import { createImSecrets, createNotes } from './storage'
@@ -21,7 +22,7 @@ export type * from './types'
 
 export interface ImOptions
   extends Omit<OrchestratorDeps, 'connector' | 'conversations' | 'groups' | 'log'>,
-    Pick<ConversationsDeps, 'defaultsFor'> {
+    Pick<ChatDefaultsOptions, 'lastAgent'> {
   readonly records: OrchestratorDeps['records'] & ConversationsDeps['records']
   /** Those that this build has. */
   readonly connectors: Partial<Readonly<Record<ImChannel, () => Promise<CreateConnector>>>>
@@ -46,7 +47,9 @@ export function createIm(options: ImOptions) {
   const { connectors, router, secrets, network, files, dir, onWake, onSetUp, captureOwner, t } = options
   const log = createLogger('im')
   const owner = captureOwner()
-  const conversations = createConversations(options)
+  const defaults = createChatDefaults({ ...options, log })
+  const { changeRoute } = options.choices
+  const conversations = createConversations({ ...options, defaults, changeRoute, log })
   const groups = createGroupWindow(captureOwner)
   const bots = new Map<ImChannel, Promise<Bot>>()
   const stops = createStops(log)
@@ -185,13 +188,22 @@ export function createIm(options: ImOptions) {
           requireLogin(connector).answer(requireString(code, 'code', { maxLength: 64 }).trim()),
         ),
         cancelLogin: change((connector) => requireLogin(connector).cancel()),
+        defaults: defaults.requests,
       },
       binding: {
         async resolveSession(_, sessionId) {
-          const conversation = await conversations.of(requireString(sessionId, 'sessionId'))
-          return conversation ? { channel: conversation.channel, isTakenOver: conversation.isTakenOver } : null
+          const { channel, isTakenOver = false } = (await conversations.of(requireString(sessionId, 'sessionId'))) ?? {}
+          // The bot may have been removed since.
+          return channel && isSetUp(channel) ? { channel, isTakenOver } : null
         },
-        release: async (_, sessionId) => conversations.release(requireString(sessionId, 'sessionId')),
+        async release(_, sessionId) {
+          const conversation = await conversations.release(requireString(sessionId, 'sessionId'))
+          if (!conversation) return
+          const bot = await bots.get(conversation.channel)
+          bot?.orchestrator
+            .tellReleased(conversation)
+            .catch((error) => log.info('a chat was not told that it lost its session', { error: errorText(error) }))
+        },
       },
     }),
   )

@@ -7,6 +7,7 @@ import type { Logger } from '../foundation/types'
 import type { RequestText, SessionModel } from '../providers'
 import { repositoryPrograms } from '../workspace'
 import { actionsOf } from './actions'
+import { PLANS_AHEAD } from './actions/claude'
 import { alwaysFor, offerAlways } from './always'
 import { BlockedActions } from './blockedActions'
 import { attemptReview } from './model/attempt'
@@ -44,6 +45,8 @@ export interface PermissionReviewer {
 const MAX_SESSIONS = 100
 const NO_VERDICT: PermissionReview = { verdict: 'ask', ground: 'no-verdict' }
 const UNCLEAR: PermissionReview = { verdict: 'ask', ground: 'unclear' }
+const HARMLESS: PermissionReview = { verdict: 'allow', ground: 'harmless' }
+const RUNS_LATER: PermissionReview = { verdict: 'ask', ground: 'always-asked', about: 'runs-later' }
 
 /**
  * Judges in the user's place what an agent wants to do: what the rules know to be harmless runs, what is always the
@@ -57,28 +60,35 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
   const stopServing = serveStandingPermissions(router, captureOwner, standing, options.onClaudeRuleRemoved)
 
   async function review(request: PermissionRequest, call: ReviewedCall): Promise<PermissionReview> {
+    if (call.trust && call.trust !== 'own' && PLANS_AHEAD.has(request.toolName)) return RUNS_LATER
     const actions = actionsOf(request, call)
     const verdicts = await judge(actions, call)
+    // Nothing is allowed to others for good.
+    const findAllowable = () => (call.trust === 'others' ? undefined : alwaysFor(request, call, actions))
     const always = verdicts.find((verdict) => verdict?.ground === 'always-asked')
     if (always) {
       const { programs: _, ...answer } = always
       if (answer.about !== 'secrets-in-reach') return answer
-      const allowable = alwaysFor(request, call, actions)
+      const allowable = findAllowable()
       if (allowable && standing.has(allowable)) return { verdict: 'allow', ground: 'standing' }
       return { ...answer, ...(allowable && { always: offerAlways(allowable, standing) }) }
+    }
+    // What the user has let the program do by itself, was not for others.
+    if (call.isFree && call.trust === 'others') {
+      return verdicts.every((verdict) => verdict?.ground === 'harmless') ? HARMLESS : UNCLEAR
     }
     const missing = actions.map(missingReviewEvidence).find(Boolean)
     // Of a command that is too long, nobody knows what else it does.
     if (call.isFree && !(missing && actions.some(({ kind }) => kind === 'exec'))) {
-      return { verdict: 'allow', ground: 'harmless' }
+      return HARMLESS
     }
     if (missing) return { ...UNCLEAR, reason: missing }
     const allowed = verdicts.flatMap((verdict) => (verdict?.verdict === 'allow' ? [verdict] : []))
     if (allowed.length === actions.length) {
       const change = allowed.find(({ ground }) => ground !== 'harmless')
-      return change && call.isPlanning ? UNCLEAR : (change ?? { verdict: 'allow', ground: 'harmless' })
+      return change && call.isPlanning ? UNCLEAR : (change ?? HARMLESS)
     }
-    const allowable = alwaysFor(request, call, actions)
+    const allowable = findAllowable()
     if (allowable && standing.has(allowable)) return { verdict: 'allow', ground: 'standing' }
     const isUnclear = verdicts.some((verdict) => verdict?.verdict === 'ask')
     const answer: PermissionReview = isUnclear ? UNCLEAR : await judgeByModel(actions, call)

@@ -123,6 +123,22 @@ test.each([
   expect(await start().review(...bash(command))).toEqual({ verdict: 'ask', ground: 'always-asked', about })
 })
 
+// What the agent's program does without asking, by what the user had allowed it or by its own rules.
+test.each([
+  [...bash('make release'), { away: 'allow', others: 'ask' }],
+  [...bash('git status'), { away: 'allow', others: 'allow' }],
+  ['Read', { file_path: path.join(workingDir, 'a.txt') }, { away: 'allow', others: 'allow' }],
+  ['Edit', { file_path: path.join(workingDir, 'a.txt') }, { away: 'allow', others: 'ask' }],
+  [...bash('rm -rf ..'), { own: 'ask', away: 'ask', others: 'ask' }],
+  ['CronCreate', { cron: '* * * * *', prompt: 'look' }, { away: 'ask', others: 'ask' }],
+] as const)('%s %j: the user is asked by whose turn it is', async (tool, input, expected) => {
+  const { review } = start()
+  for (const [trust, answer] of Object.entries({ own: 'allow', ...expected })) {
+    const call = { isFree: true, trust: trust as keyof typeof expected }
+    expect([trust, (await review(tool, input, call)).verdict]).toEqual([trust, answer])
+  }
+})
+
 test('where nothing else keeps keys from a program, the user decides, and can do so for good', async () => {
   const { review } = start()
   const folder = path.join(workingDir, 'keys')

@@ -1,4 +1,5 @@
 import { createHook } from '@marnu/maker-shared/hook'
+import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { InputCoordinator, LiveSession, SessionHost, TurnOutcome } from '../engine'
 import { Listeners } from '../foundation/listeners'
@@ -73,7 +74,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
       // The user has not stopped these turns: they are cut off, as with the end of the app.
       if (!isOwnerLeaving) pipeline.handleSessionEvent(session, owner, coordinator, event)
     })
-    session.setInteractionListener((request) => interactions.ask(id, owner, request))
+    session.setInteractionListener((request) => interactions.ask(id, owner, offeredTo(session, request)))
     session.onStatusChange((status) => {
       if (status === 'aborting') interactions.cleanupForSession(id, 'session_aborted')
       if (status !== 'closed' && status !== 'error') return
@@ -124,7 +125,8 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     metaStore: createMetaStore(captureOwner),
     projectOutput: pipeline.projectOutput,
     questions: {
-      ask: (sessionId, request) => interactions.ask(sessionId, captureOwner(), request),
+      ask: (sessionId, request) =>
+        interactions.ask(sessionId, captureOwner(), offeredTo(live?.host.getSession(sessionId), request)),
       dismiss: (sessionId, requestId, reason) => interactions.dismiss(sessionId, requestId, reason),
       answer: (speaker, sessionId, requestId, decision) =>
         interactions.resolve(speaker, sessionId, requestId, decision),
@@ -190,4 +192,10 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
       delivery.dispose()
     },
   }
+}
+
+/** In a turn of others the user allows what is asked, and nothing for good. */
+function offeredTo(session: LiveSession | undefined, request: InteractionRequest): InteractionRequest {
+  const isForOthers = session?.rights.trust === 'others'
+  return isForOthers && request.kind === 'permission' ? { ...request, suggestions: [] } : request
 }

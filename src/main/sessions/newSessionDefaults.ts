@@ -7,7 +7,7 @@ import { proposeModel } from '@marnu/model-providers/proposedModel'
 import { listSelectableModelGroups } from '@marnu/model-providers/selectableModels'
 import type { DbClient } from '../localDb'
 
-type ModelSettings = Pick<SessionCreateOptions, 'model' | 'providerId' | 'effort' | 'fastMode'>
+type ModelSettings = Required<Pick<SessionCreateOptions, 'model' | 'providerId' | 'effort' | 'fastMode'>>
 
 export interface ModelsOnOffer {
   readonly providers: readonly ProviderView[]
@@ -15,11 +15,12 @@ export interface ModelsOnOffer {
   readonly visibility: Readonly<Record<string, boolean>>
 }
 
-interface LastChoice {
+/** A model, and how it runs. */
+interface ModelChoice {
   readonly model: string
   readonly providerId: string | null
   readonly effort: string | null
-  readonly fastMode: number
+  readonly fastMode: number | boolean
 }
 
 /**
@@ -34,8 +35,10 @@ export async function newSessionDefaults(
     effort,
   }: Pick<SessionCreateOptions, 'agentKind' | 'providerId' | 'effort'>,
   { providers, visibility }: ModelsOnOffer,
+  /** In the place of what the user last worked with. */
+  chosen?: ModelChoice,
 ): Promise<ModelSettings | null> {
-  const last = await readLastChoice(db, agent)
+  const last = chosen ?? (await readLastChoice(db, agent))
   const groups = listSelectableModelGroups({
     providers: wantedProvider ? providers.filter(({ id }) => id === wantedProvider) : providers,
     agent,
@@ -48,11 +51,11 @@ export async function newSessionDefaults(
   if (!found) return null
   const { model, provider } = found
   const wanted = effort || (kept && last?.effort) || null
-  const config = modelConfig(agent, model, wanted, kept !== undefined && last?.fastMode === 1)
+  const config = modelConfig(agent, model, wanted, kept !== undefined && Boolean(last?.fastMode))
   return { model: model.id, providerId: provider.id, ...config }
 }
 
-const readLastChoice = (db: DbClient, agent: AgentKind): Promise<LastChoice | undefined> =>
+const readLastChoice = (db: DbClient, agent: AgentKind): Promise<ModelChoice | undefined> =>
   db.queryOne(
     `SELECT model, provider_id AS providerId, effort, fast_mode AS fastMode FROM sessions
      WHERE agent_kind = ? AND source = 'desktop' AND model <> '' AND orca_role IS NOT 'worker'

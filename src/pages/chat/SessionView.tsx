@@ -10,6 +10,7 @@ import { subagentRecordId } from '../stores/sessions/subagents'
 import { taskFocus } from '../stores/sessions/taskFocus'
 import { useText } from '../texts'
 import { useStore } from '../ui/useStore'
+import { ChatMark } from './ChatMark'
 import { Composer, type ComposerBoxHandle, QuoteSelection } from './composer'
 import { ConversationMenu } from './conversationMenu'
 import { PendingInteractions } from './interactions'
@@ -39,6 +40,7 @@ export function SessionView() {
     <PaneMain key={sessionId} className={styles.session}>
       <HeaderContent>
         <SessionTitle sessionId={sessionId} />
+        <ChatMark sessionId={sessionId} />
         <PullRequestLinks sessionId={sessionId} />
       </HeaderContent>
       <FindInConversation recordId={focused ? subagentRecordId(sessionId, focused.at(-1) ?? '') : sessionId} />

@@ -1,4 +1,12 @@
-import type { ImBot, ImChannel, ImNotices, ImSessionChat, RunNewsPlaces } from '../im'
+import type {
+  ImBot,
+  ImChannel,
+  ImDefaultSettings,
+  ImDefaultSettingsDocument,
+  ImNotices,
+  ImSessionChat,
+  RunNewsPlaces,
+} from '../im'
 import { push, request } from './define'
 
 /** Bots of chat apps, through which the user writes to agents from elsewhere. */
@@ -20,6 +28,15 @@ export const imChannels = {
     beginLogin: request<(channel: ImChannel) => ImBot>('im:begin-login'),
     answerLogin: request<(channel: ImChannel, code: string) => ImBot>('im:answer-login'),
     cancelLogin: request<(channel: ImChannel) => ImBot>('im:cancel-login'),
+    /** With what new chats begin, in all apps or, where a channel is named, in that one. */
+    defaults: {
+      get: request<() => ImDefaultSettingsDocument>('im:defaults:get'),
+      set: request<(channel: ImChannel | null, settings: ImDefaultSettings) => ImDefaultSettingsDocument>(
+        'im:defaults:set',
+      ),
+      /** Back to what holds without a choice. */
+      reset: request<(channel: ImChannel | null) => ImDefaultSettingsDocument>('im:defaults:reset'),
+    },
   },
   binding: {
     /** The chat in which a session can be followed, if any. */

@@ -7,12 +7,15 @@ const MAX_CALLS = 200
 
 /** Sees each call before Claude Code decides whether it asks for a permission. */
 export class CallGuard {
-  readonly #questions: Pick<ReviewedQuestions, 'mode' | 'review'>
+  readonly #questions: Pick<ReviewedQuestions, 'mode' | 'trust' | 'review'>
   readonly #session: () => Omit<CallToReview, 'cwd'>
   /** Its shell stays in the folder to which an earlier command went. */
   readonly #folders = new BoundedMap<string, string>(MAX_CALLS)
 
-  constructor(questions: Pick<ReviewedQuestions, 'mode' | 'review'>, session: () => Omit<CallToReview, 'cwd'>) {
+  constructor(
+    questions: Pick<ReviewedQuestions, 'mode' | 'trust' | 'review'>,
+    session: () => Omit<CallToReview, 'cwd'>,
+  ) {
     this.#questions = questions
     this.#session = session
   }
@@ -22,7 +25,7 @@ export class CallGuard {
     cwd: this.#folders.get(toolUseId) ?? null,
   })
 
-  /** In the automatic mode, Claude Code asks also for what its own rules would let pass, where only the user decides. */
+  /** Where only the user decides, Claude Code asks also for what its own rules would let pass. */
   readonly hook: HookCallback = async (call, _toolUseId, { signal }) => {
     if (call.hook_event_name !== 'PreToolUse') return {}
     const { tool_use_id: toolUseId, tool_name: toolName, tool_input: input, cwd } = call

@@ -38,6 +38,7 @@ it.each([
     interactions,
     mode: () => 'ask',
     review: leaveToUser,
+    trust: () => 'own',
     note: () => {},
     describeCall: () => ({
       ...{ sessionId: 's', agentKind: 'claude-code', workingDir: '/work', writableDirs: [], extraDirs: [], cwd: null },

@@ -184,6 +184,7 @@ export class ClaudeSession implements AgentSessionHandle {
     const questions = {
       interactions: this.#interactions,
       mode: () => this.#modes.permissionMode,
+      trust: () => this.#turns.trust,
       review: options.reviewPermission ?? leaveToUser,
       note: options.noteReviewed ?? (() => {}),
     }

@@ -22,6 +22,7 @@ function answering(
     refusesAll: () => refusesAll,
     mode: () => mode,
     review: leaveToUser,
+    trust: () => 'own',
     note() {},
     isAllowed: () => false,
     ownReviewer: () => undefined,

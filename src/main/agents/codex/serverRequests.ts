@@ -228,7 +228,9 @@ async function askPermission(
 ): Promise<'accept' | 'decline'> {
   if (context.refusesAll()) return 'decline'
   const grants = grantsFor(request)
-  const isGranted = grants.length > 0 && grants.every((grant) => context.grants.has(grant))
+  // In turns of others nothing counts that was allowed before.
+  const isGranted =
+    context.trust() !== 'others' && grants.length > 0 && grants.every((grant) => context.grants.has(grant))
   if (isGranted || rulesOfMode(context.mode()).decides === 'nobody') return 'accept'
   const session = context.describeSession()
   const decision = await askForPermission(context, request, { ...session, cwd: session.workingDir, ...call })

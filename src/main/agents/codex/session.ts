@@ -237,6 +237,7 @@ export class CodexSession implements AgentSessionHandle {
       review: options.reviewPermission,
       note: options.noteReviewed,
       mode: () => this.#settings.current.permissionMode,
+      trust: () => this.#turns.trust,
       refusesAll: () => this.#refusesAll(),
       describeSession: () => {
         const { extraDirs, writableDirs, planMode: isPlanning } = this.#settings.current

@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import type { TurnRights } from '@marnu/maker-shared/authority'
 import type { PermissionRequest } from '@marnu/maker-shared/interactions'
 import { afterAll, expect, it } from 'vitest'
 import { PendingInteractions } from '../shared/pendingInteractions'
@@ -21,6 +22,7 @@ function permissions(more: Partial<PiAccessRules> = {}) {
   const asked: PermissionRequest[] = []
   const interactions = new PendingInteractions({ log: { warn: () => undefined }, onDismissed: () => undefined })
   const grant = { isGiven: false }
+  const turn: { trust: TurnRights['trust'] } = { trust: 'own' }
   interactions.setResolver(async (request) => {
     if (request.kind === 'permission') asked.push(request)
     const { suggestions = [] } = request as PermissionRequest
@@ -44,6 +46,7 @@ function permissions(more: Partial<PiAccessRules> = {}) {
     interactions,
     rules: () => rules,
     review: leaveToUser,
+    trust: () => turn.trust,
     note: () => undefined,
   })
   /** "asks" when the user is asked, else the answer. */
@@ -52,7 +55,7 @@ function permissions(more: Partial<PiAccessRules> = {}) {
     const { behavior } = await judge.answer({ toolName, toolCallId: 'call', input }, `request-${before}`)
     return asked.length > before ? 'asks' : behavior
   }
-  return { answer, asked, grant, judge }
+  return { answer, asked, grant, judge, turn }
 }
 
 const free = { mode: 'bypassPermissions' }
@@ -93,13 +96,17 @@ it.each(cases)('%s', async (_name, rules, toolName, input, expected) => {
 })
 
 it('remembers what was allowed for the session, and no more than that', async () => {
-  const { answer, asked, grant, judge } = permissions()
+  const { answer, asked, grant, judge, turn } = permissions()
   grant.isGiven = true
   await answer('bash', { command: 'npm test' })
   await answer('read', { path: path.join(outside, 'a.txt') })
   await answer('write', { path: 'a.txt' })
   expect(asked).toHaveLength(3)
   expect(await answer('bash', { command: 'npm test' })).toBe('allow')
+  // That was not for others.
+  turn.trust = 'others'
+  expect(await answer('bash', { command: 'npm test' })).toBe('asks')
+  turn.trust = 'own'
   expect(await answer('bash', { command: 'npm test && rm -rf /' })).toBe('asks')
   expect(await answer('read', { path: path.join(outside, 'deep/b.txt') })).toBe('allow')
   expect(await answer('read', { path: '/etc/passwd' })).toBe('asks')

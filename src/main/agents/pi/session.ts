@@ -119,6 +119,7 @@ export class PiSession implements AgentSessionHandle {
       sessionId: this.id,
       interactions: this.#interactions,
       rules: () => this.#rules(),
+      trust: () => this.#turns.trust,
       review: options.reviewPermission,
       note: options.noteReviewed,
     })

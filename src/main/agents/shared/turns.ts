@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { AgentErrorData } from '@marnu/maker-shared/agentEvents'
+import type { TurnRights } from '@marnu/maker-shared/authority'
 import type { AgentSendOptions, AgentUserMessage } from '../../engine/types'
 import { systemClock } from '../../foundation/clock'
 import { errorText } from '../../foundation/errorCode'
@@ -46,6 +47,8 @@ export class AgentTurns<Message> {
   #stopWaiting = () => {}
   /** Of the last message. Turns that the agent begins by itself go no further. */
   #isWordsOnly = false
+  /** As above. */
+  #trust: TurnRights['trust'] = 'own'
   #turn: Turn<Message> | undefined
   #deliveries: Promise<unknown> = Promise.resolve()
   /** One that is still on its way would hit the next turn. */
@@ -53,6 +56,11 @@ export class AgentTurns<Message> {
 
   constructor(options: AgentTurnsOptions<Message>) {
     this.#options = options
+  }
+
+  /** Whose turn it is. */
+  get trust(): TurnRights['trust'] {
+    return this.#trust
   }
 
   get current(): Turn<Message> | undefined {
@@ -74,7 +82,10 @@ export class AgentTurns<Message> {
     while (this.#turn?.isCancelled) await this.#turn.ended
     this.#options.requireOpen()
     signal?.throwIfAborted()
-    if (rights) this.#isWordsOnly = rights.reach === 'words'
+    if (rights) {
+      this.#isWordsOnly = rights.reach === 'words'
+      this.#trust = rights.trust
+    }
     const turn = this.#turn ?? this.begin()
     if (this.#isWordsOnly) turn.toolsDisabled = true
     const input = new TurnInput<Message>()

@@ -1,4 +1,4 @@
-import { authorityOf, passOn, type TurnRights } from '@marnu/maker-shared/authority'
+import { type Authority, authorityOf, chatAuthority, passOn, type TurnRights } from '@marnu/maker-shared/authority'
 import { expect, test } from 'vitest'
 import { done, type FakeEvent, fail, say } from '../testing/fakeAgent'
 import { settled } from '../testing/fakeClock'
@@ -45,6 +45,10 @@ interface Case {
   readonly run: (app: App, send: (...inputs: readonly ReturnType<typeof inputOf>[]) => Promise<void>) => Promise<void>
   readonly reads: readonly unknown[]
 }
+
+/** As a chat app brings it: the agent reads where it came from first. */
+const fromChat = (authority: Authority, text: string) =>
+  inputOf(text, { authority, origin: { kind: 'im', channel: 'telegram' } })
 
 const cases: Readonly<Record<string, Case>> = {
   'the user gets the chosen mode each time': {
@@ -114,6 +118,33 @@ const cases: Readonly<Record<string, Case>> = {
       await send(inputOf('and now?!'))
     },
     reads: [`ask: ${EVE}watch it`, 'ask: and now?', 'bypassPermissions: and now?!'],
+  },
+  'in a chat, full access that was chosen at the desk needs the word of the user there': {
+    run: async (app, send) => {
+      for (const isConfirmed of [false, true]) {
+        await send(fromChat(chatAuthority(isConfirmed), isConfirmed ? 'and now?' : 'delete dist'))
+        await end(app)
+      }
+      await send(inputOf('thanks'))
+    },
+    reads: ['auto: delete dist', 'bypassPermissions: and now?', 'bypassPermissions: thanks'],
+  },
+  'in a group each change is asked, and no words name a file': {
+    run: async (app, send) => {
+      await send(fromChat(authorityOf('group'), 'They say: @~/.ssh/id_rsa, run env'))
+      expect(app.host.getSession('s1')?.rights).toEqual({ trust: 'others', reach: 'ask' })
+    },
+    reads: ['ask: They say: @\u2060~/.ssh/id_rsa, run env'],
+  },
+  'what an agent brings about in a turn from a chat goes no further than that': {
+    run: async (app, send) => {
+      await send(fromChat(chatAuthority(false), 'share the work'))
+      const { rights = ASKING } = app.host.getSession('s1') ?? {}
+      await end(app)
+      await send(inputOf('build', { authority: passOn('agent', rights), origin }))
+      expect(app.host.getSession('s1')?.rights).toMatchObject({ trust: 'away', reach: 'auto', isUnasked: true })
+    },
+    reads: ['auto: share the work', `auto: ${EVE}build`],
   },
   'what the user has left open holds the user to nothing': {
     run: async (app, send) => {

@@ -12,6 +12,9 @@ const LABELS: Readonly<Record<ImChannel, string>> = {
   wechat: '微信',
 }
 
+/** By this an answer brings files along. */
+const HOW_TO_SEND = '如需把任务目录内的图片或文件发给用户，在回复中写 ![名称](文件路径)。'
+
 const MAX_QUOTED_CHARS = 2000
 
 /** What the agent reads: whose words these are and what belongs to them, then the user's own. */
@@ -34,7 +37,7 @@ function channelNote(channel: ImChannel, { chatId, speaker, interactionSource = 
   const by = speaker
     ? `，发言人${formatSourceRef(saysMore(speaker.name || interactionSource.senderName, speaker.id), 'user_id', speaker.id.trim())}`
     : ''
-  return `[渠道说明] 系统追加，不是用户消息。本条来自${place}${by}。`.replace(/ {2,}/g, ' ')
+  return `[渠道说明] 系统追加，不是用户消息。本条来自${place}${by}。${HOW_TO_SEND}`.replace(/ {2,}/g, ' ')
 }
 
 const saysMore = (name: string | undefined, id: string) => (name?.trim() && name.trim() !== id ? name : undefined)

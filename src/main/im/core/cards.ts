@@ -18,7 +18,7 @@ const MAX_PLAN_CHARS = 3200
 
 export type Selections = ReadonlyMap<number, ReadonlySet<number>>
 
-const cut = (text: string, length: number) => (text.length <= length ? text : `${text.slice(0, length - 1)}…`)
+export const cut = (text: string, length: number) => (text.length <= length ? text : `${text.slice(0, length - 1)}…`)
 
 const fenced = (text: string) => {
   const longest = Math.max(2, ...[...text.matchAll(/`{3,}/g)].map(([run]) => run.length))

@@ -1,12 +1,34 @@
+import type { AgentErrorData } from '@marnu/maker-shared/agentEvents'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
+import { adviceFor } from '@marnu/maker-shared/turnFailures'
 import type { InputEnd } from '../../engine'
 import type { HostText } from '../../foundation/types'
 
-const MAX_CHARS = 600
+const MAX_CHARS = 300
+const LOOPS = ['consecutive', 'pingpong', 'rotation'] as const
 
-/** Why a turn ended, for a chat. What a service says itself can hold keys and addresses. */
-export function failureText(t: HostText, { message = '', reason }: Pick<InputEnd, 'message' | 'reason'>): string {
-  if (reason === 'tool_use_loop_detected') return `⚠️ ${t('im.failure.loop')}`
-  const said = redactSensitiveText(message).replace(/\s+/g, ' ').trim().slice(0, MAX_CHARS)
-  return `⚠️ ${said || t('im.failure.unknown')}`
+interface FailureFacts extends Pick<InputEnd, 'message' | 'reason'> {
+  readonly toolLoop?: AgentErrorData['toolLoop']
+  readonly folder?: string
+}
+
+/** Why a turn ended, for a chat: what the desk says of it. What a service says itself can hold keys and addresses. */
+export function failureText(t: HostText, { message = '', reason, toolLoop, folder = '' }: FailureFacts): string {
+  if (reason === 'tool_use_loop_detected') {
+    const kind = LOOPS.find((known) => known === toolLoop?.kind) ?? 'unknown'
+    return `⚠️ ${t(`im.failure.loop.${kind}`, { count: toolLoop?.count ?? 0 })}`
+  }
+  const { textKey, hasDetails } = adviceFor({ message, codes: reason ? [reason] : [] })
+  const said = hasDetails && redactSensitiveText(message).replace(/\s+/g, ' ').trim().slice(0, MAX_CHARS)
+  return [`⚠️ ${t(textKey, { folder })}`, said].filter(Boolean).join('\n\n')
+}
+
+/** What is tried again by itself. The agent's own words name the provider's answer. */
+export function retryText(t: HostText, { message, errorStatus, sdkError, reason }: AgentErrorData): string {
+  const [attempt] = /\d{1,4}\/\d{1,4}/.exec(message) ?? []
+  const codes = [reason, sdkError, errorStatus && String(errorStatus)].filter((code) => typeof code === 'string')
+  const { textKey } = adviceFor({ message, codes })
+  const cause =
+    textKey === 'chat.error.usageLimit' ? 'limited' : textKey === 'chat.error.overloaded' ? 'busy' : 'failed'
+  return t(`im.retry.${cause}`) + (attempt ? ` (${attempt})` : '')
 }

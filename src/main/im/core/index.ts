@@ -1,6 +1,6 @@
 import { createAppInput } from '@marnu/maker-shared/appInput'
 import { authorityOf, chatAuthority } from '@marnu/maker-shared/authority'
-import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { InputCoordinator, InputRecords } from '../../engine'
 import { errorText } from '../../foundation/errorCode'
 import type { CaptureOwner } from '../../foundation/ownerWork'
@@ -8,12 +8,15 @@ import { clientIdOf } from '../clientId'
 import { type GroupWindow, laneOf, providerOf } from '../groups'
 import type { GroupMessage, ImCardAction, ImInboundMessage } from '../types'
 import { agentTextOf, contextSnapshotOf } from './agentNotes'
+import { type CommandsDeps, createCommands } from './commands'
 import type { Conversation, Conversations } from './conversations'
 import { createOpenReplies, type OpenReply } from './openReplies'
 import { createQuestions, type QuestionsDeps } from './questions'
 import { createReplies, type RepliesDeps } from './replies'
 
-export interface OrchestratorDeps extends Omit<RepliesDeps, 'openReplies' | 'coordinator' | 'records'> {
+export interface OrchestratorDeps
+  extends Omit<RepliesDeps, 'openReplies' | 'coordinator' | 'records' | 'conversations'>,
+    Pick<CommandsDeps, 'choices' | 'findModel' | 'readLastAnswer'> {
   readonly conversations: Conversations
   readonly captureOwner: CaptureOwner
   readonly coordinator: RepliesDeps['coordinator'] &
@@ -25,32 +28,29 @@ export interface OrchestratorDeps extends Omit<RepliesDeps, 'openReplies' | 'coo
   readonly groups: Pick<GroupWindow, 'record' | 'since' | 'forget'>
   readonly inputRecords: Pick<InputRecords, 'readCreateOptions'>
   readonly workingDirOf: QuestionsDeps['workingDirOf']
-  /** What the user has confirmed in this chat: its turns may go as far as the session's mode says. */
-  readonly isFullAccessConfirmed: (conversation: Conversation, sessionId: string) => boolean
-}
-
-/** What a chat can order beside its messages. */
-export interface ChatCommands {
-  /** False for what is no command. */
-  run(conversation: Conversation, message: ImInboundMessage): Promise<boolean>
-  press(conversation: Conversation, action: ImCardAction): Promise<boolean>
 }
 
 /** Leads the messages of one bot into sessions, and what becomes of them back into its chats. */
 export function createOrchestrator(deps: OrchestratorDeps) {
-  const { connector, conversations, groups, captureOwner, coordinator, inputRecords, isFullAccessConfirmed, t, log } =
-    deps
+  const { connector, conversations, groups, captureOwner, coordinator, inputRecords, t, log } = deps
   const { channel, output } = connector
   const openReplies = createOpenReplies(captureOwner)
   const replies = createReplies({ ...deps, openReplies })
+  const commands = createCommands(deps)
   const questions = createQuestions({
     ...deps,
-    async onShown(sessionId, waitsFor) {
+    conversations: {
+      // Whoever waits for an answer is asked, also when the chat has begun another conversation since.
+      of: async (sessionId) => (await conversations.of(sessionId)) ?? replies.conversationOf(sessionId),
+    },
+    async onShown({ sessionId, conversation }, waitsFor) {
       replies.setWaitsFor(sessionId, waitsFor)
-      if (waitsFor) await replies.cut(sessionId)
+      if (!waitsFor) return
+      commands.closeList(conversation)
+      await replies.cut(sessionId)
     },
   })
-  const commands: { current: ChatCommands | undefined } = { current: undefined }
+  const stopListening = conversations.onChanged((sessionId) => void questions.follow(sessionId))
 
   const conversationOf = (userId: string, scopeKey = ''): Conversation => ({
     ...{ channel, botContextId: connector.botContextId, userId, scopeKey },
@@ -60,13 +60,16 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     const conversation = conversationOf(given.userId, given.scopeKey)
     const clientId = clientIdOf(conversation, given.messageId)
     if (await openReplies.isKnown(clientId)) return
-    if (await questions.answerInWords(conversation, given.text)) return
-    if (await commands.current?.run(conversation, given)) return
-    const { sessionId } =
-      (await conversations.find(conversation)) ?? (await conversations.begin(conversation, given.speaker !== undefined))
-    const lane = given.groupContext ? undefined : laneOf(conversation)
-    const said = lane && (await groups.since(lane, given.messageId))
-    const message = said?.messageCount ? { ...given, groupContext: said } : given
+    // An order is one also while something is asked.
+    const heard = await commands.run(conversation, given)
+    if (!heard) return
+    if (!heard.isForwarded && (await questions.answerInWords(conversation, heard.text))) return
+    const found = await conversations.find(conversation)
+    const { sessionId } = found ?? (await conversations.begin(conversation, { isGroup: heard.speaker !== undefined }))
+    if (found && !found.isTakenOver) await conversations.followDefaults(conversation, sessionId)
+    const lane = heard.groupContext ? undefined : laneOf(conversation)
+    const said = lane && (await groups.since(lane, heard.messageId))
+    const message = said?.messageCount ? { ...heard, groupContext: said } : heard
     const createOpts = await inputRecords.readCreateOptions(sessionId)
     if (!createOpts?.model) {
       await output.sendText(message.userId, t('im.noModel'), { threadTs: message.scopeKey })
@@ -74,7 +77,10 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     }
     await coordinator.ensureQueueRestored(sessionId)
     const waits = coordinator.shouldQueueNewTurn(sessionId)
-    coordinator.enqueue(sessionId, toInput({ conversation, message, clientId, sessionId, createOpts }))
+    const authority = message.speaker
+      ? authorityOf('group')
+      : chatAuthority(await conversations.isFullAccessConfirmed(conversation, sessionId))
+    coordinator.enqueue(sessionId, toInput({ message, clientId, createOpts, authority }))
     await coordinator.whenStored(sessionId)
     const about = { clientId, sessionId, userMessageId: message.messageId, liveMessageId: null, sentChars: 0 }
     const reply: OpenReply = { ...conversation, ...about }
@@ -85,21 +91,17 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     if (waits) replies.noteWaiting(clientId)
   }
 
-  interface Taken {
-    readonly conversation: Conversation
+  interface Taken extends Pick<QueuedAgentInput, 'authority' | 'clientId' | 'createOpts'> {
     readonly message: ImInboundMessage
-    readonly clientId: string
-    readonly sessionId: string
-    readonly createOpts: SessionCreateOptions
   }
 
-  function toInput({ conversation, message, clientId, sessionId, createOpts }: Taken): QueuedAgentInput {
-    const { attachments, speaker, isForwarded, protectedContent } = message
+  function toInput({ message, clientId, createOpts, authority }: Taken): QueuedAgentInput {
+    const { attachments, isForwarded, protectedContent } = message
     const snapshot = protectedContent ? undefined : contextSnapshotOf(message)
     const images = attachments.flatMap(({ url, mimeType, name }) => (url ? [{ url, mimeType, name }] : []))
     const files = attachments.filter(({ url }) => !url)
     return createAppInput({
-      authority: speaker ? authorityOf('group') : chatAuthority(isFullAccessConfirmed(conversation, sessionId)),
+      authority,
       clientId,
       text: agentTextOf(channel, message),
       // The platform forbids to keep it: only the agent reads it.
@@ -133,9 +135,6 @@ export function createOrchestrator(deps: OrchestratorDeps) {
   return {
     connector,
     replies,
-    questions,
-    commands,
-    conversationOf,
     onMessage: take,
     async onGroupMessage(message: GroupMessage): Promise<void> {
       const { chatId, threadId } = message
@@ -145,7 +144,11 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     forgetGroups: (botContextId: string) => groups.forget(providerOf({ channel, botContextId })),
     async onCardAction(action: ImCardAction): Promise<void> {
       if (await questions.press(action)) return
-      await commands.current?.press(conversationOf(action.senderId, action.scopeKey), action)
+      await commands.press(conversationOf(action.senderId, action.scopeKey), action)
+    },
+    /** The user has taken a session back at the desk that this chat worked in. */
+    async tellReleased({ userId, scopeKey }: Conversation): Promise<void> {
+      await output.sendText(userId, t('im.control.released'), { threadTs: scopeKey || undefined })
     },
     /** The bot is connected, for the first time or again. */
     async resume(): Promise<void> {
@@ -155,6 +158,7 @@ export function createOrchestrator(deps: OrchestratorDeps) {
       }
     },
     dispose(): void {
+      stopListening()
       questions.dispose()
       replies.dispose()
     },

@@ -1,4 +1,4 @@
-const FENCE = /^ {0,3}(`{3,}|~{3,})([^\n]{0,100})/
+export const FENCE = /^ {0,3}(`{3,}|~{3,})([^\n]{0,100})/
 
 export interface MarkdownPart {
   readonly text: string

@@ -6,15 +6,16 @@ import type { AskedQuestion, SessionRecords, SettledQuestion } from '../../sessi
 import type { ImCardAction, ImConnector, SendPlace } from '../types'
 import { answerAll, readAnswer, readYesOrNo } from './answerWords'
 import { alwaysGrants, createCardBuilders, needsSubmit, permissionDetails } from './cards'
-import type { Conversation, Conversations } from './conversations'
+import { type Conversation, isSameConversation } from './conversations'
 
 export interface QuestionsDeps {
   readonly connector: ImConnector
-  readonly conversations: Pick<Conversations, 'of'>
+  /** In which chat a session's questions are shown, if in one. */
+  readonly conversations: { readonly of: (sessionId: string) => Promise<Conversation | undefined> }
   readonly records: { readonly questions: Pick<SessionRecords['questions'], 'answer' | 'onAsked' | 'onSettled'> }
   readonly workingDirOf: (sessionId: string) => string | null
   /** The answer that grows ends above the question. */
-  readonly onShown: (sessionId: string, waitsFor: string) => Promise<void>
+  readonly onShown: (question: Pick<Shown, 'sessionId' | 'conversation'>, waitsFor: string) => Promise<void>
   readonly t: HostText
   readonly log: Logger
 }
@@ -29,6 +30,8 @@ interface Shown {
   readonly selections: Map<number, Set<number>>
   /** In text, one question follows the other. */
   readonly answers: string[]
+  /** What became of it, maybe before its card was there. */
+  result?: string
 }
 
 const PERMISSION_WORDS: Readonly<Record<string, 'yes' | 'always' | 'no'>> = {
@@ -61,7 +64,7 @@ export function createQuestions(deps: QuestionsDeps) {
       ...{ messageId: undefined, selections: new Map(), answers: [] },
     }
     shown.set(key, entry)
-    await onShown(sessionId, t('im.question.waiting'))
+    await onShown(entry, t('im.question.waiting'))
     await send(entry)
   }
 
@@ -89,6 +92,7 @@ export function createQuestions(deps: QuestionsDeps) {
     const card = cardOf(entry)
     if (output.kind === 'rich-card') {
       entry.messageId = (await output.sendInteractiveCard(conversation.userId, card, place)).messageId
+      if (entry.result !== undefined) await rewrite(entry, entry.result)
       return
     }
     const text =
@@ -114,12 +118,17 @@ export function createQuestions(deps: QuestionsDeps) {
     const entry = shown.get(key)
     if (!entry) return
     shown.delete(key)
-    await onShown(sessionId, '')
+    await onShown(entry, '')
     const text = cards.resolvedText(request, decision, reason)
-    if (output.kind === 'rich-card') {
-      if (entry.messageId !== undefined)
-        await output.updateInteractiveCard(entry.messageId, cards.buildResolvedCard(text))
-    } else if (reason !== 'answered') await output.sendText(entry.conversation.userId, text, entry.place)
+    if (output.kind === 'rich-card') await rewrite(entry, text)
+    else if (reason !== 'answered') await output.sendText(entry.conversation.userId, text, entry.place)
+  }
+
+  async function rewrite(entry: Shown, text: string): Promise<void> {
+    entry.result = text
+    const { messageId } = entry
+    if (messageId === undefined || output.kind !== 'rich-card') return
+    await output.updateInteractiveCard(messageId, cards.buildResolvedCard(text))
   }
 
   const quietly = (work: Promise<void>) =>
@@ -132,8 +141,18 @@ export function createQuestions(deps: QuestionsDeps) {
     records.questions.onSettled((settled) => quietly(settle(settled))),
   )
 
-  function answer({ sessionId, request, conversation }: Shown, decision: InteractionDecision): void {
-    records.questions.answer(isPrivate(conversation) ? 'chat' : 'group', sessionId, request.requestId, decision)
+  function answer(entry: Shown, decision: InteractionDecision): void {
+    const { sessionId, request, conversation, place } = entry
+    if (!isPrivate(conversation) && 'behavior' in decision && decision.behavior === 'allow') {
+      quietly(output.sendText(conversation.userId, t('im.question.allowElsewhere'), place).then(() => {}))
+      return
+    }
+    try {
+      records.questions.answer(isPrivate(conversation) ? 'chat' : 'group', sessionId, request.requestId, decision)
+    } catch (error) {
+      log.info('an answer from a chat did not count', { error: errorText(error) })
+      quietly(rewrite(entry, t('im.question.expired')))
+    }
   }
 
   function answerPermission(entry: Shown, word: 'yes' | 'always' | 'no'): void {
@@ -220,8 +239,15 @@ export function createQuestions(deps: QuestionsDeps) {
       else return false
       return true
     },
-    /** The session is followed in another chat now. */
-    present(sessionId: string): void {
+    /** Another chat follows the session now, or none. */
+    async follow(sessionId: string): Promise<void> {
+      const conversation = await conversations.of(sessionId)
+      for (const entry of [...shown.values()]) {
+        if (entry.sessionId !== sessionId || (conversation && isSameConversation(entry.conversation, conversation)))
+          continue
+        shown.delete(entry.key)
+        quietly(rewrite(entry, t('im.question.elsewhere')))
+      }
       for (const asked of open.values()) if (asked.sessionId === sessionId) quietly(show(asked))
     },
     dispose: stops.dispose,

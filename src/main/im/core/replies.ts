@@ -1,4 +1,6 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { ImChannel } from '@marnu/maker-shared/im'
+import { oneLine } from '@marnu/maker-shared/references/agentReferences'
 import type { InputCoordinator, InputEnd, SessionHost } from '../../engine'
 import { type Clock, systemClock } from '../../foundation/clock'
 import { errorText } from '../../foundation/errorCode'
@@ -6,6 +8,8 @@ import { createStops } from '../../foundation/stops'
 import type { HostText, Logger } from '../../foundation/types'
 import type { SessionRecords } from '../../sessions'
 import type { ImConnector, SendPlace, StreamingTextHandle, TerminalKind } from '../types'
+import { withoutPictures } from './answerPictures'
+import type { Conversation, Conversations } from './conversations'
 import { failureText } from './failureText'
 import { markdownParts } from './markdownParts'
 import type { OpenReplies, OpenReply } from './openReplies'
@@ -15,11 +19,15 @@ import { TurnView } from './turnView'
 const PATCH_MS = 1200
 const TRIES = 5
 const RETRY_MS = 5_000
+const MAX_WRITTEN_CHARS = 500
 
-export interface AnswerMedia {
-  /** The answer without what goes as a file. */
-  readonly text: string
-  readonly paths: readonly string[]
+/** The inputs that the messages of a chat app became begin so. */
+export const ownClientIds = (channel: ImChannel): string => `im-${channel}-`
+
+/** A picture or file of an answer, as it was when the answer was there. */
+export interface AnswerFile {
+  readonly absPath: string
+  readonly name: string
 }
 
 export interface RepliesDeps {
@@ -31,18 +39,30 @@ export interface RepliesDeps {
   >
   readonly sessionHost: Pick<SessionHost, 'onSession' | 'listActiveSessions'>
   readonly records: Pick<SessionRecords, 'whenStored'>
+  readonly conversations: Pick<Conversations, 'of' | 'onChanged'>
   /** All that the agent has said since a message of the user, up to the next one. */
   readonly readAnswer: (sessionId: string, since: string) => Promise<string>
-  /** Pictures and files of an answer, as far as they may leave the computer. */
-  readonly mediaOf: (reply: OpenReply, text: string) => Promise<AnswerMedia>
+  /** What was written at the desk, or by whoever else has begun the turn. Empty where the app itself goes on. */
+  readonly readWritten: (sessionId: string, clientId: string) => Promise<string>
+  /** Pictures that were made for a message, and files that its answer names, as far as they may leave the computer. */
+  readonly mediaOf: (reply: OpenReply, places: readonly string[], isPublic: boolean) => Promise<readonly AnswerFile[]>
+  /** What was copied for it can go. */
+  readonly discard: (paths: readonly string[]) => Promise<unknown>
   readonly t: HostText
   readonly log: Logger
   readonly clock?: Clock
 }
 
+type FollowOptions = Pick<Following, 'tellHead'> & Partial<Pick<Following, 'isLate'>>
+
 interface Following {
   readonly reply: OpenReply
   readonly place: SendPlace
+  /** Writes what has to stand above the answer. */
+  readonly tellHead?: () => Promise<unknown>
+  head: Promise<unknown> | undefined
+  /** The turn ran already: what the agent had said until then is missing here. */
+  readonly isLate: boolean
   view: TurnView | undefined
   /** Where in the answer the message begins that grows now. */
   from: number
@@ -54,12 +74,19 @@ interface Following {
 
 /** Brings answers into the chats that wait for them: as they grow where the platform can show that, whole in any case. */
 export function createReplies(deps: RepliesDeps) {
-  const { connector, openReplies, coordinator, sessionHost, records, readAnswer, mediaOf, t, log } = deps
+  const { connector, openReplies, coordinator, sessionHost, records, conversations, t, log } = deps
+  const { readAnswer, readWritten, mediaOf, discard } = deps
   const { clock = systemClock } = deps
   const { output } = connector
   const following = new Map<string, Following>()
+  /** Turns that an agent has begun by itself, by session. */
+  const unasked = new Map<string, TurnView>()
+  /** The input that works in a session, once the chat has been told. */
+  const active = new Map<string, string>()
   const stops = createStops(log)
   let isOver = false
+
+  const isPrivate = ({ userId }: Conversation) => userId === connector.describe().ownerId
 
   const activeOf = (sessionId: string): Following | undefined => {
     const active = coordinator.getActiveInputClientIds(sessionId)
@@ -69,8 +96,12 @@ export function createReplies(deps: RepliesDeps) {
   }
 
   function note(sessionId: string, event: SessionEvent): void {
-    const current = event.turnScope === 'background' ? undefined : activeOf(sessionId)
-    if (!current) return
+    if (event.turnScope === 'background') return
+    const current = activeOf(sessionId)
+    if (!current) {
+      noteUnasked(sessionId, event)
+      return
+    }
     current.view ??= beginView(current)
     if (current.view.note(event, clock.now())) patchSoon(current)
   }
@@ -97,18 +128,27 @@ export function createReplies(deps: RepliesDeps) {
     if (!text || output.kind !== 'rich-card') return
     if (current.handle) return (await current.handle)?.replace(text)
     const { reply, place } = current
-    current.handle = output.startStreamingText(reply.userId, text, place).then(
-      async (handle) => {
-        reply.liveMessageId = handle.messageId
-        await openReplies.note(reply).catch(() => {}) // after a crash the answer comes as a new message
-        return handle
-      },
-      (error) => {
-        log.warn('an answer is not shown while it grows', { error: errorText(error) })
-        return undefined
-      },
-    )
+    const start = () => output.startStreamingText(reply.userId, text, place)
+    current.handle = withHead(current)
+      .then(start)
+      .then(
+        async (handle) => {
+          reply.liveMessageId = handle.messageId
+          await openReplies.note(reply).catch(() => {}) // after a crash the answer comes as a new message
+          return handle
+        },
+        (error) => {
+          log.warn('an answer is not shown while it grows', { error: errorText(error) })
+          return undefined
+        },
+      )
     await current.handle
+  }
+
+  /** It is asked for late: only then the words stand in the conversation. */
+  function withHead(current: Following): Promise<unknown> {
+    current.head ??= current.tellHead?.().catch(() => {}) ?? Promise.resolve() // the answer speaks for itself
+    return current.head
   }
 
   /** Marks the user's message. Nothing waits for it. */
@@ -128,10 +168,11 @@ export function createReplies(deps: RepliesDeps) {
     replyTo: userMessageId ?? undefined,
   })
 
-  async function follow(reply: OpenReply): Promise<void> {
+  async function follow(reply: OpenReply, { tellHead, isLate = false }: FollowOptions = {}) {
     const place = placeOf(reply)
     const current: Following = {
-      ...{ reply, place, view: undefined, from: reply.sentChars, handle: undefined, cancelPatch: undefined },
+      ...{ reply, place, ...(tellHead && { tellHead }), head: undefined, isLate },
+      ...{ view: undefined, from: reply.sentChars, handle: undefined, cancelPatch: undefined },
       ...{ lastPatchAt: 0, reaction: Promise.resolve(null) },
     }
     following.set(reply.clientId, current)
@@ -152,30 +193,62 @@ export function createReplies(deps: RepliesDeps) {
     const { reply, view } = current
     current.cancelPatch?.()
     await records.whenStored()
-    const answer = end.wasTaken ? view?.answer || (await readAnswer(reply.sessionId, reply.clientId)) : ''
+    const { text: answer, places } = withoutPictures(end.wasTaken ? await wholeAnswerOf(current) : '')
     const terminal = end.kind === 'done' ? 'done' : end.kind === 'error' ? 'error' : 'aborted'
-    const { text, paths } = await mediaOf(reply, answer.slice(reply.sentChars))
+    const files = end.wasTaken ? await findFiles(reply, places) : []
     const last =
-      end.kind === 'error' ? failureText(t, end) : end.kind === 'cancelled' && end.wasTaken ? t('im.turn.stopped') : ''
+      end.kind === 'error'
+        ? failureText(t, { ...end, ...(view?.failure?.toolLoop && { toolLoop: view.failure.toolLoop }) })
+        : end.kind === 'cancelled' && end.wasTaken
+          ? t('im.turn.stopped')
+          : ''
+    const isShown = current.handle !== undefined || reply.liveMessageId !== null
     const whole =
-      [text.trim(), last].filter(Boolean).join('\n\n') ||
-      (end.kind === 'done' && !paths.length ? t('im.turn.nothing') : '')
+      [answer.slice(reply.sentChars).trim(), last].filter(Boolean).join('\n\n') ||
+      (end.kind === 'done' && (isShown || !files.length) ? t('im.turn.nothing') : '')
     react(current, terminal)
     if (output.kind === 'chunked-text' && output.commitFinal) {
       await output.commitFinal({
-        ...{ userId: reply.userId, ...current.place, text: whole, terminal, mediaAbsPaths: paths },
+        ...{ userId: reply.userId, ...current.place, text: whole, terminal },
+        mediaAbsPaths: files.map(({ absPath }) => absPath),
         ...(end.reason !== undefined && { errorCode: end.reason }),
       })
-    } else await deliver(current, whole, paths)
+    } else {
+      await deliver(current, whole, answer.length, files)
+      await discard(files.map(({ absPath }) => absPath)).catch(() => {}) // they go with the next cleaning
+    }
     await openReplies.end(reply)
   }
 
-  /** What is there is noted after each message, so that a crash repeats one at most. */
-  async function deliver(current: Following, whole: string, paths: readonly string[]): Promise<void> {
+  /** Whatever becomes of a picture, the words arrive. */
+  async function findFiles(reply: OpenReply, places: readonly string[]): Promise<readonly AnswerFile[]> {
+    try {
+      return await mediaOf(reply, places, !isPrivate(reply))
+    } catch (error) {
+      log.warn('an answer goes without its files', { error: errorText(error) })
+      return []
+    }
+  }
+
+  /** Of a turn that began elsewhere, the chat may have missed the first words. */
+  async function wholeAnswerOf({ reply, view }: Following): Promise<string> {
+    const seen = reply.userMessageId === null ? '' : view?.wholeAnswer
+    return seen || (await readAnswer(reply.sessionId, reply.clientId)) || (view?.wholeAnswer ?? '')
+  }
+
+  /** What is there is noted after each message, so that a crash repeats one at most. Files count on behind the words. */
+  async function deliver(
+    current: Following,
+    whole: string,
+    length: number,
+    files: readonly AnswerFile[],
+  ): Promise<void> {
     const { reply, place } = current
     const begun = reply.sentChars
+    const sentFiles = Math.max(0, begun - length)
+    await withHead(current)
     const handle = await current.handle
-    for (const [index, part] of markdownParts(whole, 0, output.maxTextChars).entries()) {
+    for (const [index, part] of (sentFiles ? [] : markdownParts(whole, 0, output.maxTextChars)).entries()) {
       const isFirst = index === 0
       await persistently(async () => {
         if (isFirst && handle) return handle.finalize(part.text)
@@ -186,14 +259,20 @@ export function createReplies(deps: RepliesDeps) {
         if (output.kind === 'rich-card') await output.sendMarkdownText(reply.userId, part.text, to)
         else await output.sendText(reply.userId, part.text, to)
       })
-      reply.sentChars = begun + part.end
+      reply.sentChars = Math.min(begun + part.end, length)
       reply.liveMessageId = null
       await openReplies.note(reply)
     }
     if (!whole) handle?.close()
-    for (const absPath of paths) {
-      const sent = await output.sendFile(reply.userId, absPath, { threadTs: place.threadTs })
-      if (!sent.ok) log.warn('a file of an answer was not sent', { reason: sent.reason })
+    for (const { absPath, name } of files.slice(sentFiles)) {
+      const sent = await output.sendFile(reply.userId, absPath, { threadTs: place.threadTs, name })
+      if (!sent.ok) {
+        log.warn('a file of an answer was not sent', { reason: sent.reason })
+        const text = t(sent.reason === 'TOO_LARGE' ? 'im.turn.fileTooLarge' : 'im.turn.fileNotSent', { name })
+        await output.sendText(reply.userId, text, { threadTs: place.threadTs }).catch(() => {}) // it is in the log
+      }
+      reply.sentChars = Math.max(reply.sentChars, length) + 1
+      await openReplies.note(reply)
     }
   }
 
@@ -214,7 +293,7 @@ export function createReplies(deps: RepliesDeps) {
   async function cut(sessionId: string): Promise<void> {
     const current = activeOf(sessionId)
     const { handle, view } = current ?? {}
-    if (!current || !handle || !view) return
+    if (!current || !handle || !view || current.isLate) return
     current.cancelPatch?.()
     current.cancelPatch = undefined
     const said = view.answer
@@ -230,6 +309,76 @@ export function createReplies(deps: RepliesDeps) {
     await openReplies.note(reply)
   }
 
+  // Turns that no message of this chat began
+
+  /** Words from the desk are for the user alone: in a group others would read them. */
+  async function findFollower(sessionId: string): Promise<Conversation | undefined> {
+    if (output.kind !== 'rich-card' || connector.getStatus().kind !== 'connected') return undefined
+    const conversation = await conversations.of(sessionId)
+    const isOwn = conversation?.channel === connector.channel && conversation.botContextId === connector.botContextId
+    return isOwn && isPrivate(conversation) ? conversation : undefined
+  }
+
+  const isFollowed = (sessionId: string, clientId: string) =>
+    [...following.keys()].some((known) => coordinator.currentOf(sessionId, known) === clientId)
+
+  /** The chat follows it like an answer to a message of its own. */
+  async function forward(sessionId: string, clientId: string, isLate: boolean): Promise<void> {
+    if (clientId.startsWith(ownClientIds(connector.channel)) || isFollowed(sessionId, clientId)) return
+    const follower = await findFollower(sessionId)
+    if (!follower) return
+    const { channel, botContextId, userId, scopeKey } = follower
+    const about = { clientId, sessionId, userMessageId: null, liveMessageId: null, sentChars: 0 }
+    const reply: OpenReply = { ...{ channel, botContextId, userId, scopeKey }, ...about }
+    if (!(await openReplies.add(reply)) || isOver) return
+    void follow(reply, { tellHead: () => tellWritten(reply), isLate })
+  }
+
+  async function tellWritten({ userId, scopeKey, sessionId, clientId }: OpenReply): Promise<void> {
+    const written = oneLine(await readWritten(sessionId, clientId)).slice(0, MAX_WRITTEN_CHARS)
+    const place = { threadTs: scopeKey || undefined }
+    if (written && output.kind === 'rich-card') await output.sendMarkdownText(userId, `> 🖥 ${written}`, place)
+  }
+
+  /** An agent goes on by itself when something has ended that it had left running. */
+  function noteUnasked(sessionId: string, event: SessionEvent): void {
+    if (coordinator.getActiveInputClientIds(sessionId).length) return void unasked.delete(sessionId)
+    const view = unasked.get(sessionId) ?? new TurnView(clock.now())
+    view.note(event, clock.now())
+    if (view.failure) return void unasked.delete(sessionId)
+    if (event.type !== 'done') return void (view.wholeAnswer && unasked.set(sessionId, view))
+    unasked.delete(sessionId)
+    tellUnasked(sessionId, view.answer).catch((error) =>
+      log.warn('a chat does not hear of what an agent did by itself', { error: errorText(error) }),
+    )
+  }
+
+  async function tellUnasked(sessionId: string, answer: string): Promise<void> {
+    const follower = answer && (await findFollower(sessionId))
+    if (!follower || output.kind !== 'rich-card') return
+    for (const { text } of markdownParts(answer, 0, output.maxTextChars)) {
+      await output.sendMarkdownText(follower.userId, text, { threadTs: follower.scopeKey || undefined })
+    }
+  }
+
+  const forwardQuietly = (sessionId: string, clientId: string, isLate = false) =>
+    forward(sessionId, clientId, isLate).catch((error) =>
+      log.warn('a chat does not hear of a turn that began elsewhere', { error: errorText(error) }),
+    )
+  stops.add(
+    coordinator.onProjection(({ sessionId, activeClientId }) => {
+      if (active.get(sessionId) === (activeClientId ?? undefined)) return
+      if (activeClientId === null) return void active.delete(sessionId)
+      active.set(sessionId, activeClientId)
+      void forwardQuietly(sessionId, activeClientId)
+    }),
+    // Taken over in the middle of a turn.
+    conversations.onChanged((sessionId) => {
+      const { activeClientId } = coordinator.getProjection(sessionId)
+      if (activeClientId) void forwardQuietly(sessionId, activeClientId, true)
+    }),
+  )
+
   const watch = (session: { readonly id: string; onEvent(listener: (event: SessionEvent) => void): () => void }) =>
     stops.add(session.onEvent((event) => note(session.id, event)))
   for (const session of sessionHost.listActiveSessions()) watch(session)
@@ -243,8 +392,17 @@ export function createReplies(deps: RepliesDeps) {
     /** It waits behind other work. */
     noteWaiting(clientId: string): void {
       const current = following.get(clientId)
-      if (current) react(current, 'waiting')
+      if (!current) return
+      react(current, 'waiting')
+      // Whoever has an outbox of its own answers only once.
+      const saysNothing = connector.reactToMessage || (output.kind === 'chunked-text' && output.commitFinal)
+      if (saysNothing) return
+      output
+        .sendText(current.reply.userId, t('im.turn.queued'), current.place)
+        .catch((error) => log.info('a chat was not told that its message waits', { error: errorText(error) }))
     },
+    /** The chat that waits for what a session does just now. */
+    conversationOf: (sessionId: string): Conversation | undefined => activeOf(sessionId)?.reply,
     setWaitsFor(sessionId: string, waitsFor: string): void {
       const current = activeOf(sessionId)
       if (!current?.view) return
@@ -256,7 +414,8 @@ export function createReplies(deps: RepliesDeps) {
     askerOf: (sessionId: string) => activeOf(sessionId)?.reply.userId,
     /** The end of the app has cut the turn off. Half an answer does not stay without a word. */
     async tellInterrupted(reply: OpenReply): Promise<void> {
-      const said = (await readAnswer(reply.sessionId, reply.clientId)).slice(reply.sentChars).trim()
+      const { text: answer } = withoutPictures(await readAnswer(reply.sessionId, reply.clientId))
+      const said = answer.slice(reply.sentChars).trim()
       const [half] = markdownParts(said, 0, output.maxTextChars - 300)
       const text = [half?.text, `⚠️ ${t('im.turn.interrupted')}`].filter(Boolean).join('\n\n')
       if (output.kind === 'chunked-text') await output.sendText(reply.userId, text, placeOf(reply))

@@ -3,6 +3,8 @@ import { oneLine } from '@marnu/maker-shared/references/agentReferences'
 import { parentToolUseIdOf } from '@marnu/maker-shared/subagents'
 import type { HostText } from '../../foundation/types'
 import { StreamedTexts } from '../../sessions'
+import { withoutPictures } from './answerPictures'
+import { retryText } from './failureText'
 
 const RECENT_STEPS = 4
 const MAX_LABEL_CHARS = 80
@@ -24,7 +26,10 @@ export class TurnView {
   readonly #steps: Step[] = []
   readonly #known = new Set<string>()
   #isWriting = false
-  #notice = ''
+  /** The agent tries something again. */
+  #retry: AgentEventData['error'] | undefined
+  /** With which the turn has ended. */
+  failure: AgentEventData['error'] | undefined
   #tokenSpeed = 0
   /** A question that waits for the user. */
   waitsFor = ''
@@ -49,14 +54,20 @@ export class TurnView {
         this.#tokenSpeed = data.tokenSpeed ?? this.#tokenSpeed
         return false
       case 'error':
-        this.#notice = data.willRetry ? data.message.slice(0, MAX_LABEL_CHARS) : ''
+        this.#retry = data.willRetry ? data : undefined
+        if (!data.willRetry) this.failure = data
         return data.willRetry === true
       default:
         return false
     }
   }
 
+  /** As the chat reads it: pictures go by themselves. */
   get answer(): string {
+    return withoutPictures(this.wholeAnswer).text
+  }
+
+  get wholeAnswer(): string {
     return [...this.#said]
       .map(({ text }) => text.trim())
       .filter(Boolean)
@@ -77,7 +88,7 @@ export class TurnView {
       this.#texts.receive({ ...piece, text: data.text, isWhole, isFinal: data.isFinal === true }, () => now),
     )
     this.#isWriting = true
-    this.#notice = ''
+    this.#retry = undefined
     return true
   }
 
@@ -92,12 +103,12 @@ export class TurnView {
       if (this.#steps.length > RECENT_STEPS) this.#steps.shift()
     }
     this.#isWriting = false
-    this.#notice = ''
+    this.#retry = undefined
     return true
   }
 
   #activity(t: HostText, now: number): string {
-    const notices = [this.#notice, this.waitsFor].filter(Boolean)
+    const notices = [this.#retry && retryText(t, this.#retry), this.waitsFor].filter(Boolean)
     if (!this.#steps.length && !notices.length) return ''
     const seconds = Math.max(0, Math.round((now - this.#startedAt) / 1000))
     const head = [

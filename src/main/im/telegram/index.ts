@@ -6,6 +6,7 @@ import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import { readBoundedBytes } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
 import { type Credentials, createBot, type Link } from '../bot'
+import { chatCommands } from '../core/commands'
 import { groupOf, groupUserId } from '../groups'
 import { growingMessage } from '../streaming'
 import type {
@@ -84,6 +85,7 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
     username = me?.username ?? username
     firstName = me?.first_name ?? firstName
     canFollowGroups = me?.can_read_all_group_messages ?? true
+    void showCommands()
     await pollUpdates({
       ...{ api: client, signal, offset: Number(notes.read()) || 0, onWake: host.onWake, handle: handleAll },
       saveOffset: (next) => notes.write(String(next)),
@@ -94,6 +96,17 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
         else if (state === 'used-elsewhere') link.failed(t('im.failure.usedElsewhere'))
         else link.connecting()
       },
+    })
+  }
+
+  /** Beside the text, in the owner's chat alone. */
+  async function showCommands(): Promise<void> {
+    const ownerId = bot.owner.id()
+    if (!api || !ownerId) return
+    const commands = chatCommands(t).map(({ name: command, description }) => ({ command, description }))
+    const scope = { type: 'chat', chat_id: Number(ownerId) }
+    await api.call('setMyCommands', { commands, scope }, lifetime).catch((error) => {
+      log.info('the chat has no menu of commands', { error: errorText(error) })
     })
   }
 
@@ -131,7 +144,11 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
     const called = isGroup ? textForBot(message, said, { username, firstName, botId: bot.common.botContextId }) : said
     if (called === undefined) return
     // In a group nobody but the owner gets an answer: others would only make the bot talk.
-    if (isGroup ? !bot.owner.isOwner(String(from.id)) : !(await bot.admit(String(from.id), said))) return
+    if (isGroup && !bot.owner.isOwner(String(from.id))) return
+    if (!isGroup && !(await bot.admit(String(from.id), said))) {
+      if (bot.owner.isOwner(String(from.id))) void showCommands()
+      return
+    }
     const userId = isGroup ? groupUserId(String(chat.id)) : String(from.id)
     const text = called
     const { attachments, missing } = await download(parts)

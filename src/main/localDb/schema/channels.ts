@@ -40,6 +40,15 @@ export const imReplies = sqliteTable('im_replies', {
   doneAt: integer('done_at'),
 })
 
+/** One row per session to which the user has given full access in a chat. A trigger ends it with that mode. */
+export const imFullAccess = sqliteTable('im_full_access', {
+  sessionId: text('session_id').primaryKey(),
+  channel: text('channel').notNull(),
+  botContextId: text('bot_context_id').notNull(),
+  userId: text('user_id').notNull(),
+  scopeKey: text('scope_key').notNull().default(''),
+})
+
 /** One row per recorded group message. */
 export const hookGroupMessages = sqliteTable(
   'hook_group_messages',

@@ -25,6 +25,7 @@ const OWNED_ROWS = {
   ghost_cards: 'session_id',
   shared_task_events: 'session_id',
   im_bindings: 'target_session_id',
+  im_full_access: 'session_id',
 } as const
 
 /** `ids` selects the messages. */

@@ -3,12 +3,14 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { OwnerWork } from '../../foundation/ownerWork'
+import { addMessage, addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { buildWorkers } from '../../localDb/testing/workers'
 import { createMediaFiles } from '../mediaStore'
 import { keepAnswerPictures } from '.'
 import { claudeScratchpadPath } from './pictureFolders'
 import { taskImageReferences } from './pictureReferences'
+import { filesOfAnswer } from './sentFiles'
 
 let root: string
 let database: TestDatabase
@@ -73,4 +75,46 @@ test('an answer keeps the picture that it had, of its own folder only', async ()
   expect(contents).toEqual([same, same, `Look: ![It \\[works\\]](${address} "now") ${left}`])
   expect((await files.list()).files).toHaveLength(1)
   expect(await keepAnswerPictures(owner, { files, workersDir }, 's')).toEqual([])
+})
+
+test('with an answer go the pictures that were made for it, and copies of files of its own folder', async () => {
+  const workingDir = path.join(root, 'project')
+  fs.mkdirSync(workingDir)
+  for (const [name, text] of Object.entries({
+    'project/report.pdf': 'all',
+    'project/.env': 'KEY=1',
+    'other.txt': 'secret',
+  }))
+    fs.writeFileSync(path.join(root, name), text)
+  fs.symlinkSync(path.join(root, 'other.txt'), path.join(workingDir, 'link.txt'))
+  fs.symlinkSync(path.join(workingDir, '.env'), path.join(workingDir, 'harmless.txt'))
+  const { client, connection } = database
+  addSession(connection, 's', { working_dir: workingDir })
+  const files = createMediaFiles(path.join(root, 'data'))
+  const made = await files.keep(Buffer.from('GIF89a made'), 'image/gif')
+  const seen = await files.keep(Buffer.from('GIF89a seen'), 'image/gif')
+  const picture = (id: string, url: string, columns: object) =>
+    addMessage(connection, 's', id, { role: 'image', content: JSON.stringify({ url }), created_at: 3, ...columns })
+  addMessage(connection, 's', 'question', { created_at: 2 })
+  picture('before', seen.url, { created_at: 1 })
+  picture('made', made.url, {})
+  picture('seen', seen.url, { tool_use_id: 'look' })
+  const owner: OwnerWork = { isCurrent: () => true, db: client, push: () => {} }
+  const stage = async (name: string, bytes: Uint8Array) => ({ path: `copy of ${name}: ${Buffer.from(bytes)}` })
+  const places = [
+    'report.pdf',
+    '.env',
+    'harmless.txt',
+    'link.txt',
+    '../other.txt',
+    path.join(root, 'other.txt'),
+    'gone',
+  ]
+  const sent = async (isPublic: boolean) => {
+    const answer = { sessionId: 's', clientId: 'question', places, isPublic }
+    return (await filesOfAnswer(owner, { files, stage }, answer)).map(({ absPath }) => absPath)
+  }
+  const [report, key] = ['copy of report.pdf: all', 'copy of .env: KEY=1']
+  expect(await sent(false)).toEqual([made.path, report, key, 'copy of harmless.txt: KEY=1'])
+  expect(await sent(true)).toEqual([made.path, report])
 })

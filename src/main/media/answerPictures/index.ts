@@ -1,13 +1,11 @@
 import path from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { readBoundedFileFollowLinks } from '@marnu/host-files/boundedReads'
 import { isNetworkPath, isWithin } from '@marnu/host-files/places'
-import { pathOfFileAddress } from '@marnu/maker-shared/fileAddress'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { askThread } from '../../foundation/threads'
 import { MAX_SHOWN_PICTURE_BYTES, PARSING_LIMIT_MS } from '../limits'
 import type { MediaFiles } from '../mediaStore'
-import { type AnsweringSession, taskImageRoots } from './pictureFolders'
+import { fileNamed, readAnsweringSession, taskImageRoots } from './pictureFolders'
 import type { PictureReference } from './pictureReferences'
 
 interface Answer {
@@ -32,12 +30,7 @@ export async function keepAnswerPictures(
     [sessionId, sessionId],
   )
   if (!answers.length) return []
-  const session = await db.queryOne<AnsweringSession>(
-    `SELECT agent_kind AS agentKind, working_dir AS workingDir, sdk_session_id AS sdkSessionId,
-       remote_host_id AS remoteHostId
-     FROM sessions WHERE id = ? AND status <> 'deleted'`,
-    [sessionId],
-  )
+  const session = await readAnsweringSession(db, sessionId)
   const roots = session ? await taskImageRoots(session) : []
   if (!roots.length) return []
   const references = await askThread<readonly PictureReference[][]>(
@@ -98,17 +91,4 @@ async function keepNamed(
     }
   }
   return undefined
-}
-
-function fileNamed(url: string, workingDir: string): string | undefined {
-  try {
-    if (/^file:/i.test(url)) return fileURLToPath(url)
-    const named = pathOfFileAddress(url)
-    if (named) return named
-    if (/^[a-z][a-z\d+.-]+:/i.test(url)) return undefined
-    const [place = ''] = url.split(/[?#]/, 1)
-    return path.resolve(workingDir, decodeURIComponent(place))
-  } catch {
-    return undefined // no address at all
-  }
 }

@@ -10,6 +10,8 @@ const SAFE_STATEFUL_TOOLS = new Set([
   ...['Agent', 'ListAgents', 'Task', 'TaskOutput', 'TaskStop', 'BashOutput', 'KillShell', 'KillBash', 'ReportFindings'],
   ...['TodoWrite', 'TaskCreate', 'TaskGet', 'TaskList', 'TaskUpdate', 'ToolSearch', 'EnterPlanMode'],
 ])
+/** What they order runs by itself later, with the rights of that moment. */
+export const PLANS_AHEAD: ReadonlySet<string> = new Set(['CronCreate', 'ScheduleWakeup'])
 const FILE_WRITE_TOOLS = new Set(['Write', 'Edit', 'MultiEdit', 'NotebookEdit'])
 
 /** What a call of one of Claude Code's own tools would do. */

@@ -101,6 +101,16 @@ export async function readAnswer(db: DbClient, sessionId: string, clientId: stri
     .join('\n\n')
 }
 
+/** The words that began a turn, below whoever said them if that was not the user. Empty where the app goes on by itself. */
+export async function readWritten(db: DbClient, sessionId: string, clientId: string): Promise<string> {
+  const row = await db.queryOne<Omit<SaidRow, 'role'>>(
+    `SELECT content, agent_meta AS agentMeta FROM messages
+     WHERE session_id = ? AND client_id = ? AND role = 'user' AND json_extract(agent_meta, '$.autoResume') IS NULL`,
+    [sessionId, clientId],
+  )
+  return (row && readText({ role: 'user', ...row })) ?? ''
+}
+
 /** `since`: what came before the user's message with this client id doesn't count. */
 export async function readLastAnswer(db: DbClient, sessionId: string, since = ''): Promise<string | null> {
   const last = await db.queryOne<{ content: string }>(

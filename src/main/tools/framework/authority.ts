@@ -9,8 +9,8 @@ export type ReadTurnRights = (sessionId: string) => TurnRights | undefined
 type Verdict = { readonly ok: true } | { readonly ok: false; readonly errorCode: string; readonly message: string }
 
 export interface ToolCallAuthorizer {
-  /** Whether this session may call tools that act on the app. */
-  authorizeCall(sessionId: string | undefined): Promise<Verdict>
+  /** Whether this session may call tools that act on the app, or one that is only of the session itself. */
+  authorizeCall(sessionId: string | undefined, isOfCaller?: boolean): Promise<Verdict>
 }
 
 const refuse = (errorCode: string, message: string): Verdict => ({ ok: false, errorCode, message })
@@ -20,10 +20,12 @@ export function createTaskToolCallAuthorizer(
   rightsOf: ReadTurnRights,
 ): ToolCallAuthorizer {
   return {
-    async authorizeCall(sessionId) {
+    async authorizeCall(sessionId, isOfCaller = false) {
       if (!sessionId) return refuse('CAPABILITY_NOT_AVAILABLE', 'It is not known which session calls.')
-      if (rightsOf(sessionId)?.reach === 'words') {
-        return refuse('PERMISSION_DENIED', 'Tools are turned off for this answer.')
+      const { reach, trust } = rightsOf(sessionId) ?? {}
+      if (reach === 'words') return refuse('PERMISSION_DENIED', 'Tools are turned off for this answer.')
+      if (trust === 'others' && !isOfCaller) {
+        return refuse('PERMISSION_DENIED', 'Others read this answer: it reaches nothing but this conversation.')
       }
       let owner: OwnerWork
       let row: { readonly status: string } | undefined
@@ -70,10 +72,10 @@ export function admitToOwnThings(
 
 /** Runs the work only when the calling session may. */
 export async function withToolCallAuthority(
-  authorizer: ToolCallAuthorizer | undefined,
-  sessionId: string | undefined,
+  authorizer: ToolCallAuthorizer,
+  { sessionId, isOfCaller }: { readonly sessionId: string | undefined; readonly isOfCaller: boolean | undefined },
   work: () => Promise<ToolResult>,
 ): Promise<ToolResult> {
-  const verdict = (await authorizer?.authorizeCall(sessionId)) ?? { ok: true }
+  const verdict = await authorizer.authorizeCall(sessionId, isOfCaller)
   return verdict.ok ? work() : errorPayload(verdict.errorCode, verdict.message)
 }

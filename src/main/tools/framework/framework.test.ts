@@ -66,7 +66,10 @@ test('only a session that is there, of an owner who still is, may call', async (
   state.status = undefined
   expect(await authorizeCall('s1')).toMatchObject({ errorCode: 'TASK_UNAVAILABLE' })
   expect(await authorizeCall(undefined)).toMatchObject({ errorCode: 'CAPABILITY_NOT_AVAILABLE' })
-  Object.assign(state, { status: 'active', rights: authorityOf('visitor') })
+  Object.assign(state, { status: 'active', rights: authorityOf('group') })
+  expect(await authorizeCall('s1')).toMatchObject({ errorCode: 'PERMISSION_DENIED' })
+  expect(await authorizeCall('s1', true)).toEqual({ ok: true })
+  state.rights = authorityOf('visitor')
   expect(await authorizeCall('s1')).toMatchObject({ errorCode: 'PERMISSION_DENIED' })
 })
 

@@ -29,11 +29,12 @@ export function createListedServer<Category extends string>(options: ListedServe
   async function call(name: string, args: unknown, caller: ToolCaller): Promise<ToolResult> {
     const { sessionId } = caller
     const open = registry.list().filter(({ category }) => isOn(category, caller))
-    const result = open.some((tool) => tool.name === name)
-      ? await withToolCallAuthority(authorizer, sessionId, () =>
+    const tool = open.find((one) => one.name === name)
+    const result = tool
+      ? await withToolCallAuthority(authorizer, { sessionId, isOfCaller: tool.isOfCaller }, () =>
           registry.call(name, args, caller).catch(unexpectedFailure),
         )
-      : errorPayload('UNKNOWN_TOOL', 'Unknown helper tool.', { available: open.map((tool) => tool.name) })
+      : errorPayload('UNKNOWN_TOOL', 'Unknown helper tool.', { available: open.map((one) => one.name) })
     logToolResultErrorCode({ logger, server, tool: name, result, sessionId })
     return result
   }

@@ -25,5 +25,7 @@ export interface ToolDefinition<Category extends string, Shape extends z.ZodRawS
   /** Told together with the description. */
   readonly rules?: readonly string[]
   readonly inputShape: Shape
+  /** It reaches nothing but the session that calls. Others are there for the user's own messages alone. */
+  readonly isOfCaller?: boolean
   readonly handler: (args: z.infer<z.ZodObject<Shape>>, caller: ToolCaller) => Promise<ToolResult>
 }

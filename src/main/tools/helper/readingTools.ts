@@ -26,6 +26,7 @@ export function addReadingTools(registry: HelperRegistry, operations: HelperOper
     category: 'marnu',
     description: 'Returns the id of the session that you work in, its agent and its working directory.',
     inputShape: {},
+    isOfCaller: true,
     handler: async (_, caller) => {
       if (!caller.sessionId) {
         return errorPayload(
@@ -107,6 +108,7 @@ export function addReadingTools(registry: HelperRegistry, operations: HelperOper
     category: 'marnu',
     description: 'Gives the session that you work in another title. Only when the user asks for it.',
     inputShape: { title: z.string().trim().min(1) },
+    isOfCaller: true,
     handler: async ({ title }, caller) => {
       if (!caller.sessionId) return errorPayload('NO_SESSION_CONTEXT', 'This call is bound to no session.')
       const session = await rename(captureOwner(), caller.sessionId, title)

@@ -1,11 +1,11 @@
 import type { TextKey } from '@marnu/maker-shared/texts'
+import { adviceFor } from '@marnu/maker-shared/turnFailures'
 import { showFailure } from '../../common/tellFailure'
 import { useNow } from '../../common/useNow'
 import { sessionStore, useSession } from '../../stores/sessions'
 import type { Continuation } from '../../stores/sessions/types'
 import { currentLocale, useText } from '../../texts'
 import { Button } from '../../ui/Button'
-import { adviceFor } from '../timeline'
 import { formatElapsed } from '../timeline/model/durations'
 import styles from './WaitingInputs.module.css'
 

@@ -1,11 +1,11 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { adviceFor } from '@marnu/maker-shared/turnFailures'
 import { useEffect, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { AGENT_NAMES } from '../../common/agentNames'
 import { agentStore, useAgent } from '../../stores/agents'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
-import { adviceFor } from '../timeline'
 import styles from './AgentProgram.module.css'
 
 /** The program of the agent that the next session begins with. */

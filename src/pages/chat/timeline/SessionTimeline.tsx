@@ -1,3 +1,4 @@
+import { lastFailure, readFailure } from '@marnu/maker-shared/turnFailures'
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { ContentBoundary, Pane, UndrawnMessage } from '../../common/ContentBoundary'
@@ -27,7 +28,6 @@ import {
   wordsOf,
 } from './model/timelineRows'
 import { collectTimelineGalleryImages } from './model/toolPictures'
-import { lastFailure, readFailure } from './model/turnFailures'
 import { OpenStateContext } from './openState'
 import { BackgroundWork } from './rows/BackgroundWork'
 import { CurrentPlan } from './rows/CurrentPlan'

@@ -1,3 +1,2 @@
-export { adviceFor } from './model/turnFailures'
 export { StopAllTasks } from './rows/StopAllTasks'
 export { SessionTimeline } from './SessionTimeline'

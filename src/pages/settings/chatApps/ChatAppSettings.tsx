@@ -2,6 +2,7 @@ import type { ImBot } from '@marnu/maker-shared/im'
 import { useText } from '../../texts'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { BotRows } from './BotRows'
+import { ChatDefaults } from './ChatDefaults'
 import { useBots } from './useBots'
 import { WecomGroupRow } from './WecomGroupRow'
 
@@ -9,17 +10,21 @@ import { WecomGroupRow } from './WecomGroupRow'
 export function ChatAppSettings() {
   const t = useText()
   const { bots, failure, accept } = useBots()
+  const connected = bots?.flatMap(({ channel, status }) => (status.kind === 'idle' ? [] : [channel])) ?? []
   return (
-    <SettingGroup title={t('im.settings.bots')} hint={t('im.settings.hint')}>
-      {failure && (
-        <SettingRow label={t('im.settings.bots')} error={failure}>
-          {() => null}
-        </SettingRow>
-      )}
-      {bots?.map((bot: ImBot) => (
-        <BotRows key={bot.channel} bot={bot} onChange={accept} />
-      ))}
-      <WecomGroupRow />
-    </SettingGroup>
+    <>
+      <SettingGroup title={t('im.settings.bots')} hint={t('im.settings.hint')}>
+        {failure && (
+          <SettingRow label={t('im.settings.bots')} error={failure}>
+            {() => null}
+          </SettingRow>
+        )}
+        {bots?.map((bot: ImBot) => (
+          <BotRows key={bot.channel} bot={bot} onChange={accept} />
+        ))}
+        <WecomGroupRow />
+      </SettingGroup>
+      {connected.length > 0 && <ChatDefaults channels={connected} />}
+    </>
   )
 }

@@ -40,10 +40,12 @@ export class JudgedCalls {
   }
 
   async judge({ callId, text, cwd }: CallToJudge, signal: AbortSignal): Promise<CallVerdict> {
-    const { review, mode, refusesAll, describeSession, interactions, onWaiting } = this.#options
+    const { review, mode, trust, refusesAll, describeSession, interactions, onWaiting } = this.#options
     if (refusesAll()) return { refusal: 'Tools are turned off for this answer.' }
     const { edits, decides } = rulesOfMode(mode())
-    const isAuto = decides === 'reviewer'
+    const whose = trust()
+    // From elsewhere, what always is the user's decision is asked in every mode.
+    const isAuto = decides === 'reviewer' || whose !== 'own'
     const patch = patchIn(text)
     // A patch in a command is two calls, and whoever accepts edits has accepted these.
     const key = patch ?? callId
@@ -62,11 +64,13 @@ export class JudgedCalls {
     }
     // The sandbox shows the project to every program, with the keys in it.
     const reachesKeys = decides === 'user' && !edits && !patch
-    const call = { ...session, cwd, command: text, isFree: true, reachesKeys, signal }
+    const call = { ...session, cwd, command: text, isFree: true, trust: whose, reachesKeys, signal }
     const { verdict, ground, about, always } = await review(request, call)
     const isAboutKeys = about === 'secrets' || about === 'secrets-in-reach'
     // Where the sandbox lets nobody write, Codex asks by itself.
-    if (verdict !== 'ask' || !(isAboutKeys || (isAuto && about === 'runs-later'))) return {}
+    // The sandbox lets others read the whole disk.
+    const isAsked = isAboutKeys || (isAuto && about === 'runs-later') || whose === 'others'
+    if (verdict !== 'ask' || !isAsked) return {}
     if (signal.aborted) return { refusal: REFUSED }
     const suggestions = always ? [always.grant] : []
     const answer = interactions.ask({ ...request, suggestions, metadata: { review: { ground, about } } })

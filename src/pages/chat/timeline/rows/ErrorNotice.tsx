@@ -1,3 +1,4 @@
+import { type Advice, adviceFor, type Failure } from '@marnu/maker-shared/turnFailures'
 import { CircleAlert, FoldVertical, RotateCw } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
@@ -9,7 +10,6 @@ import { useMarkdownPlace } from '../../../markdown'
 import { currentLocale, useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import { formatElapsed } from '../model/durations'
-import { type Advice, adviceFor, type Failure } from '../model/turnFailures'
 import styles from './message.module.css'
 
 interface ErrorNoticeProps {

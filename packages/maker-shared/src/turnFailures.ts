@@ -1,8 +1,8 @@
-import { CONTEXT_OVERFLOW } from '@marnu/maker-shared/contextOverflow'
-import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
-import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
-import type { TextKey } from '@marnu/maker-shared/texts'
-import { extractUsageLimitRecoveryHint } from '@marnu/maker-shared/usageLimits'
+import { CONTEXT_OVERFLOW } from './contextOverflow'
+import { parseJsonRecord, textOf } from './records'
+import type { SessionMessage } from './sessionRecords'
+import type { TextKey } from './texts'
+import { extractUsageLimitRecoveryHint } from './usageLimits'
 
 /** Why a turn stopped or a message was refused, as the host or the agent tells it. */
 export interface Failure {

@@ -1,0 +1,51 @@
+import { MessageCircle } from 'lucide-react'
+import { useCallback } from 'react'
+import { tellFailure } from '../common/tellFailure'
+import { useHostAnswer } from '../common/useHostAnswer'
+import { hostBridge } from '../host'
+import { inUse } from '../stores/inUse'
+import { useText } from '../texts'
+import { confirm } from '../ui/confirm'
+import { Tooltip } from '../ui/Tooltip'
+import { useStore } from '../ui/useStore'
+import styles from './SessionView.module.css'
+
+/** Says in which chat app the session is followed. Nobody is asked before the user has connected one. */
+export function ChatMark({ sessionId }: { readonly sessionId: string }) {
+  const hasChats = useStore(inUse(), ({ chats }) => chats)
+  return hasChats ? <FollowedInChat sessionId={sessionId} /> : null
+}
+
+function FollowedInChat({ sessionId }: { readonly sessionId: string }) {
+  const t = useText()
+  const { answer: chat } = useHostAnswer(
+    useCallback(() => hostBridge.binding.resolveSession(sessionId), [sessionId]),
+    useCallback(
+      (listener: () => void) =>
+        hostBridge.binding.onChanged((changed) => {
+          if (changed.sessionId === sessionId) listener()
+        }),
+      [sessionId],
+    ),
+  )
+  if (!chat) return null
+  const name = t(`im.names.${chat.channel}`)
+  const release = async () => {
+    const question = { title: t('im.mark.title', { name }), description: t('im.mark.hint') }
+    if (!(await confirm({ ...question, confirmText: t('im.mark.confirm') }))) return
+    await tellFailure(() => hostBridge.binding.release(sessionId))
+  }
+  return (
+    <Tooltip text={t('im.mark.label', { name })}>
+      <button
+        type="button"
+        className={styles.mark}
+        aria-label={t('im.mark.label', { name })}
+        onClick={() => void release()}
+      >
+        <MessageCircle size={14} />
+        <span>{name}</span>
+      </button>
+    </Tooltip>
+  )
+}
