@@ -1,4 +1,5 @@
 import fs from 'node:fs'
+import { IM_CHANNELS } from '@marnu/maker-shared/im'
 import { encode } from 'silk-wasm'
 import { expect, test } from 'vitest'
 import { startServiceProxy } from '../src/main/foundation/network/serviceProxy.testing'
@@ -21,7 +22,7 @@ async function begin(rules: readonly Rule[]) {
   await page.evaluate(() => {
     location.hash = '#/settings?tab=im-bot'
   })
-  await page.getByRole('button', { name: 'Connect' }).last().click()
+  await page.getByRole('button', { name: 'Connect' }).nth(IM_CHANNELS.indexOf('wechat')).click()
   await page.getByRole('img', { name: 'Code to scan' }).waitFor()
   wechat.scan('scaned')
   await page.getByText('Now agree on the phone').waitFor()
