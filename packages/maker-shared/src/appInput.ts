@@ -3,7 +3,10 @@ import { encodePersistedUserContent } from './persistedUserContent'
 import type { PersistedUserContent } from './userContent'
 
 interface AppMessage
-  extends Pick<QueuedAgentInput, 'authority' | 'origin' | 'originalSyntheticTrigger' | 'imSource' | 'files'> {
+  extends Pick<
+    QueuedAgentInput,
+    'authority' | 'origin' | 'originalSyntheticTrigger' | 'imSource' | 'hookSource' | 'files'
+  > {
   readonly clientId: string
   /** What the agent reads. */
   readonly text: string

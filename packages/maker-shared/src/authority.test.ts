@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { authorityOf, mayJoin, narrowest, passOn, readAuthority } from './authority'
+import { authorityOf, mayJoin, narrowest, passOn, readAuthority, relayAuthority } from './authority'
 
 test('what a turn brings about has never more than that turn', () => {
   const asking = { trust: 'own', reach: 'ask' } as const
@@ -17,6 +17,17 @@ test('what a turn brings about has never more than that turn', () => {
     trust: 'away',
     reach: 'acceptEdits',
   })
+})
+
+test('what the relay asks for counts only where it is less than what was chosen at the app', () => {
+  const reaches = [
+    relayAuthority('acceptEdits'),
+    relayAuthority('acceptEdits', 'bypassPermissions'),
+    relayAuthority('acceptEdits', 'ask'),
+    relayAuthority('ask', 'acceptEdits'),
+    relayAuthority('bypassPermissions'),
+  ].map(({ reach }) => reach)
+  expect(reaches).toEqual(['acceptEdits', 'acceptEdits', 'ask', 'ask', 'acceptEdits'])
 })
 
 test('whoever may do less than a turn stays out of it', () => {

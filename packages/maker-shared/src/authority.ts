@@ -24,6 +24,8 @@ const RIGHTS = {
   chat: { trust: 'away', reach: 'bypassPermissions' },
   /** The user in a chat group, where others read and write. */
   group: { trust: 'others', reach: 'ask' },
+  /** Whom the company's relay calls the user, on Slack for instance. */
+  relay: { trust: 'others', reach: 'acceptEdits' },
   /** Another session's agent: never more than the turn in which it wrote. */
   agent: { trust: 'own', reach: 'bypassPermissions', isUnasked: true },
   /** The app that goes on by itself, for a schedule, a goal or a turn that broke off: never more than what it continues. */
@@ -76,6 +78,12 @@ export const authorityOf = (speaker: Exclude<Speaker, PassingOn>): Authority => 
 export const chatAuthority = (isFullAccessConfirmed: boolean): Authority => ({
   ...authorityOf('chat'),
   ...(!isFullAccessConfirmed && { reach: 'auto' }),
+})
+
+/** Of a task that came through the relay. What is chosen there counts only where it is less than what was chosen at the app. */
+export const relayAuthority = (mode: PermissionMode, asked?: string | null): Authority => ({
+  speaker: 'relay',
+  ...narrowest(RIGHTS.relay, rightsOfMode(mode), ...(asked ? [rightsOfMode(asked)] : [])),
 })
 
 /** For what a turn brings about: a message to another session, a worker, its own continuation. */

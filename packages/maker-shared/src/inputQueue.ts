@@ -23,7 +23,9 @@ export interface SessionCreateOptions {
 
 /** Who put an input into a session's queue. */
 interface QueueOrigin {
-  readonly kind: 'desktop' | 'session' | 'orca' | 'scheduler' | 'bot' | 'plugin' | 'im'
+  readonly kind: 'desktop' | 'session' | 'orca' | 'scheduler' | 'bot' | 'plugin' | 'im' | 'hook'
+  /** Of "hook": the service from which the company's relay has brought it. */
+  readonly source?: string
   /** Of "im": the chat app. */
   readonly channel?: ImChannel
   readonly senderSessionId?: string
@@ -98,6 +100,8 @@ export interface QueuedAgentInput {
   /** For display. What the input may do, its `authority` says. */
   readonly origin?: QueueOrigin
   readonly imSource?: ImSource
+  /** What the company's relay tells of the chat message beside the user's own words. */
+  readonly hookSource?: Readonly<Record<string, unknown>>
   readonly userName?: string
   readonly autoResume?: boolean
   readonly autoResumeInfo?: AutoResume

@@ -24,7 +24,7 @@ import { readLoginAction } from './loginActions'
 import { serveProfile } from './profile'
 import { serveAvatarUpload } from './profile/avatarUpload'
 import { createSavedAccounts, profileOf } from './savedAccounts'
-import { createServerApi, type ServerApiFetch } from './serverApi'
+import { type AccessTokens, createServerApi, type ServerApiFetch } from './serverApi'
 import { createAccountSession } from './signIn/accountSession'
 import { createLoginFlow } from './signIn/loginFlow'
 import type { ChangeOwner } from './signIn/ownerChange'
@@ -34,7 +34,7 @@ import { createPersistedSession } from './vault/persistedSession'
 import { createVaultFiles } from './vault/vaultFiles'
 
 export type { UpdateChannel } from './betaDefault'
-export { ServerApiError, type ServerApiFetch, type ServerApiOptions } from './serverApi'
+export { type AccessTokens, ServerApiError, type ServerApiFetch, type ServerApiOptions } from './serverApi'
 export type { ChangeOwner, NextOwner, OwnerChangeRequest } from './signIn/ownerChange'
 export { readStoredOwner } from './storedOwner'
 
@@ -61,6 +61,8 @@ export interface Cloud {
   getAuthState(): AuthState
   onAuthStateChange(listener: (state: AuthState) => void): Unsubscribe
   getAccessToken(): string | undefined
+  /** For connections that stay open. */
+  readonly tokens: Pick<AccessTokens, 'ready'>
   /** The page on which whoever signs in shows to be human. */
   captchaAddress(): Promise<string>
   getActiveAuthRealm(): AccountRealm | undefined
@@ -236,6 +238,7 @@ export function createCloud(options: CloudOptions): Cloud {
       return new URL('/captcha', authApiBaseUrl).href
     },
     getAccessToken: () => session.tokens.current()?.value,
+    tokens: session.tokens,
     getActiveAuthRealm: () => session.current()?.realm,
     invalidateSession: (reason) => session.tokens.invalidate(reason),
     changeOwner,

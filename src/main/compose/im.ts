@@ -1,10 +1,10 @@
 import path from 'node:path'
-import { fromStoredAgentKind, type StoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import { type AgentKind, fromStoredAgentKind, type StoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { imChannels } from '@marnu/maker-shared/channels'
 import type { ListedModel } from '@marnu/model-providers/selectableModels'
 import type { SecretIo } from '../accounts'
 import { createLogger } from '../foundation/logger'
-import type { ImOptions, RunNews, SessionNews } from '../im'
+import type { ImHost, ImOptions, RunNews, SessionNews } from '../im'
 import { AGENT_NAMES } from '../sessions/agentSwitch/knownAgentNames'
 import { newSessionDefaults } from '../sessions/newSessionDefaults'
 import { readAnswer, readLastAnswer, readWritten } from '../sessions/rows/said'
@@ -23,12 +23,13 @@ export interface ChatNotices {
 /** Bots of chat apps. They connect once the window is shown, where the user has set one up. */
 export function connectIm(
   core: Core,
-  { captureOwner, media, workspaceFiles }: Data,
+  data: Data,
   { records, coordinator, sessionHost, tools }: Sessions,
   choices: SessionChoices,
   lookWhatIsInUse: () => Promise<void>,
 ): ChatNotices {
   const { accounts, router, network, readySteps, texts, shell, ownerDir, userDataDir, log } = core
+  const { captureOwner, media, workspaceFiles } = data
   const im = createOnDemand(core)(
     'chat apps',
     imChannels,
@@ -72,31 +73,14 @@ export function connectIm(
             records.modelsOnOffer.call(),
             chosen,
           ),
-        async lastAgent() {
-          const last = await captureOwner().db.queryOne<{ agentKind: StoredAgentKind }>(
-            `SELECT agent_kind AS agentKind FROM sessions WHERE source = 'desktop' AND model <> ''
-             ORDER BY created_at DESC LIMIT 1`,
-          )
-          return last ? fromStoredAgentKind(last.agentKind) : 'claude-code'
-        },
+        lastAgent: () => lastAgent(captureOwner),
         async mediaOf({ sessionId, clientId }, places, isPublic) {
           const { filesOfAnswer } = await import('../media/answerPictures/sentFiles')
           const deps = { files: media.files, stage: workspaceFiles.stage }
           return filesOfAnswer(captureOwner(), deps, { sessionId, clientId, places, isPublic })
         },
         discard: workspaceFiles.removeAttachments,
-        files: {
-          async stage({ fileName: name, buffer, mimeType = 'application/octet-stream' }) {
-            if (/^image\/(?:png|jpeg|gif|webp)$/.test(mimeType)) {
-              const { url, path: absPath } = await media.keepAttached(buffer, mimeType)
-              // What no message names is cleared away by itself.
-              return { kind: 'image', absPath, url, mimeType, name, discard: async () => {} }
-            }
-            const { path: absPath } = await workspaceFiles.stage(name, buffer)
-            const discard = () => workspaceFiles.removeAttachments([absPath])
-            return { kind: 'file', absPath, mimeType, name, discard }
-          },
-        },
+        files: chatFiles(data),
       })
     },
     { ofOwner: true },
@@ -159,3 +143,25 @@ const offered = ({ id, name, sourceProviderId: providerId }: ListedModel) => ({ 
 /** The user has set one up. */
 export const hasChatBots = (secrets: Pick<SecretIo, 'list'>): boolean =>
   secrets.list().some((key) => key.startsWith('im_'))
+
+/** The one with which the user has last begun a session. */
+export async function lastAgent(captureOwner: Data['captureOwner']): Promise<AgentKind> {
+  const last = await captureOwner().db.queryOne<{ agentKind: StoredAgentKind }>(
+    `SELECT agent_kind AS agentKind FROM sessions WHERE source = 'desktop' AND model <> ''
+     ORDER BY created_at DESC LIMIT 1`,
+  )
+  return last ? fromStoredAgentKind(last.agentKind) : 'claude-code'
+}
+
+/** Files that come with messages of chats belong to the message, and go with its session. */
+export const chatFiles = ({ media, workspaceFiles }: Pick<Data, 'media' | 'workspaceFiles'>): ImHost['files'] => ({
+  async stage({ fileName: name, buffer, mimeType = 'application/octet-stream' }) {
+    if (/^image\/(?:png|jpeg|gif|webp)$/.test(mimeType)) {
+      const { url, path: absPath } = await media.keepAttached(buffer, mimeType)
+      // What no message names is cleared away by itself.
+      return { kind: 'image', absPath, url, mimeType, name, discard: async () => {} }
+    }
+    const { path: absPath } = await workspaceFiles.stage(name, buffer)
+    return { kind: 'file', absPath, mimeType, name, discard: () => workspaceFiles.removeAttachments([absPath]) }
+  },
+})

@@ -8,6 +8,7 @@ import type { Core } from './core'
 import type { Data } from './data'
 import { hasChatBots } from './im'
 import { createOnDemand } from './onDemand'
+import { hasRelay } from './relay'
 
 /** What the owner has taken into use. Whoever can change that calls the answer. */
 export function serveInUse(core: Core, { captureOwner }: Data): () => Promise<void> {
@@ -20,7 +21,7 @@ export function serveInUse(core: Core, { captureOwner }: Data): () => Promise<vo
       looks: {
         account: async () => hasCloud(network.getClientEndpointRealmConfig()) && hasAccounts(accounts.secrets),
         schedules: async ({ db }) => Boolean(await db.queryOne('SELECT 1 FROM schedules LIMIT 1')),
-        chats: async () => hasChatBots(accounts.secrets),
+        chats: async () => hasChatBots(accounts.secrets) || (await hasRelay(core)),
         async computer() {
           const looks = [letsAgentsBrowseAsUser(core), isPhoneSetUp(core), isDriverThere()]
           return (await Promise.all(looks)).includes(true)

@@ -34,6 +34,7 @@ import { connectMediaGeneration } from './mediaGeneration'
 import type { Models } from './models'
 import { createOnDemand } from './onDemand'
 import { connectPrivacy } from './privacy'
+import { connectRelay } from './relay'
 import { connectRemoteMedia } from './remoteMedia'
 import { serveSavepointReturn } from './savepoints'
 import { connectSchedules } from './schedules'
@@ -112,6 +113,7 @@ export function serveOnDemand(
   connectBrowser(core, data, sessions, sidebarTabs, cloud, lookWhatIsInUse)
   connectComputer(core, sessions, sidebarTabs, lookWhatIsInUse)
   connectAndroid(core, data, sessions, lookWhatIsInUse)
+  connectRelay(core, data, sessions, cloud, lookWhatIsInUse)
   serveMedia(core, data, sessions)
   connectRemoteMedia(core, data)
   const mediaSources = connectMediaGeneration(core, data, models, sessions)

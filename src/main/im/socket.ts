@@ -26,11 +26,12 @@ export async function openSocket(
   url: string,
   onMessage: (data: string | Uint8Array) => void,
   signal: AbortSignal,
+  headers: Readonly<Record<string, string>> = {},
 ): Promise<PlatformSocket> {
   const { WebSocket, ping } = await import('undici')
   const dispatcher = await network.dispatcherFor(url, {}, signal)
   signal.throwIfAborted()
-  const socket = new WebSocket(url, { dispatcher })
+  const socket = new WebSocket(url, { dispatcher, headers })
   socket.binaryType = 'arraybuffer'
   let heardAt = Date.now()
   let end: (end: { code: number; reason: string }) => void = () => {}

@@ -18,6 +18,8 @@ import { serveStandingPermissions } from './standingRequests'
 import type { ReviewedAction } from './types'
 import { readUserWords } from './userWords'
 
+export { actionsOf } from './actions'
+
 export interface PermissionReviewOptions {
   /** What one owner has allowed holds for nobody else. */
   readonly ownerDir: string

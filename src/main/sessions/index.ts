@@ -128,8 +128,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
       ask: (sessionId, request) =>
         interactions.ask(sessionId, captureOwner(), offeredTo(live?.host.getSession(sessionId), request)),
       dismiss: (sessionId, requestId, reason) => interactions.dismiss(sessionId, requestId, reason),
-      answer: (speaker, sessionId, requestId, decision) =>
-        interactions.resolve(speaker, sessionId, requestId, decision),
+      answer: (...answer) => interactions.resolve(...answer),
       onAsked: (listener) => interactions.onAsked(listener),
       onSettled: (listener) => interactions.onSettled(listener),
     },

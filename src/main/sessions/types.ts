@@ -109,7 +109,14 @@ export interface SessionRecords {
     ask(sessionId: string, request: InteractionRequest): Promise<InteractionDecision>
     dismiss(sessionId: string, requestId: string, reason: string): void
     /** What the user has decided outside of the windows. Throws when the question is no longer open. */
-    answer(speaker: Speaker, sessionId: string, requestId: string, decision: InteractionDecision): void
+    answer(
+      speaker: Speaker,
+      sessionId: string,
+      requestId: string,
+      decision: InteractionDecision,
+      /** Of "relay": what it may allow. */
+      mayAllow?: (request: InteractionRequest) => boolean,
+    ): void
     /** Told of everything that a session asks the user: its agent, and the app itself. */
     onAsked(listener: (asked: AskedQuestion) => void): Unsubscribe
     /** Told once of each of them: it was answered, or nobody waits for an answer any more. */

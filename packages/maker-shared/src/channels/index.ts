@@ -21,6 +21,7 @@ import { githubChannels } from './github'
 import { goalChannels } from './goals'
 import { helpChannels } from './help'
 import { historyChannels } from './history'
+import { hookControlChannels, hookOfferChannels } from './hookControl'
 import { imChannels } from './im'
 import { inUseChannels } from './inUse'
 import { learningChannels } from './learning'
@@ -80,6 +81,7 @@ export * from './github'
 export * from './goals'
 export * from './help'
 export * from './history'
+export * from './hookControl'
 export * from './im'
 export * from './inUse'
 export * from './learning'
@@ -169,6 +171,8 @@ const families = [
   modelAccessChannels,
   billingChannels,
   appOwnerChannels,
+  hookControlChannels,
+  hookOfferChannels,
   imChannels,
   inUseChannels,
   learningChannels,

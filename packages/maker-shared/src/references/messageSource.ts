@@ -21,6 +21,7 @@ export type MessageSourceSender =
       readonly botName?: string
     }
   | { readonly kind: 'shared-member'; readonly memberId: string; readonly name?: string }
+  | { readonly kind: 'relay'; readonly service: string; readonly name?: string }
 
 export function readMessageSourceDevice(meta: unknown): MessageSourceDevice | undefined {
   const device = isRecord(meta) && isRecord(meta.sourceDevice) ? meta.sourceDevice : {}
@@ -43,6 +44,9 @@ export function messageSourceSenderFromMeta(meta: unknown): MessageSourceSender 
       ...(group && { group }),
       ...texts({ sessionId, title, botId, botName: isText(botId) ? senderBotName : undefined }),
     }
+  }
+  if (isRecord(origin) && origin.kind === 'hook' && isText(origin.source)) {
+    return { kind: 'relay', service: origin.source, ...texts({ name: origin.label }) }
   }
   if (isRecord(sharedTaskAuthor) && isText(sharedTaskAuthor.memberId)) {
     const { memberId, displayName: name } = sharedTaskAuthor
@@ -85,6 +89,7 @@ export function describeMessageSourceSender(sender: MessageSourceSender): string
   if (sender.kind === 'shared-member') {
     return `由共享任务成员${formatSourceRef(sender.name, 'member_id', sender.memberId)} 发送`
   }
+  if (sender.kind === 'relay') return `由聊天中继用户${formatSourceRef(sender.name, 'service', sender.service)} 发送`
   const { group, sessionId, title, botId, botName } = sender
   if (!botId) {
     const task = formatSourceRef(title, 'session_id', sessionId)

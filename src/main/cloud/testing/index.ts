@@ -4,6 +4,7 @@ import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { type AccountControls, accountRoutes } from './accounts'
 import { addressRoutes } from './addresses'
 import { billingRoutes, createBillingState } from './billing'
+import { chatRelays } from './chatRelays'
 import { collectors } from './collectors'
 import { createFaults, send } from './faults'
 import { createGatewayState, gatewayRoutes } from './gateway'
@@ -26,6 +27,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
   const urls: Partial<Record<Realm, string>> = {}
   const addresses = addressRoutes(urls)
   const reports = collectors(urls)
+  const relays = chatRelays(state, addresses.endpoints, urls)
   const gateway = await createGatewayState(state)
   const billing = createBillingState()
   const baseUrlOf = ({ realm }: AskedRequest) => urls[realm] ?? ''
@@ -55,6 +57,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
         requests.push(request)
         await send(response, faults.next(url.pathname), () => answerBy([...routes, ...mediaRoutes], request))
       })
+      relays.serve(server)
       await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
       urls[realm] = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
       return server
@@ -70,6 +73,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     requests,
     endpoints: addresses.endpoints,
     collectors: reports,
+    chatRelays: relays,
     gateway,
     billing,
     releases: published.releases,
@@ -89,6 +93,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     },
     async close(): Promise<void> {
       await gateway.model.close()
+      relays.close()
       for (const server of servers) {
         server.close()
         server.closeAllConnections()

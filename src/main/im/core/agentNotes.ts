@@ -73,7 +73,7 @@ function replyContextBlock({ author, isBot, text, attachmentCount }: NonNullable
   return quotedBlock('reply_context', told, quoted, files)
 }
 
-function quotedBlock(tag: string, told: string, text: string, after = ''): string {
+export function quotedBlock(tag: string, told: string, text: string, after = ''): string {
   const quoted = withoutTag(text.slice(0, MAX_QUOTED_CHARS), tag)
   return `<${tag}>\n${quoted}${after}\n</${tag}>\n${told}`
 }

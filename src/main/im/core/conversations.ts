@@ -41,9 +41,12 @@ interface NewChat {
 /** Threads share the column with the person. No id of a platform holds a line break. */
 const userKeyOf = ({ userId, scopeKey }: Conversation) => (scopeKey ? `${userId}\n${scopeKey}` : userId)
 
-const placeOf = ({ channel, botContextId, userId, scopeKey }: Conversation) => [channel, botContextId, userId, scopeKey]
+/** The relay's chats count among them, too. */
+export type ChatPlace = Omit<Conversation, 'channel'> & { readonly channel: string }
 
-export const isSameConversation = (one: Conversation, other: Conversation): boolean =>
+const placeOf = ({ channel, botContextId, userId, scopeKey }: ChatPlace) => [channel, botContextId, userId, scopeKey]
+
+export const isSameConversation = (one: ChatPlace, other: ChatPlace): boolean =>
   placeOf(one).every((part, index) => part === placeOf(other)[index])
 
 /** Which session a conversation works in, and which conversation follows a session. */

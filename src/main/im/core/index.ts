@@ -10,6 +10,7 @@ import type { GroupMessage, ImCardAction, ImInboundMessage } from '../types'
 import { agentTextOf, contextSnapshotOf } from './agentNotes'
 import { type CommandsDeps, createCommands } from './commands'
 import type { Conversation, Conversations } from './conversations'
+import { wasCutOff } from './cutOff'
 import { createOpenReplies, type OpenReply } from './openReplies'
 import { createQuestions, type QuestionsDeps } from './questions'
 import { createReplies, type RepliesDeps } from './replies'
@@ -46,7 +47,7 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     async onShown({ sessionId, conversation }, waitsFor) {
       replies.setWaitsFor(sessionId, waitsFor)
       if (!waitsFor) return
-      commands.closeList(conversation)
+      commands.closeList(conversationOf(conversation.userId, conversation.scopeKey))
       await replies.cut(sessionId)
     },
   })
@@ -59,7 +60,7 @@ export function createOrchestrator(deps: OrchestratorDeps) {
   async function take(given: ImInboundMessage): Promise<void> {
     const conversation = conversationOf(given.userId, given.scopeKey)
     const clientId = clientIdOf(conversation, given.messageId)
-    if (await openReplies.isKnown(clientId)) return
+    if (await openReplies.find(clientId)) return
     // An order is one also while something is asked.
     const heard = await commands.run(conversation, given)
     if (!heard) return
@@ -122,13 +123,7 @@ export function createOrchestrator(deps: OrchestratorDeps) {
   async function goOn(reply: OpenReply): Promise<void> {
     const { sessionId, clientId } = reply
     if (replies.isFollowing(clientId)) return
-    await coordinator.ensureQueueRestored(sessionId)
-    const { pendingQueue, queuePaused, recovery } = coordinator.getProjection(sessionId)
-    // Whoever writes next lets it go on.
-    const wasCutOff = queuePaused && pendingQueue[0]?.autoResumeInfo !== undefined
-    if (wasCutOff || recovery?.kind === 'active-turn') return replies.tellInterrupted(reply)
-    // Nobody is at the desk to let it go on.
-    if (queuePaused && pendingQueue[0]?.clientId === clientId) coordinator.resume(sessionId)
+    if (await wasCutOff(coordinator, sessionId, clientId)) return replies.tellInterrupted(reply)
     replies.follow(reply)
   }
 

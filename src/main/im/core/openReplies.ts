@@ -1,8 +1,10 @@
+import type { ImChannel } from '@marnu/maker-shared/im'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { Conversation } from './conversations'
 
 /** An answer that a chat waits for. It outlasts the app. */
-export interface OpenReply extends Conversation {
+export interface OpenReply<Service extends string = ImChannel> extends Omit<Conversation, 'channel'> {
+  readonly channel: Service
   readonly clientId: string
   readonly sessionId: string
   readonly userMessageId: string | null
@@ -19,19 +21,19 @@ const COLUMNS = `client_id AS clientId, session_id AS sessionId, channel, bot_co
   user_id AS userId, scope_key AS scopeKey, user_message_id AS userMessageId, live_message_id AS liveMessageId,
   sent_chars AS sentChars`
 
-export function createOpenReplies(captureOwner: CaptureOwner) {
+export function createOpenReplies<Service extends string = ImChannel>(captureOwner: CaptureOwner) {
+  type Reply = OpenReply<Service>
   return {
-    async list(): Promise<readonly OpenReply[]> {
+    async list(): Promise<readonly Reply[]> {
       const { db } = captureOwner()
       await db.exec('DELETE FROM im_replies WHERE done_at < ?', [Date.now() - KNOWN_MS])
-      return db.query<OpenReply>(`SELECT ${COLUMNS} FROM im_replies WHERE done_at IS NULL ORDER BY created_at, rowid`)
+      return db.query<Reply>(`SELECT ${COLUMNS} FROM im_replies WHERE done_at IS NULL ORDER BY created_at, rowid`)
     },
-    async isKnown(clientId: string): Promise<boolean> {
-      const row = await captureOwner().db.queryOne('SELECT 1 FROM im_replies WHERE client_id = ?', [clientId])
-      return row !== undefined
-    },
+    /** Also one that has ended, for a while. */
+    find: (clientId: string): Promise<Reply | undefined> =>
+      captureOwner().db.queryOne<Reply>(`SELECT ${COLUMNS} FROM im_replies WHERE client_id = ?`, [clientId]),
     /** False for a message that came before: the platform repeats what it thinks nobody has received. */
-    async add(reply: OpenReply): Promise<boolean> {
+    async add(reply: Reply): Promise<boolean> {
       const { clientId, sessionId, channel, botContextId, userId, scopeKey, userMessageId } = reply
       const { changes } = await captureOwner().db.exec(
         `INSERT INTO im_replies (client_id, session_id, channel, bot_context_id, user_id, scope_key, user_message_id, created_at)
@@ -41,14 +43,14 @@ export function createOpenReplies(captureOwner: CaptureOwner) {
       return changes > 0
     },
     /** How far it has come. */
-    async note({ clientId, liveMessageId, sentChars }: OpenReply): Promise<void> {
+    async note({ clientId, liveMessageId, sentChars }: Reply): Promise<void> {
       await captureOwner().db.exec('UPDATE im_replies SET live_message_id = ?, sent_chars = ? WHERE client_id = ?', [
         liveMessageId,
         sentChars,
         clientId,
       ])
     },
-    async end({ clientId }: Pick<OpenReply, 'clientId'>): Promise<void> {
+    async end({ clientId }: Pick<Reply, 'clientId'>): Promise<void> {
       await captureOwner().db.exec('UPDATE im_replies SET done_at = ? WHERE client_id = ?', [Date.now(), clientId])
     },
   }

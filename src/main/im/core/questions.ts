@@ -6,12 +6,14 @@ import type { AskedQuestion, SessionRecords, SettledQuestion } from '../../sessi
 import type { ImCardAction, ImConnector, SendPlace } from '../types'
 import { answerAll, readAnswer, readYesOrNo } from './answerWords'
 import { alwaysGrants, createCardBuilders, needsSubmit, permissionDetails } from './cards'
-import { type Conversation, isSameConversation } from './conversations'
+import { type ChatPlace, type Conversation, isSameConversation } from './conversations'
 
 export interface QuestionsDeps {
-  readonly connector: ImConnector
+  readonly connector: Pick<ImConnector, 'output' | 'botContextId' | 'describe'> & { readonly channel: string }
   /** In which chat a session's questions are shown, if in one. */
-  readonly conversations: { readonly of: (sessionId: string) => Promise<Conversation | undefined> }
+  readonly conversations: { readonly of: (sessionId: string) => Promise<ChatPlace | undefined> }
+  /** For a chat that comes through the relay: what may be allowed there. All else waits for the desk. */
+  readonly mayAllow?: (sessionId: string, request: InteractionRequest) => boolean
   readonly records: { readonly questions: Pick<SessionRecords['questions'], 'answer' | 'onAsked' | 'onSettled'> }
   readonly workingDirOf: (sessionId: string) => string | null
   /** The answer that grows ends above the question. */
@@ -24,7 +26,7 @@ interface Shown {
   readonly key: string
   readonly sessionId: string
   readonly request: InteractionRequest
-  readonly conversation: Conversation
+  readonly conversation: ChatPlace
   readonly place: SendPlace
   messageId: string | undefined
   readonly selections: Map<number, Set<number>>
@@ -44,14 +46,14 @@ const keyOf = (sessionId: string, { requestId }: InteractionRequest) => `${sessi
 
 /** Shows a session's open questions in its chat. Desk and chat answer the same question, whichever comes first. */
 export function createQuestions(deps: QuestionsDeps) {
-  const { connector, conversations, records, workingDirOf, onShown, t, log } = deps
+  const { connector, conversations, records, workingDirOf, mayAllow, onShown, t, log } = deps
   const { output } = connector
   const cards = createCardBuilders(t)
   const shown = new Map<string, Shown>()
   /** All that is open, so that a chat that takes a session over can show it. */
   const open = new Map<string, AskedQuestion>()
   const stops = createStops(log)
-  const isPrivate = ({ userId }: Conversation) => userId === connector.describe().ownerId
+  const isPrivate = ({ userId }: ChatPlace) => userId === connector.describe().ownerId
 
   async function show(asked: AskedQuestion): Promise<void> {
     const { sessionId, request } = asked
@@ -78,8 +80,9 @@ export function createQuestions(deps: QuestionsDeps) {
           ? cards.buildPlanReviewCard({ ...request, ...named })
           : { body: t('im.question.atDesk'), buttons: [] }
     // Others could press the button, or make the user press it.
-    return isPrivate(conversation)
-      ? card
+    if (isPrivate(conversation)) return card
+    return mayAllow?.(sessionId, request)
+      ? { ...card, buttons: card.buttons.filter(({ id }) => id !== 'permission:allow:always') }
       : {
           ...card,
           body: [card.body, t('im.question.allowElsewhere')].filter(Boolean).join('\n\n'),
@@ -143,12 +146,15 @@ export function createQuestions(deps: QuestionsDeps) {
 
   function answer(entry: Shown, decision: InteractionDecision): void {
     const { sessionId, request, conversation, place } = entry
-    if (!isPrivate(conversation) && 'behavior' in decision && decision.behavior === 'allow') {
+    const { requestId } = request
+    if (!mayAllow && !isPrivate(conversation) && 'behavior' in decision && decision.behavior === 'allow') {
       quietly(output.sendText(conversation.userId, t('im.question.allowElsewhere'), place).then(() => {}))
       return
     }
     try {
-      records.questions.answer(isPrivate(conversation) ? 'chat' : 'group', sessionId, request.requestId, decision)
+      if (mayAllow) {
+        records.questions.answer('relay', sessionId, requestId, decision, (asked) => mayAllow(sessionId, asked))
+      } else records.questions.answer(isPrivate(conversation) ? 'chat' : 'group', sessionId, requestId, decision)
     } catch (error) {
       log.info('an answer from a chat did not count', { error: errorText(error) })
       quietly(rewrite(entry, t('im.question.expired')))

@@ -7,7 +7,8 @@ import { normalizeBuiltinToolForAutoReview } from './claude'
 import { normalizeCodexRequest } from './codexActions'
 import { normalizePiToolForAutoReview } from './pi'
 
-type ReadCall = (request: PermissionRequest, call: ReviewedCall) => readonly ReviewedAction[]
+type Call = Pick<ReviewedCall, 'agentKind' | 'cwd' | 'command' | 'isOwnTool'>
+type ReadCall = (request: PermissionRequest, call: Call) => readonly ReviewedAction[]
 
 const READ_CALL: Readonly<Record<AgentKind, ReadCall>> = {
   'claude-code': ({ toolName, input }) => [normalizeBuiltinToolForAutoReview(toolName, input)],
@@ -16,7 +17,7 @@ const READ_CALL: Readonly<Record<AgentKind, ReadCall>> = {
 }
 
 /** What a call would do. One that changes several files is several actions. */
-export function actionsOf(request: PermissionRequest, call: ReviewedCall): readonly ReviewedAction[] {
+export function actionsOf(request: PermissionRequest, call: Call): readonly ReviewedAction[] {
   const { agentKind, cwd } = call
   if (call.isOwnTool) return [{ kind: 'other', description: describeTool(request.toolName, request.input) }]
   return READ_CALL[agentKind](request, call).map((action) => {

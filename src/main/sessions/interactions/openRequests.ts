@@ -63,12 +63,22 @@ export class OpenRequests {
     return this.#settledListeners.add(listener)
   }
 
-  /** Somebody's answer. Only the user can allow something, and not where others could press the button. */
-  resolve(speaker: Speaker, sessionId: string, requestId: string, answer: unknown): void {
+  /**
+   * Somebody's answer. Only the user can allow something, and not where others could press the button. Whom the relay
+   * calls the user allows no more than `mayAllow` says.
+   */
+  resolve(
+    speaker: Speaker,
+    sessionId: string,
+    requestId: string,
+    answer: unknown,
+    mayAllow: (request: InteractionRequest) => boolean = () => false,
+  ): void {
     const entry = this.#find(sessionId, requestId)
     if (!entry) throwIpcError('NOT_FOUND', 'this request is no longer open')
     const decision = parseDecision(entry.request, answer)
-    if (speaker !== 'user' && speaker !== 'chat' && 'behavior' in decision && decision.behavior === 'allow') {
+    const isHeard = speaker === 'user' || speaker === 'chat' || (speaker === 'relay' && mayAllow(entry.request))
+    if (!isHeard && 'behavior' in decision && decision.behavior === 'allow') {
       throwIpcError('PERMISSION_DENIED', 'only the user can allow this')
     }
     this.#settle(entry, decision)

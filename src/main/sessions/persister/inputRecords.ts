@@ -229,8 +229,8 @@ export class StoredInputs implements InputRecords {
 }
 
 function metaOf(input: QueuedAgentInput) {
-  const { authority, autoResume, origin, userName, originalSyntheticTrigger, imSource } = input
-  const told = { authority, autoResume, origin, userName, originalSyntheticTrigger, imSource }
+  const { authority, autoResume, origin, userName, originalSyntheticTrigger, imSource, hookSource } = input
+  const told = { authority, autoResume, origin, userName, originalSyntheticTrigger, imSource, hookSource }
   return { ...told, autoReviewUserText: typedWords(input) }
 }
 

@@ -3,6 +3,7 @@ import { useText } from '../../texts'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { BotRows } from './BotRows'
 import { ChatDefaults } from './ChatDefaults'
+import { RelaySettings } from './RelaySettings'
 import { useBots } from './useBots'
 import { WecomGroupRow } from './WecomGroupRow'
 
@@ -25,6 +26,7 @@ export function ChatAppSettings() {
         <WecomGroupRow />
       </SettingGroup>
       {connected.length > 0 && <ChatDefaults channels={connected} />}
+      <RelaySettings />
     </>
   )
 }

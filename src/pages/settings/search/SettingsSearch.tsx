@@ -32,6 +32,7 @@ export function SettingsSearch({ query, onQueryChange, onChoose }: SettingsSearc
   const { answer: offers } = useHostAnswer(hostBridge.privacy.getOffers)
   const canReport = Boolean(offers?.heartbeat || offers?.analytics || offers?.logs)
   const canSignIn = useStore(account, ({ isOffered }) => isOffered)
+  const { answer: hasRelay = false } = useHostAnswer(hostBridge.hookControl.isOffered)
   const [offersUpdates] = useState(hostBridge.offersUpdates)
   const documents = useMemo(
     () =>
@@ -45,9 +46,10 @@ export function SettingsSearch({ query, onQueryChange, onChoose }: SettingsSearc
           canReport,
           canSignIn,
           offersUpdates,
+          hasRelay,
         },
       ),
-    [t, meaning, canReport, canSignIn, offersUpdates],
+    [t, meaning, canReport, canSignIn, offersUpdates, hasRelay],
   )
   const found = searchSettings(documents, query)
   useAppShortcut('find-in-page', () => {

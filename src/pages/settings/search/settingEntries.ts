@@ -13,6 +13,8 @@ export interface SettingsSearchContext {
   readonly offersUpdates?: boolean
   /** The app knows a cloud where one can sign in. */
   readonly canSignIn?: boolean
+  /** The cloud of this account has a relay for chats. */
+  readonly hasRelay?: boolean
 }
 
 /** Something that can be found in the settings: a row, a group of rows or a whole tab. */
@@ -170,6 +172,13 @@ const rows: readonly SettingsSearchEntry[] = [
     descriptionKey: 'im.settings.hint',
     aliases: ['telegram', 'discord', 'feishu', 'lark', 'dingtalk', 'wecom', 'wechat', 'bot', 'phone'],
   },
+  ...inSection('im-bot', 'im.title', [
+    { titleKey: 'im.relay.title', descriptionKey: 'im.relay.hint', aliases: ['slack', 'twitter', 'relay'] },
+    { titleKey: 'im.relay.lifecycle' },
+    { titleKey: 'im.relay.folders', descriptionKey: 'im.relay.foldersHint' },
+    { titleKey: 'im.relay.mode' },
+    { titleKey: 'im.relay.folderOf' },
+  ]).map((entry) => ({ ...entry, isVisible: ({ hasRelay = false }: SettingsSearchContext) => hasRelay })),
   { tab: 'pi-packages', titleKey: 'settings.piPackages.list', aliases: ['extensions'] },
   { tab: 'worktrees', titleKey: 'savepoint.setting.keep', descriptionKey: 'savepoint.menu', aliases: ['undo', 'git'] },
   { tab: 'github', titleKey: 'github.account', descriptionKey: 'github.accountHint', aliases: ['token'] },

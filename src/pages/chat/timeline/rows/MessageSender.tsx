@@ -1,3 +1,4 @@
+import { HOOK_PROVIDERS, type HookProvider } from '@marnu/maker-shared/hookControl'
 import { messageSourceSenderFromMeta, scheduleFromMeta } from '@marnu/maker-shared/references/messageSource'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { CalendarClock } from 'lucide-react'
@@ -16,11 +17,16 @@ interface MessageSenderProps {
 type Sender =
   | { readonly kind: 'session'; readonly sessionId: string; readonly name: string | undefined }
   | { readonly kind: 'schedule'; readonly name: string | undefined }
+  | { readonly kind: 'relay'; readonly name: string | undefined; readonly service: HookProvider }
 
 function senderOf(agentMeta: MessageSenderProps['agentMeta']): Sender | undefined {
   const schedule = scheduleFromMeta(agentMeta)
   if (schedule) return { kind: 'schedule', name: schedule.name }
   const sender = messageSourceSenderFromMeta(agentMeta)
+  if (sender?.kind === 'relay') {
+    const service = HOOK_PROVIDERS.find((known) => known === sender.service)
+    return service && { kind: 'relay', name: sender.name, service }
+  }
   if (sender?.kind !== 'session' || !sender.sessionId) return undefined
   return { kind: 'session', sessionId: sender.sessionId, name: sender.title }
 }
@@ -49,6 +55,9 @@ function Chip({ sender }: { readonly sender: Sender }) {
   if (sender.kind === 'session') {
     const { sessionId, name: title = t('sessionList.untitled') } = sender
     return <ReferenceChip reference={{ kind: 'session', start: 0, end: 0, sessionId, title }} />
+  }
+  if (sender.kind === 'relay') {
+    return <span>{[sender.name, t(`im.relay.names.${sender.service}`)].filter(Boolean).join(' · ')}</span>
   }
   const { name = t('schedules.title') } = sender
   return (
