@@ -27,7 +27,9 @@ export function AppMenu() {
   const saved = useStore(savedAccounts)
   const switchTo = useAccountSwitch()
   const { user, mustSignInAgain = false } = known.state ?? {}
-  const label = [t('appMenu.label'), user?.name, mustSignInAgain && t('account.signInAgain')].filter(Boolean)
+  // The same person can have an account of their own and one in each organisation.
+  const who = [user?.name, user?.orgName]
+  const label = [t('appMenu.label'), ...who, mustSignInAgain && t('account.signInAgain')].filter(Boolean)
   return (
     <Menu
       side="top"

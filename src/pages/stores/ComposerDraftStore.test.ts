@@ -212,6 +212,36 @@ test('the drafts of an earlier version go to the host once, and leave the browse
   expect(texts).toEqual({ 'me.known': 'newer', 'me.s': 'old' })
 })
 
+test('what was half written without an account goes on in the account that has taken it along', () => {
+  const local = storage()
+  page(local, [], { owner: () => 'local' }).updateDraftText('s', saying('half a thought'))
+  const text = local.getItem('local.s') ?? ''
+  const texts = new Map([
+    ['local.s', text],
+    ['local.known', text],
+    ['global:ada.known', 'its own'],
+  ])
+  const start = (ownerId: string) =>
+    new HostDraftStorage(
+      {
+        readAll: () => ({ ownerId, texts: Object.fromEntries(texts) }),
+        save: (key, saved) => void (saved === null ? texts.delete(key) : texts.set(key, saved)),
+        flush: async () => {},
+        onSaved: () => () => {},
+      },
+      1,
+      storage(),
+      () => {},
+    )
+  expect(start('local').keys()).toContain('local.s')
+  const owner = 'global:ada'
+  expect(page({ ...storage(), ...start(owner) }, [], { owner: () => owner }).get('s').text).toEqual(
+    saying('half a thought'),
+  )
+  // A draft that is sent later must not come back from its old name.
+  expect(Object.fromEntries(texts)).toEqual({ 'global:ada.s': text, 'global:ada.known': 'its own' })
+})
+
 test('a draft that has become too long to be kept says so, once', () => {
   const saved: number[] = []
   const onTooLong = vi.fn()

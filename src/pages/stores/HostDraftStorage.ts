@@ -7,6 +7,8 @@ type HostDrafts = HostBridge['composerDrafts']
 const log = createPageLogger('renderer/draft-storage')
 /** Before the names of drafts that earlier versions kept in the browser, which stores late. */
 const BROWSER_PREFIX = 'marnu.composerDraft.'
+/** Begins the names of drafts that were written without an account. */
+const LOCAL_PREFIX = 'local.'
 
 /** The drafts as the host has them, with this page's own changes at once. */
 export class HostDraftStorage implements DraftStorage {
@@ -25,7 +27,19 @@ export class HostDraftStorage implements DraftStorage {
     const { ownerId, texts } = host.readAll()
     this.#ownerId = ownerId
     this.#texts = new Map(Object.entries(texts))
+    if (ownerId !== null && ownerId !== 'local') this.#adopt(ownerId)
     void this.#takeOver(browser)
+  }
+
+  /** An account that has taken along what was made without one has copies of those drafts, under their old names. */
+  #adopt(ownerId: string): void {
+    for (const [key, text] of [...this.#texts]) {
+      if (!key.startsWith(LOCAL_PREFIX)) continue
+      const own = `${ownerId}.${key.slice(LOCAL_PREFIX.length)}`
+      // The old one goes last: whenever the app dies, one of the two is there.
+      if (!this.#texts.has(own)) this.setItem(own, text)
+      this.removeItem(key)
+    }
   }
 
   readonly keys = (): readonly string[] => [...this.#texts.keys()]

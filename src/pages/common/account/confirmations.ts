@@ -5,11 +5,9 @@ import { translate } from '../../texts'
 import { confirm } from '../../ui/confirm'
 import { tellFailure } from '../tellFailure'
 
-const AT_WORK = new Set(['running', 'needs-interaction', 'background'])
-
 /** Whatever runs ends with a switch. Resolves whether it may go ahead. */
 export async function confirmAccountSwitchWhenRunning(): Promise<boolean> {
-  if (!Object.values(sessionActivity.getSnapshot()).some((phase) => AT_WORK.has(phase))) return true
+  if (!sessionActivity.hasAgentsAtWork()) return true
   return confirm({
     title: translate('sidebar.accountSwitcher.runningTaskTitle'),
     description: translate('sidebar.accountSwitcher.runningTaskDescription'),

@@ -68,3 +68,17 @@ test('a run that had nothing for the user is no news, and hides none', async () 
   run('unread', true)
   expect(sessionActivity.getSnapshot()).toEqual({ unread: 'completed' })
 })
+
+test('only what an agent is at would be cut off, not a turn that waits to be continued', async () => {
+  const { sessionActivity, act } = await openWindow('something else')
+  const follow = (change: Partial<SessionState>) => {
+    act(() => sessionActivity.follow({ ...state('s', false), ...change }, false))
+    return [sessionActivity.getSnapshot().s, sessionActivity.hasAgentsAtWork()]
+  }
+  const interactions = [{}] as unknown as SessionState['interactions']
+  const tasks = { t: {} } as unknown as SessionState['tasks']
+  const continuation = {} as SessionState['continuation']
+  expect(follow({ interactions })).toEqual(['needs-interaction', true])
+  expect(follow({ continuation, queuePaused: true })).toEqual(['needs-interaction', false])
+  expect(follow({ continuation, queuePaused: true, tasks })).toEqual(['needs-interaction', true])
+})

@@ -32,6 +32,7 @@ class SessionActivity extends Store<SessionPhases> {
       this.#unseen = unseenOfOwner()
       this.#background = {}
       this.#live = {}
+      this.#atWork.clear()
       this.#followUnseen()
     })
   }
@@ -49,9 +50,18 @@ class SessionActivity extends Store<SessionPhases> {
   /** Where something goes on beside the turns. It hides nothing that the user should see. */
   #background: Readonly<Record<string, 'background'>> = {}
 
+  /** Not by phase: a turn that was cut off can wait for the user, too, but has no agent any more. */
+  readonly #atWork = new Set<string>()
+
+  /** Whether ending all agents now would cut something off. */
+  readonly hasAgentsAtWork = (): boolean => this.#atWork.size > 0
+
   readonly follow = (state: SessionState, isViewed: boolean): void => {
     const { sessionId, status, interactions, error, hasEndedQuietly } = state
-    this.#noteBackground(sessionId, Object.keys(state.tasks).length > 0)
+    const hasTasks = Object.keys(state.tasks).length > 0
+    if (status.isRunning || interactions.length || hasTasks) this.#atWork.add(sessionId)
+    else this.#atWork.delete(sessionId)
+    this.#noteBackground(sessionId, hasTasks)
     const phase = interactions.length ? 'needs-interaction' : status.isRunning ? 'running' : phaseOf(state)
     const isSame = phase === this.#live[sessionId]
     // The reason of an end can come after it.

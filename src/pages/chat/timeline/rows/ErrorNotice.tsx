@@ -2,15 +2,17 @@ import { type Advice, adviceFor, type Failure } from '@marnu/maker-shared/turnFa
 import { CircleAlert, FoldVertical, RotateCw } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
-import { NEW_SESSION_PATH } from '../../../common/places'
-import { settingsPath } from '../../../common/settingsPath'
 import { showFailure } from '../../../common/tellFailure'
 import { useNow } from '../../../common/useNow'
 import { useMarkdownPlace } from '../../../markdown'
+import { account } from '../../../stores/account'
+import { isPersonal } from '../../../stores/accountCredit'
 import { currentLocale, useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
+import { useStore } from '../../../ui/useStore'
 import { formatElapsed } from '../model/durations'
 import styles from './message.module.css'
+import { remedyFor } from './remedyFor'
 
 interface ErrorNoticeProps {
   readonly failure: Failure
@@ -25,7 +27,9 @@ export function ErrorNotice({ failure, providerId, onRetry, onDismiss }: ErrorNo
   const t = useText()
   const navigate = useNavigate()
   const [isBusy, setBusy] = useState(false)
+  const canBuy = useStore(account, ({ state }) => state !== undefined && isPersonal(state))
   const advice = adviceFor(failure)
+  const remedy = remedyFor(advice, providerId, canBuy)
   const run = async (action: () => Promise<void>) => {
     setBusy(true)
     await action().catch(showFailure)
@@ -47,9 +51,9 @@ export function ErrorNotice({ failure, providerId, onRetry, onDismiss }: ErrorNo
               {t(advice.needsRoom ? 'chat.error.makeRoom' : 'chat.error.retry')}
             </Button>
           )}
-          {advice.place && (
-            <Button size="small" onClick={() => void navigate(pathTo(advice.place, providerId))}>
-              {t(PLACES[advice.place])}
+          {remedy && (
+            <Button size="small" onClick={() => void navigate(remedy.path)}>
+              {t(remedy.textKey)}
             </Button>
           )}
           <Button size="small" variant="quiet" onClick={() => void onDismiss().catch(showFailure)}>
@@ -105,18 +109,4 @@ function ResetTime({ time }: { readonly time: number }) {
   })
   const minutes = Math.ceil((time - now) / 60_000)
   return t('chat.error.resetsAt', { time: format.format(time), span: formatElapsed(minutes * 60_000, t) })
-}
-
-const PLACES = {
-  provider: 'chat.error.openProvider',
-  agents: 'chat.error.openAgents',
-  piPackages: 'settings.piPackages.notice.open',
-  newSession: 'sidebar.newSession',
-} as const
-
-function pathTo(place: Advice['place'], providerId: string | null): string {
-  if (place === 'newSession') return NEW_SESSION_PATH
-  if (place === 'agents') return settingsPath('agents')
-  if (place === 'piPackages') return settingsPath('pi-packages')
-  return settingsPath('providers') + (providerId ? `&provider=${encodeURIComponent(providerId)}` : '')
 }
