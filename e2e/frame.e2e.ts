@@ -78,6 +78,49 @@ test('in a small window the sidebar comes when it is called and leaves when it h
   await model.close()
 })
 
+test('a session that waits for the user is marked whatever the list shows', async () => {
+  const model = await modelServer([bash('tidy up', 'rm -rf old')])
+  const app = await openApp()
+  const { page } = app
+  await openSession(app, model, ownFolder(app))
+  await say(page, 'tidy up')
+  await page.getByText('Run this command?').waitFor()
+  const waiting = page.getByRole('treeitem', { name: /tidy up/ })
+  const tags = async () => {
+    await waiting.click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Tags' }).click()
+  }
+  await tags()
+  await page.getByRole('menuitem', { name: 'Edit tags' }).click()
+  await page.getByRole('dialog').getByRole('textbox').and(page.locator(':focus')).waitFor()
+  await page.keyboard.type('Release')
+  await page.keyboard.press('Enter')
+  await page.getByRole('textbox', { name: 'Name of “Release”' }).waitFor()
+  await page.getByRole('button', { name: 'Done' }).click()
+  await tags()
+  await page.getByRole('menuitemcheckbox', { name: 'Release' }).click()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Arrange the list' }).click()
+  await page.getByRole('menuitem', { name: 'Only with tag' }).click()
+  await page.getByRole('menuitemcheckbox', { name: 'Release' }).click()
+  await page.getByRole('button', { name: 'Stop filtering by “Release”' }).waitFor()
+  await waiting.waitFor()
+
+  // The conversation itself says it, too.
+  await page.keyboard.press('Control+Backslash')
+  const button = page.getByRole('button', { name: /^Show sidebar/ })
+  await button.waitFor()
+  expect(await button.getAttribute('aria-label')).toBe('Show sidebar')
+  await page.evaluate(() => {
+    location.hash = '#/cc-agent/new'
+  })
+  await page.getByRole('button', { name: 'Show sidebar – Waiting for you' }).waitFor()
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/folded.png` })
+  await page.keyboard.press('Control+Backslash')
+  await page.getByRole('button', { name: 'Stop filtering by “Release”' }).click()
+  await model.close()
+})
+
 test('a narrow sidebar leads to every session from its panels, by pointer and by keyboard', async () => {
   const app = await openApp()
   const { page } = app

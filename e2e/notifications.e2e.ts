@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { dictionary } from '../src/shell/desktop/busValues'
 import { startTestBus, type TestBus } from '../src/shell/desktop/desktop.testing'
+import { beginSession } from './support/allAgents'
 import { startApp, until } from './support/app'
 import { bash, idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
@@ -63,6 +64,33 @@ test.runIf(isReliable)(
     await model.close()
   },
 )
+
+test.runIf(isReliable)('who looks at the settings hears that an agent waits, which nothing shows there', async () => {
+  const shown: string[] = []
+  await bus.play(place.interface, place.path, (_interface, member, body) => {
+    if (member !== 'Notify') return { signature: 'as', body: [['actions']] }
+    return { signature: 'u', body: [shown.push(`${body[3]}: ${body[4]}`)] }
+  })
+  const model = await modelServer([
+    bash('Make a note', 'echo noted > note.txt'),
+    bash('Another', 'echo more > note.txt'),
+  ])
+  const app = await startApp({ env: { DBUS_SESSION_BUS_ADDRESS: bus.address } })
+  const { page } = app
+  const folder = await openSession(app, model)
+  await say(page, 'Make a note')
+  await page.getByText('Run this command?').waitFor()
+  await beginSession(page, 'claude-code', folder, 'scripted', 'ask')
+  await page.waitForTimeout(2000)
+  expect(shown).toEqual([])
+  await say(page, 'Another')
+  await page.evaluate(() => {
+    location.hash = '#/settings'
+  })
+  await until('the question', async () => shown[0])
+  expect(shown).toEqual(['Marnu · Another: Waiting for you'])
+  await model.close()
+})
 
 test('the icon of the app in the dock tells how many sessions want the user', async () => {
   const counts: number[] = []

@@ -92,7 +92,7 @@ test('the makers are told what the user has switched on, and never what was said
     expect(text).not.toContain(home)
   }
 
-  await sent.getByRole('button', { name: 'Take back' }).click()
+  await sent.getByRole('button', { name: 'Withdraw' }).click()
   await until('everything to be off', async () => !(await usage.isChecked()))
   await model.close()
   await cloud.close()

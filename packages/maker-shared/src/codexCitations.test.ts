@@ -9,7 +9,12 @@ test.each([
     'In `src/my main.ts:3`',
   ],
   ['【note】 【F:never closed\n】 :codex-file-citation{}', '【note】 【F:never closed\n】 :codex-file-citation{}'],
-])('%s', (text, shown) => expect(showCodexCitations(text)).toBe(shown))
+  // Whatever an agent says is looked at in no time.
+  ...[`:codex-file-citation{${'a'.repeat(100_000)}}`, ':codex-file-citation['.repeat(10_000)].map((text) => [
+    text,
+    text,
+  ]),
+])('%.40s', (text, shown) => expect(showCodexCitations(text)).toBe(shown))
 
 test('a text that comes letter by letter never shows half a mark', () => {
   const text = 'A: see 【F:a.ts†L3】 or :codex-file-citation{path=b.ts}: done\n【F:open\nso be it'

@@ -1,8 +1,8 @@
 // Codex points at files inside its text: 【F:src/main.ts†L10-L20】, or
 // :codex-file-citation[name]{path=src/main.ts line_range_start=10 line_range_end=20}. Readers get `src/main.ts:10-20`.
 
-const MARK = /【F:([^【】†\n]+)(?:†([^【】\n]*))?】|::?codex-file-citation(?:\[[^\]\n]*\])?\{([^{}\n]*)\}/g
-const FIELD = /([\w-]+)=(?:"([^"]*)"|'([^']*)'|(\S+))/g
+const MARK = /【F:([^【】†\n]+)(?:†([^【】\n]*))?】|::?codex-file-citation(?:\[[^[\]\n]*\])?\{([^{}\n]*)\}/g
+const FIELD = /(?<![\w-])([\w-]+)=(?:"([^"]*)"|'([^']*)'|(\S+))/g
 const OPENERS = ['【F:', ':codex-file-citation', '::codex-file-citation']
 /** Whatever is longer is no mark that is still being written. */
 const MAX_LENGTH = 1000

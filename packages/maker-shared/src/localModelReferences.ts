@@ -4,7 +4,9 @@ const SEGMENT = /^[A-Za-z\d][\w.-]*$/
 const HUGGING_FACE_HOSTS = ['huggingface.co', 'www.huggingface.co', 'hf.co']
 /** Where the path of Hugging Face leads to no model. */
 const OTHER_PLACES = ['datasets', 'spaces', 'organizations', 'login']
+// Short text: a part of an address of at most MAX_ADDRESS letters.
 const QUANTISATION = /[-_.]((?:q\d|ud-|iq\d)[\w.-]*)\.gguf$/i
+const MAX_ADDRESS = 2000
 export const HUGGING_FACE_PREFIX = 'hf.co/'
 
 /** "name:tag", "user/name:tag" or "hf.co/owner/repository:quantisation". It becomes a path, so no part may lead elsewhere. */
@@ -22,7 +24,7 @@ export function isLocalModelReference(text: string): boolean {
 export function parseLocalModelReference(typed: string): string | undefined {
   const text = typed.trim()
   if (isLocalModelReference(text)) return text
-  const url = URL.canParse(text) ? new URL(text) : undefined
+  const url = text.length <= MAX_ADDRESS && URL.canParse(text) ? new URL(text) : undefined
   if (!url || !/^https?:$/.test(url.protocol) || !HUGGING_FACE_HOSTS.includes(url.hostname.toLowerCase()))
     return undefined
   const segments = url.pathname.split('/').filter(Boolean)

@@ -20,7 +20,7 @@ export function managedWorktreePlace(path: string): ManagedWorktreePlace | undef
   const name = segments[at + 1]
   if (at < 0 || !name) return undefined
   const join = (parts: readonly string[]) => parts.join(separator)
-  const base = join(segments.slice(0, at)).replace(/[\\/]+$/, '')
+  const base = join(segments.slice(0, at)).replace(/(?<![\\/])[\\/]+$/, '')
   const below = join(segments.slice(at + 2))
   return {
     baseRepo: base === '' || /^[A-Za-z]:$/.test(base) ? `${base}${separator}` : base,

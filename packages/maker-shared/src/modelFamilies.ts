@@ -5,7 +5,7 @@ export function canonicalModelFamilyKey(model: string): string {
   return model
     .trim()
     .toLowerCase()
-    .replace(/\[[^\]]*\]\s*$/, '')
+    .replace(/\[[^[\]]*\]$/, '')
     .trim()
     .replace(/-\d{8}$/, '')
     .replace(/-latest$/, '')

@@ -76,12 +76,12 @@ export const MAX_LABEL_CHARS = 32
 export function makeWorkerLabel(text: string, taken: readonly string[] = []): string {
   const slug = text
     .trim()
+    .slice(0, 10 * MAX_LABEL_CHARS)
     .toLowerCase()
     .replace(/[^a-z0-9_-]+/g, '-')
-  const base =
-    slug
-      .replace(/^-+|-+$/g, '')
-      .slice(0, 24)
-      .replace(/-+$/, '') || 'worker'
+  // Short text: cut above.
+  const words = slug.replace(/^-+|-+$/g, '').slice(0, 24)
+  // Short text: it has 24 letters.
+  const base = words.replace(/-+$/, '') || 'worker'
   return firstFreeName(base, taken)
 }

@@ -68,8 +68,8 @@ export function connectLanguageTools({ quit, settings }: Core, { tools }: Sessio
 }
 
 /** The tools by which agents find and reach other sessions. */
-export function connectHelperTools({ captureOwner }: Data, sessions: Sessions): void {
-  const { tools, sessionHost, coordinator, records, rightsOf } = sessions
+export function connectHelperTools(sessions: Sessions): void {
+  const { tools, sessionHost, coordinator, records, rightsOf, consent } = sessions
   const helperTools = loadOnce(async () => {
     const [{ createHelperTools, sessionInput }, { searchConversations }, { renameSession }, { readSaidPart }] =
       await Promise.all([
@@ -79,8 +79,7 @@ export function connectHelperTools({ captureOwner }: Data, sessions: Sessions): 
         import('../sessions/rows/said'),
       ])
     const helper = createHelperTools({
-      captureOwner,
-      rightsOf,
+      ...consent,
       isWorking: (sessionId) => sessionHost.getSession(sessionId)?.isTurnRunning() ?? false,
       async search(owner, query, limit) {
         const { results } = await searchConversations(owner, { query, limit, includeArchived: true })

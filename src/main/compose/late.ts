@@ -102,7 +102,7 @@ export function serveOnDemand(
   const onScheduleNews = connectSchedules(core, data, sessions, requestText, lookWhatIsInUse, tellChats.ofRun)
   connectTeams(core, data, sessions)
   serveArrangement(core, data, sessions)
-  connectHelperTools(data, sessions)
+  connectHelperTools(sessions)
   connectToolServers(core, data, sessions)
   connectDocumentTools(core, sessions)
   connectLanguageTools(core, sessions)

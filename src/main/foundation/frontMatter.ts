@@ -40,4 +40,4 @@ export const readFrontMatter = (text: string): JsonRecord => parseFrontmatter(te
 
 /** What stands below the head. */
 export const textBelowHead = (text: string): string =>
-  text.replace(/^\uFEFF?---[ \t]*\r?\n[\s\S]*?^---.*(?:\r?\n|$)/m, '')
+  text.replace(/^\uFEFF?---[ \t]*\r?\n(?:[\s\S]*?\n)??---.*(?:\r?\n|$)/, '')

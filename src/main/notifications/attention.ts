@@ -1,7 +1,7 @@
-import { settingsChannels } from '@marnu/maker-shared/channels'
+import { type MarkedSessions, settingsChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { AppWindow, ShellBadge } from '../../shell/types'
-import { requireString } from '../foundation/arguments'
+import { requireBoolean, requireObject, requireString } from '../foundation/arguments'
 import type { Router } from '../foundation/router'
 
 export interface AttentionOptions {
@@ -18,17 +18,31 @@ export function createAttention({ router, badge, windows }: AttentionOptions) {
     waiting = next
     if (hasChanged) void badge.set(next.size)
   }
+  let marked = NOTHING_MARKED
   const stop = router.serve(settingsChannels.attention, {
-    set(_caller, sessionIds) {
-      if (!Array.isArray(sessionIds)) throwIpcError('INVALID_PARAMS', 'sessionIds must be a list')
-      change(new Set(sessionIds.map((id) => requireString(id, 'sessionId'))))
+    set: (_caller, sessionIds) => change(new Set(parseIds(sessionIds))),
+    setMarked(_caller, value) {
+      const { isListShown, sessionIds } = requireObject(value, 'marked')
+      marked = { isListShown: requireBoolean(isListShown, 'isListShown'), sessionIds: parseIds(sessionIds) }
     },
   })
   return {
+    /** The main window shows by itself that this session wants the user. */
+    isMarked: (sessionId: string): boolean => marked.isListShown || marked.sessionIds.includes(sessionId),
     markSessionNeedsAttention(sessionId: string): void {
       if (!windows().some(({ label }) => label === 'main')) change(new Set([...waiting, sessionId]))
     },
-    forgetAll: () => change(new Set()),
+    forgetAll() {
+      change(new Set())
+      marked = NOTHING_MARKED
+    },
     dispose: stop,
   }
+}
+
+const NOTHING_MARKED: MarkedSessions = { isListShown: false, sessionIds: [] }
+
+function parseIds(value: unknown): readonly string[] {
+  if (!Array.isArray(value)) throwIpcError('INVALID_PARAMS', 'sessionIds must be a list')
+  return value.map((id) => requireString(id, 'sessionId'))
 }

@@ -55,10 +55,11 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
     tell(news).catch((error) => log.warn('a notification was not shown', { error }))
   })
 
-  /** The main window marks every session that has something to tell; another one shows only its own. */
+  /** The main window tells which sessions it marks; another one shows only its own. */
   function isSeen(sessionId: string): boolean {
     const window = shell.windows.focused()
-    return window !== undefined && (window.label === 'main' || deps.showsSession(window, sessionId))
+    if (window?.label === 'main') return attention.isMarked(sessionId)
+    return window !== undefined && deps.showsSession(window, sessionId)
   }
 
   async function tell(news: ReadonlyMap<string, Notice>): Promise<void> {
@@ -94,7 +95,9 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
   }
 
   async function tellOfSchedule({ name, kind, sessionId }: ScheduleNews): Promise<void> {
-    if (!settings.isEnabled() || isSeen(sessionId ?? '')) return
+    // A run without a session has a notice in the main window, whatever that shows.
+    const isKnown = sessionId ? isSeen(sessionId) : shell.windows.focused()?.label === 'main'
+    if (!settings.isEnabled() || isKnown) return
     const owner = captureOwner()
     const onClick = () => {
       // Their screen stands beside the sessions.

@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { authorityOf } from '@marnu/maker-shared/authority'
-import { settingsChannels } from '@marnu/maker-shared/channels'
+import { type MarkedSessions, settingsChannels } from '@marnu/maker-shared/channels'
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { AppWindow, NotificationOptions } from '../../shell/types'
@@ -146,6 +146,11 @@ const permission = (requestId: string): InteractionRequest => ({
   input: { command: 'rm -rf build' },
 })
 
+function lookAtMain(app: ReturnType<typeof startApp>, marked: MarkedSessions): Promise<unknown> {
+  app.desktop.focused = windowOf('main', 's2')
+  return app.ask(settingsChannels.attention.setMarked, marked)
+}
+
 test('the end of a turn is told once, and a click leads to its session', async () => {
   const app = startApp([answer, [fail('The provider is down')]])
   await app.send('go')
@@ -165,7 +170,8 @@ test('the end of a turn is told once, and a click leads to its session', async (
 
 const chat = ['Fix the login: Finished']
 test.each<[why: string, inChats: readonly string[], act: (app: ReturnType<typeof startApp>) => unknown]>([
-  ['the main window is in front', [], (app) => (app.desktop.focused = windowOf('main', 's2'))],
+  ['the main window shows its list', [], (app) => lookAtMain(app, { isListShown: true, sessionIds: [] })],
+  ['the main window shows the conversation', [], (app) => lookAtMain(app, { isListShown: false, sessionIds: ['s1'] })],
   ['the session has a window of its own, in front', [], (app) => (app.desktop.focused = windowOf('secondary', 's1'))],
   ['the user wants none', chat, (app) => app.ask(settingsChannels.turnNotifications.setEnabled, false)],
   ['the desktop has none', chat, (app) => (app.desktop.hasNotifications = false)],
@@ -176,6 +182,14 @@ test.each<[why: string, inChats: readonly string[], act: (app: ReturnType<typeof
   await app.wait(60_000)
   expect(app.told()).toEqual([])
   expect(app.chats).toEqual(inChats)
+})
+
+test('a session that the main window marks nowhere is told of, although the user looks at that window', async () => {
+  const app = startApp([answer])
+  await lookAtMain(app, { isListShown: false, sessionIds: ['s2'] })
+  await app.send('go')
+  await app.wait(60_000)
+  expect(app.told()).toEqual(['Marnu · Fix the login: Finished'])
 })
 
 test('a turn that was stopped tells nothing, even when it ends with an error', async () => {

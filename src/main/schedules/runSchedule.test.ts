@@ -82,15 +82,32 @@ test('old worktrees go with their sessions, but for those that somebody else has
   expect(archived).toEqual(['s6', 's5', 's4'])
 })
 
+/** Scripts that lead to others. */
+const IMPORTING = {
+  'js.mjs': "import near from './near.js'\nreadFileSync('./state.json')",
+  'near.ts': "export * from './lib'\nexport const far = () => import('./far.js')",
+  'py.py': 'import os\nfrom tools import net, files as f',
+  'rb.rb': "require_relative '../lib/look'",
+  'sh.sh': '. "$(dirname "$0")/common.sh"',
+}
+
 test.each([
   ['node scripts/check.mjs', 'scripts/check.mjs', true],
   ['CI=1 ./scripts/check.sh --all && bash "scripts/more"', 'scripts/more', true],
   ['test -s notes.txt', 'notes.txt', false],
+  ['node scripts/js.mjs', 'scripts/lib/index.ts', true],
+  ['node scripts/js.mjs', 'scripts/far.ts', true],
+  ['node scripts/js.mjs', 'scripts/state.json', false],
+  ['python3 scripts/py.py', 'scripts/tools/net.py', true],
+  ['ruby scripts/rb.rb', 'lib/look.rb', true],
+  ['sh scripts/sh.sh', 'scripts/common.sh', true],
 ])('with the check "%s" of a project, another %s waits for the user: %s', async (command, changed, waits) => {
   const store = new ScheduleStore(() => ({ db: database.client, isCurrent: () => true, push: () => {} }))
   const workingDir = makeTestDir()
   const file = path.join(workingDir, changed)
   fs.mkdirSync(path.dirname(file), { recursive: true })
+  fs.mkdirSync(path.join(workingDir, 'scripts'), { recursive: true })
+  for (const [name, text] of Object.entries(IMPORTING)) fs.writeFileSync(path.join(workingDir, 'scripts', name), text)
   fs.writeFileSync(file, 'first')
   const input = {
     name: 'Look',

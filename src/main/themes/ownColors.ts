@@ -45,7 +45,7 @@ function alphaOf(text: string): number {
   const [, digits = ''] = /^#([0-9a-f]+)$/i.exec(text) ?? []
   if (digits.length === 4) return Number.parseInt(digits.slice(3), 16) / 15
   if (digits.length === 8) return Number.parseInt(digits.slice(6), 16) / 255
-  const fourth = /\((.*)\)$/s
+  const fourth = /^[^(]*\((.*)\)$/s
     .exec(text)?.[1]
     ?.split(/[\s,/]+/)
     .filter(Boolean)[3]

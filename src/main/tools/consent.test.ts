@@ -10,6 +10,7 @@ import { createBrowserTools } from './browser'
 import { createComputerTools } from './computer'
 import { createDocumentTools } from './documents'
 import type { ConsentDeps, ConsentReview, ToolResult, ToolServer } from './framework'
+import { createHelperTools } from './helper'
 import { createMediaTools } from './media'
 import { createSchedulerTools } from './scheduler'
 import { createWebSearchTools } from './webSearch'
@@ -70,6 +71,11 @@ const TOOLS: Readonly<Record<string, readonly [open: Open, tool: string, args: o
     (consent) => createDocumentTools({ workersDir: workingDir, shell: { startHelper: gone } as never, consent }),
     'render_pdf',
     { path: 'a.pdf', html: 'Hi' },
+  ],
+  'another session': [
+    (consent) => createHelperTools({ ...consent, isWorking: () => true, stopTurn: gone } as never),
+    'call_tool',
+    { name: 'stop_session_turn', args: { session_id: 'other' } },
   ],
   schedules: [
     (consent) =>
@@ -159,6 +165,7 @@ test.each([
   ['web search', 'refused asked asked asked free', 'free'],
   ['pictures', 'refused asked asked asked free', 'refused'],
   ['documents', 'refused asked free free free', 'refused'],
+  ['another session', 'refused asked asked asked free', 'refused'],
   ['schedules', 'refused asked asked asked free', 'asked'],
 ])('%s: from no tools to full access %s, and %s while a plan is made', async (name, inModes, planning) => {
   const told: string[] = []

@@ -1,3 +1,4 @@
+import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
 import { baseName } from '@marnu/maker-shared/paths'
 import { useEffect, useRef } from 'react'
 import { flushSync } from 'react-dom'
@@ -88,7 +89,7 @@ function SessionTitle({ sessionId }: { readonly sessionId: string }) {
       </h1>
       {folder && (
         <span className={styles.folder} title={folder}>
-          {baseName(folder)}
+          {baseName(projectFolderOf(folder))}
         </span>
       )}
       <ConversationMenu sessionId={sessionId} />

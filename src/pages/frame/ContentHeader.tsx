@@ -11,6 +11,7 @@ import { useStore } from '../ui/useStore'
 import { ArchivedMark } from './ArchivedMark'
 import styles from './ContentHeader.module.css'
 import { frameState } from './frameState'
+import { NewsDot, useSessionNews } from './NewsDot'
 import { useMacFullscreen } from './useMacFullscreen'
 import type { useRightSidebar } from './useRightSidebar'
 
@@ -70,13 +71,20 @@ function ContentHeaderControls({ isSidebarCollapsed, onToggleSidebar }: Controls
   const t = useText()
   const shortcut = useShortcutLabel('toggle-sidebar')
   const { isMac, isFullscreen } = useMacFullscreen()
+  const { news, nameWithNews } = useSessionNews()
   return (
     <>
       <IconButton
-        label={t(isSidebarCollapsed ? 'contentHeader.expandSidebar' : 'contentHeader.collapseSidebar')}
+        label={isSidebarCollapsed ? nameWithNews(t('contentHeader.expandSidebar')) : t('contentHeader.collapseSidebar')}
         shortcut={shortcut}
         aria-expanded={!isSidebarCollapsed}
-        icon={<PanelLeft size={16} />}
+        className={styles.sidebarButton}
+        icon={
+          <>
+            <PanelLeft size={16} />
+            {isSidebarCollapsed && news && <NewsDot news={news} />}
+          </>
+        }
         onClick={onToggleSidebar}
       />
       {isMac && isFullscreen && (

@@ -17,6 +17,7 @@ import { fitsInto, minimumSize } from './sessionSplitGeometry'
 import { arrangement } from './sidebar/arrangement'
 import { useSearchShortcut } from './sidebar/SearchField'
 import { useOpenSessionId } from './sidebar/useOpenSessionId'
+import { useMarkedSessions } from './useMarkedSessions'
 import { useRightSidebar } from './useRightSidebar'
 import { useRouteSelectionSync } from './useRouteSelectionSync'
 import { Workspace } from './Workspace'
@@ -33,6 +34,7 @@ export function Frame() {
   useRememberedSection(chatSection)
   useRouteSelectionSync()
   useSearchShortcut()
+  useMarkedSessions()
   useEffect(() => arrangement.start(), [])
   useEffect(followInUse, [])
   useCommand('toggle-sidebar', frameState.toggleSidebar)

@@ -44,10 +44,13 @@ export interface ContentHit {
   readonly score: number
 }
 
-/** A session that was found by its title, by its messages, or by both, or because somebody said something like it. */
+/**
+ * A session that was found by its title, by its messages, or by both, because its project is called so, or because somebody
+ * said something like it.
+ */
 export interface ConversationMatch {
   readonly session: SessionRow
-  readonly matchKind: 'title' | 'content' | 'both' | 'meaning'
+  readonly matchKind: 'title' | 'content' | 'both' | 'project' | 'meaning'
   readonly titleMatchIndices: readonly number[]
   readonly titleScore: number | null
   readonly contentHit: ContentHit | null

@@ -96,7 +96,10 @@ export interface ConversionNote {
   readonly settings?: readonly string[]
 }
 
+/** Every window hears of the steps of all of them. */
 export interface ConversionStep {
+  readonly workingDir: string
+  readonly agentKind: ConversionTarget
   readonly itemId: string
   readonly status: 'running' | 'success' | 'skipped' | 'failed'
   readonly detail?: string
@@ -128,7 +131,10 @@ export const customizationChannels = {
         'maker:cross-agent:detect',
       ),
     /** Takes items as they were detected, and writes what they show. */
-    convert: request<(items: readonly ConversionItem[]) => ConversionResult>('maker:cross-agent:convert'),
+    convert:
+      request<(workingDir: string, agentKind: ConversionTarget, items: readonly ConversionItem[]) => ConversionResult>(
+        'maker:cross-agent:convert',
+      ),
     onStep: push<ConversionStep>('maker:cross-agent:step'),
   },
 }

@@ -50,6 +50,14 @@ export interface InstallationFacts {
   readonly secretStore: 'os-key-store' | 'key-file' | 'unavailable'
 }
 
+/** Where the main window shows that a session wants the user. */
+export interface MarkedSessions {
+  /** The list with every session stands in sight. */
+  readonly isListShown: boolean
+  /** Those whose conversations do. */
+  readonly sessionIds: readonly string[]
+}
+
 /** Small settings groups of the whole app. */
 export const settingsChannels = {
   agentResources: {
@@ -73,6 +81,8 @@ export const settingsChannels = {
   attention: {
     /** The sessions that want the user. Their number stands at the app's icon. */
     set: request<(sessionIds: readonly string[]) => void>('notification:set-app-attention-count'),
+    /** Of what the main window shows by itself, the user needs no notification while he looks at it. */
+    setMarked: request<(marked: MarkedSessions) => void>('attention:set-marked'),
   },
   appLanguage: {
     /** The language that the user chose, or null to follow the system. */

@@ -348,6 +348,7 @@ export class ClaudeSession implements AgentSessionHandle {
     const replaced = this.#conversation.replaceMissing()
     this.#turns.holdUntil(replaced)
     if (!(await replaced)) {
+      // Agents read it in these words; the user reads what the app says of its reason.
       const message = explanation || 'Claude 会话已失效，且本地会话 ID 已被并发更新，未执行自动覆盖。请重试。'
       return this.#end({ message, reason: 'resume_session_not_found' })
     }

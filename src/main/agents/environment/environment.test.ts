@@ -4,7 +4,7 @@ import net from 'node:net'
 import path from 'node:path'
 import { expect, it } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
-import { askpassHelperScript, createAgentEnvironment, createSystemProcessProbe } from '.'
+import { askpassHelperScript, createAgentEnvironment } from '.'
 
 it("gives agents the user's own environment, without what is the app's", () => {
   const env = {
@@ -31,18 +31,6 @@ it("gives agents the user's own environment, without what is the app's", () => {
     VITEST_MAX_THREADS: '4',
     CARGO_BUILD_JOBS: '4',
   })
-})
-
-it('tells what a process is', async () => {
-  const probe = createSystemProcessProbe()
-  expect(await probe.facts(process.pid)).toMatchObject({
-    pid: process.pid,
-    ppid: process.ppid,
-    uid: process.getuid?.(),
-  })
-  expect(await probe.executable(process.pid)).toBe(fs.realpathSync(process.execPath))
-  for (const pid of [0, 1, 1.5, 2 ** 30])
-    expect([await probe.facts(pid), await probe.executable(pid)]).toEqual([null, null])
 })
 
 it('asks the owner for a password over a socket with an odd name', async () => {

@@ -1,5 +1,4 @@
 export { createAgentEnvironment, type Environment, loopbackWithoutProxy, selectEnvironment } from './agentEnvironment'
 export { askpassHelperScript } from './askpass'
 export { createNetworkBridge } from './networkBridge'
-export { createSystemProcessProbe } from './processProbe'
 export { createUserEnvironment } from './userEnvironment'

@@ -38,8 +38,6 @@ export interface AgentProcesses {
   end(pid: number): Promise<boolean>
   /** Ends the agents that an earlier run has left behind. Never fails. */
   reapOrphans(): Promise<ReapResult>
-  /** Ends what Codex's servers run, and not the servers. */
-  reapCodexToolTreesSync(): ReapResult
   /** Ends every agent that is still there, with all that it runs. For the end of the host. */
   endAll(): ReapResult
   dispose(): void
@@ -96,9 +94,9 @@ export function createAgentProcesses(options: AgentProcessesOptions): AgentProce
   }
 
   /** Ids are used again; only a child of ours is still the process that was registered. */
-  const living = (table: OsProcessTable, kind?: AgentKind) => {
+  const living = (table: OsProcessTable) => {
     const children = new Set(table.childrenByParent.get(process.pid))
-    return list(kind).filter((pid) => children.has(pid))
+    return list().filter((pid) => children.has(pid))
   }
   const nothing: ReapResult = { scannedTotal: 0, killed: 0, durationMs: 0 }
 
@@ -129,12 +127,6 @@ export function createAgentProcesses(options: AgentProcessesOptions): AgentProce
       } catch (error) {
         return scanFailed(startedAt, error)
       }
-    },
-    reapCodexToolTreesSync() {
-      if (process.platform === 'win32' || !list('codex').length) return nothing
-      return reap('codex tool tree reap', (table) =>
-        living(table, 'codex').flatMap((pid) => table.childrenByParent.get(pid) ?? []),
-      )
     },
     endAll: () => (running.size ? reap('agent process reap', (table) => living(table)) : nothing),
     dispose() {

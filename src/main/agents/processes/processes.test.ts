@@ -111,16 +111,14 @@ describe('left-over agents', () => {
   })
 })
 
-it('ends what Codex runs, and at last every agent, but only its own', async () => {
+it('ends every agent with what it runs, but only its own', async () => {
   const [codex, stranger] = [startTree(), startTree()]
   const [tool] = await Promise.all([codex, stranger].map(async (child) => Number(await untilOutput(child))))
   const processes = createAgentProcesses({ userDataDir: path.join(makeTestDir(), 'data') })
   codex.once('exit', processes.register(codex.pid ?? 0, 'codex'))
-  expect(processes.reapCodexToolTreesSync()).toMatchObject({ killed: 1 })
-  expect(isAlive(tool ?? 0)).toBe(false)
-  expect(isAlive(codex.pid ?? 0)).toBe(true)
-  processes.endAll()
+  expect(processes.endAll()).toMatchObject({ killed: 1 })
   await untilExit(codex)
+  expect(isAlive(tool ?? 0)).toBe(false)
   expect(processes.list()).toEqual([])
   expect(isAlive(stranger.pid ?? 0)).toBe(true)
 })

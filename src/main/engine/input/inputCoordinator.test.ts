@@ -1,7 +1,10 @@
+import { authorityOf, passOn } from '@marnu/maker-shared/authority'
 import { expect, test } from 'vitest'
 import { done, fail, say } from '../testing/fakeAgent'
 import { settled } from '../testing/fakeClock'
 import { type AppOptions, inputOf, startApp } from './app.testing'
+
+const report = inputOf('a report', { authority: passOn('agent', authorityOf('user')) })
 
 async function appWith(options: AppOptions = {}, ...texts: string[]) {
   const app = startApp(options)
@@ -57,6 +60,22 @@ test('a stop ends the turn and pauses what waits until the user goes on', async 
     ['one', 'two'],
     { active: 'two', waiting: ['from a schedule', 'three'] },
   ])
+})
+
+test.each([
+  ['a report', [report], { waiting: ['a report'], paused: true }],
+  ['a report before the user goes on', [report, inputOf('two')], { active: 'a report', waiting: ['two'] }],
+  ['a report after the user went on', [inputOf('two'), report], { active: 'two', waiting: ['a report'] }],
+])('%s that comes while a stop is under way begins no turn unless the user wants one', async (_, said, after) => {
+  const app = await appWith({}, 'one')
+  let comeToRest = () => {}
+  app.agent.handle.faults.abort = () => new Promise((resolve) => (comeToRest = resolve))
+  const stopped = app.coordinator.stop('s1')
+  for (const input of said) app.coordinator.enqueue('s1', input, { isPaused: input === report })
+  comeToRest()
+  await stopped
+  await settled()
+  expect(app.shown()).toEqual(after)
 })
 
 test('an input stopped while its agent starts never runs, but the next one brings it along', async () => {

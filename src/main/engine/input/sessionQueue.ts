@@ -31,6 +31,7 @@ import {
   forgetInputs,
   goOn,
   installStoredQueue,
+  keepStopped,
   rememberClientId,
   removeWaiting,
   repeatAfresh,
@@ -94,6 +95,7 @@ export class SessionQueue {
     }
     // A sender that never got its answer may send again.
     if (!hasKnownClientId(state, item.clientId)) state.pendingQueue.push({ item })
+    keepStopped(state)
     rememberClientId(state, item.clientId)
     this.#changed()
     this.#drain()

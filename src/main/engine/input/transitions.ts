@@ -88,6 +88,14 @@ export function settleUndelivered(state: AgentInputState, { entry, earlier }: Ac
   state.undelivered = left.filter(({ item }) => isForUser(item))
   const again = left.filter(({ item, isStopped }) => !isForUser(item) && !item.autoResume && !isStopped)
   state.pendingQueue.push(...again.map((other) => ({ ...other, mayHaveArrived: true })))
+  keepStopped(state)
+}
+
+/** What others say while a stop is under way begins no turn after it, unless the user has said something since. */
+export function keepStopped(state: AgentInputState): void {
+  const { queueAbortPending, pendingQueue } = state
+  const goesOn = pendingQueue.some(({ item }) => !item.isHeld && isUserInput(item))
+  if (queueAbortPending && hasWaiting(state) && !goesOn) state.queuePaused = true
 }
 
 /** The conversation was too long for the input, and nobody need hear of that. */

@@ -7,7 +7,7 @@ import { type ClientEndpointOptions, type ClientEndpoints, createClientEndpoints
 import type { DispatcherOptions } from './dispatchers'
 import type { FetchTextResult } from './endpointManifest'
 import { createEnvOutboundProxyResolver, type Environment, hasEnvProxy, isLoopbackHostname } from './envProxy'
-import { type Decision, type OutboundPathEntry, OutboundPaths } from './outboundPath'
+import { type Decision, OutboundPaths } from './outboundPath'
 import { type OutboundProxy, parseChromiumProxyResult, parseOutboundProxyUrl, redactProxy } from './proxyAddress'
 import { PROXY_SCRIPT, ProxyScriptError } from './proxyScript'
 import { createSystemProxy, type SystemProxy } from './systemProxy'
@@ -41,8 +41,6 @@ export interface Network extends ClientEndpoints {
   dispatcherFor(url: string, options?: DispatcherOptions, signal?: AbortSignal | null): Promise<Dispatcher>
   /** The failure of a request, with what the user can do about it where the way out may be to blame. */
   explainFailure(url: string, failure: unknown): unknown
-  /** The way that the last request to any of these addresses took. */
-  getOutboundPathSnapshotFor(urls: readonly string[]): OutboundPathEntry | undefined
   dispose(): void
 }
 
@@ -94,7 +92,7 @@ export function createNetwork(options: NetworkOptions): Network {
   }
 
   const explainFailure = (url: string, failure: unknown) =>
-    paths.snapshotFor([url])?.reason === PROXY_SCRIPT ? new ProxyScriptError(failure) : failure
+    paths.whyUnknown(url) === PROXY_SCRIPT ? new ProxyScriptError(failure) : failure
 
   const fetch: typeof globalThis.fetch = async (input, init) => {
     const client = await clients()
@@ -115,7 +113,6 @@ export function createNetwork(options: NetworkOptions): Network {
       (await clients()).dispatcherFor(new URL(url), dispatcherOptions, signal),
 
     explainFailure,
-    getOutboundPathSnapshotFor: (urls) => paths.snapshotFor(urls),
     dispose: () => void loading?.then((loaded) => loaded.destroy()),
   }
 }

@@ -47,11 +47,6 @@ describe('every kind of proxy', () => {
     const again = await undiciFetch(url, { dispatcher: await network.dispatcherFor(url) })
     expect(again.status).toBe(200)
     expect(new Set(proxy.seen)).toEqual(new Set([seen]))
-    expect(network.getOutboundPathSnapshotFor([url])).toMatchObject({
-      kind: 'proxy',
-      source: 'environment',
-      proxy: `${kind}://127.0.0.1:${proxy.port}`,
-    })
   })
 
   test.each([
@@ -81,10 +76,6 @@ test('this computer is always reached directly, and without a proxy setting ever
 test('a proxy setting that cannot be followed means a direct connection, and never claims to be the setting', async () => {
   const network = open({ systemProxy: () => Promise.reject(new Error('proxy-script-not-supported')) })
   expect(await network.resolveProxy('https://service.test/')).toBeNull()
-  expect(network.getOutboundPathSnapshotFor(['https://service.test/x'])).toMatchObject({
-    kind: 'unknown',
-    reason: 'proxy-script-not-supported',
-  })
   // A failure may come of it, and then says what would help.
   await expect(network.fetch('https://service.invalid/')).rejects.toThrow(
     /^fetch failed.* set HTTPS_PROXY to its address/,

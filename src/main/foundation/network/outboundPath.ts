@@ -1,16 +1,14 @@
 import type { Logger } from '../types'
 import { parseOutboundProxyUrl, redactProxy } from './proxyAddress'
 
-/** Which way the last request to an origin went. Diagnostics show it. */
-export interface OutboundPathEntry {
+/** Which way the last request to an origin went. */
+interface OutboundPathEntry {
   readonly source: string
   readonly kind: 'proxy' | 'direct' | 'unsupported' | 'unknown'
   /** Why the way is unknown. */
   readonly reason?: string
   /** The proxy without its credentials. */
   readonly proxy?: string
-  readonly upstream: string
-  readonly at: number
 }
 
 export interface Decision {
@@ -32,18 +30,16 @@ export class OutboundPaths {
 
   record(upstream: string, decision: Decision): void {
     const before = this.#entries.get(upstream)
-    const entry: OutboundPathEntry = { ...describe(decision), source: decision.source, upstream, at: Date.now() }
+    const entry: OutboundPathEntry = { ...describe(decision), source: decision.source }
     if (!before && this.#entries.size >= SYSTEM_PROXY_CACHE_MAX_ENTRIES) this.#entries.clear()
     this.#entries.set(upstream, entry)
     if (before?.source === entry.source && before.kind === entry.kind && before.proxy === entry.proxy) return
     this.#log.info('outbound proxy resolved', { upstream, source: entry.source, proxy: entry.proxy ?? entry.kind })
   }
 
-  /** The most recent way to any of these addresses. */
-  snapshotFor(urls: readonly string[]): OutboundPathEntry | undefined {
-    return urls
-      .flatMap((url) => (URL.canParse(url) && this.#entries.get(new URL(url).origin)) || [])
-      .sort((a, b) => b.at - a.at)[0]
+  /** Why nobody knows how the last request to this address was to go. */
+  whyUnknown(url: string): string | undefined {
+    return URL.canParse(url) ? this.#entries.get(new URL(url).origin)?.reason : undefined
   }
 
   /** Once for each origin. */

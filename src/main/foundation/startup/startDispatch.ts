@@ -8,18 +8,14 @@ interface HostMainModule {
 }
 
 export interface DispatchOptions {
-  /** Loads the main module. It is asked for only when this process really starts the app. */
   readonly loadMain: () => Promise<HostMainModule>
-  /** True when a personal version has taken the start over. Without it none is selected. */
-  readonly dispatchMarnuVersionStartup?: () => Promise<boolean>
   /** For runs whose start the developers' tools follow. */
   readonly devInstance?: () => Promise<DesktopDevInstanceOptions>
   readonly onWillQuit: (listener: () => void) => unknown
 }
 
-/** The start of the host, up to its one list of subsystems. Answers false when the start was handed over. */
-export async function dispatch(options: DispatchOptions): Promise<boolean> {
-  if (await options.dispatchMarnuVersionStartup?.()) return false
+/** The start of the host, up to its one list of subsystems. */
+export async function dispatch(options: DispatchOptions): Promise<void> {
   const record = options.devInstance && (await beginInstance(options.devInstance))
   if (record) {
     process.once('exit', record.remove)
@@ -33,7 +29,6 @@ export async function dispatch(options: DispatchOptions): Promise<boolean> {
     status.markDesktopDevStartupFailed('STARTUP_FAILED', errorText(error))
     throw error
   }
-  return true
 }
 
 async function beginInstance(options: () => Promise<DesktopDevInstanceOptions>) {

@@ -47,13 +47,6 @@ it.skipIf(process.platform === 'win32')("leaves nothing of npm's own for the use
 })
 
 describe('dispatch', () => {
-  it('loads nothing when a personal version takes over', async () => {
-    const loadMain = vi.fn()
-    const dispatchMarnuVersionStartup = async () => true
-    expect(await dispatch({ dispatchMarnuVersionStartup, loadMain, onWillQuit: vi.fn() })).toBe(false)
-    expect(loadMain).not.toHaveBeenCalled()
-  })
-
   it('records a development run until it quits', async () => {
     const appPath = path.join(directory, 'checkout', 'apps', 'desktop')
     fs.mkdirSync(appPath, { recursive: true })

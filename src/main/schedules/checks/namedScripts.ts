@@ -6,6 +6,7 @@ import { isWithin } from '@marnu/host-files/places'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import type { ScheduleStore } from '../scheduleStore'
+import { importsOf, SCRIPT } from './scriptImports'
 
 const MAX_SCRIPT_BYTES = 4 * 1024 * 1024
 const MAX_WORDS = 100
@@ -19,7 +20,7 @@ const LOOKED_UP: Readonly<Record<string, readonly string[]>> = {
   ...Object.fromEntries(['make', 'gmake'].map((name) => [name, ['GNUmakefile', 'makefile', 'Makefile']])),
   just: ['justfile', 'Justfile'],
 }
-const SCRIPT = /\.(?:[cm]?[jt]s|py|rb|pl|php|(?:ba|z)?sh|ps1|cmd|bat)$/i
+const SHELL_SCRIPT = /\.(?:ba|z)?sh$/i
 
 type Store = Pick<ScheduleStore, 'noteSeenScripts' | 'readSeenScripts'>
 
@@ -49,18 +50,31 @@ async function markScripts(command: string, workingDir: string): Promise<string>
     return bytes
   }
   const seen = new Set<string>()
-  const waiting = [{ command, folder: workingDir }]
-  for (let next = waiting.pop(); next && seen.size < MAX_SCRIPTS; next = waiting.pop()) {
-    for (const file of filesBehind(next.command, next.folder)) {
-      if (seen.has(file)) continue
+  let scripts = 0
+  const waiting: Iterable<string>[] = [filesBehind(command, workingDir)]
+  for (let next = waiting.pop(); next && scripts < MAX_SCRIPTS; next = waiting.pop()) {
+    for (const file of next) {
+      if (seen.has(file) || scripts === MAX_SCRIPTS) continue
       seen.add(file)
       const bytes = await read(file)
-      // Which of its scripts run, they tell each other.
-      const scripts = path.basename(file) === 'package.json' && bytes ? scriptsOfPackage(bytes) : []
-      waiting.push(...scripts.map((script) => ({ command: script, folder: path.dirname(file) })))
+      if (!bytes) continue
+      scripts++
+      waiting.push(...namedBy(file, bytes, workingDir))
     }
   }
   return hash.digest('hex')
+}
+
+/** What else runs with a script. */
+function namedBy(file: string, bytes: Buffer, workingDir: string): readonly Iterable<string>[] {
+  const folder = path.dirname(file)
+  // Which of its scripts run, they tell each other.
+  if (path.basename(file) === 'package.json') {
+    return scriptsOfPackage(bytes).map((script) => filesBehind(script, folder))
+  }
+  const text = bytes.toString()
+  const imports = importsOf(file, text, workingDir)
+  return SHELL_SCRIPT.test(file) ? [imports, filesBehind(text, workingDir), filesBehind(text, folder)] : [imports]
 }
 
 function scriptsOfPackage(bytes: Buffer): readonly string[] {

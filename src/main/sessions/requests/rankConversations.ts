@@ -9,6 +9,9 @@ export interface TitleHit extends TextMatch {
   readonly updatedAt: number
 }
 
+/** One whose project is called as the search says. */
+export type ProjectHit = Pick<TitleHit, 'sessionId' | 'updatedAt'>
+
 /** Without its passage, which is only read for those that are shown. */
 export type RankedHit = Omit<ContentHit, 'snippet'> & { readonly id: string; readonly sessionId: string }
 
@@ -20,11 +23,12 @@ export type RankedConversation = Omit<ConversationMatch, 'session' | 'contentHit
 }
 
 /**
- * One list of both kinds of hits, the best first. Titles come before messages, and a session that is found by both before
- * all. Each list is in its own order, which decides between equals. The newest first is an order of its own.
+ * One list of all kinds of hits, the best first. Titles come before projects and these before messages, and a session that is
+ * found by its title and its messages before all. Each list is in its own order, which decides between equals. The newest first is an order of its own.
  */
 export function mergeConversationSearchResults(
   titleHits: readonly TitleHit[],
+  projectHits: readonly ProjectHit[],
   contentHits: readonly RankedHit[],
   limit: number,
   sortBy: SearchOrder = 'relevance',
@@ -34,6 +38,12 @@ export function mergeConversationSearchResults(
     const rankScore = 2_000_000 + score * 100 - place
     const title = { titleMatchIndices: indices, titleScore: score }
     found.set(sessionId, { sessionId, matchKind: 'title', ...title, hits: [], rankScore, latestAt: updatedAt })
+  }
+  for (const [place, { sessionId, updatedAt }] of projectHits.entries()) {
+    if (found.has(sessionId)) continue
+    const title = { titleMatchIndices: [], titleScore: null }
+    const rankScore = 1_900_000 - place
+    found.set(sessionId, { sessionId, matchKind: 'project', ...title, hits: [], rankScore, latestAt: updatedAt })
   }
   for (const [place, hit] of contentHits.entries()) {
     found.set(hit.sessionId, addContentHit(found.get(hit.sessionId), hit, place))

@@ -9,7 +9,8 @@ import {
 } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
-import { projectIdentityOf } from '@marnu/maker-shared/projectKeys'
+import { baseName } from '@marnu/maker-shared/paths'
+import { projectIdentityOf, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import { foldCase, fuzzyTitleMatch, isWordBoundary } from '@marnu/maker-shared/textMatches'
 import { requireBoolean, requireEnum, requireInteger, requireObject, requireString } from '../../foundation/arguments'
@@ -18,7 +19,7 @@ import { type MessageSearchRequest, messageSearchStatement, sessionConditions } 
 import { MAX_TITLE_CHARS } from '../limits'
 import { IS_LISTED } from '../rows/isListed'
 import { selectSessionsByIds } from '../rows/sessionQueries'
-import { mergeConversationSearchResults, type RankedHit, type TitleHit } from './rankConversations'
+import { mergeConversationSearchResults, type ProjectHit, type RankedHit, type TitleHit } from './rankConversations'
 
 const DEFAULT_LIMIT = 24
 const MAX_LIMIT = 100
@@ -27,6 +28,10 @@ const MAX_QUERY_CHARS = 256
 /** Titles that hold the letters: first those that are the text, have words that begin with it, or hold it anywhere. */
 const MAX_TITLES = 500
 const MAX_FOLDERS = 100
+/** Fewer letters begin the names of too many projects. */
+const MIN_PROJECT_CHARS = 2
+/** Sessions of projects that are called so. Whoever wants to see more narrows the search to the project. */
+const MAX_OF_PROJECTS = 5
 const CONTENT_PAGE_LIMIT = 200
 const CONTENT_MAX_PAGES = 4
 
@@ -57,8 +62,9 @@ export async function searchConversations(
   // Nothing would be found, but every message that holds the words looked at.
   if (scope.workingDirs?.length === 0) return { query, poolCapped: false, results: [] }
   const titles = await findTitles(owner, query, scope)
+  const ofProjects = await findOfProjects(owner, query, scope)
   const { hits, poolCapped } = await collectContentHitsUntilUniqueSessions(owner, query, scope, 2 * limit)
-  const ranked = mergeConversationSearchResults(titles, hits, limit, sortBy)
+  const ranked = mergeConversationSearchResults(titles, ofProjects, hits, limit, sortBy)
   const passages = await readPassages(
     owner,
     query,
@@ -121,10 +127,38 @@ export async function scopeOf(owner: OwnerWork, { filters, statuses }: Search, n
 /** Where sessions of these projects work: in their folders, and in worktrees of them. */
 async function foldersOfProjects(owner: OwnerWork, projects: readonly string[]): Promise<readonly string[]> {
   const wanted = new Set(projects.map(projectIdentityOf))
-  const rows = await owner.db.query<{ folder: string }>(
+  const folders = await listProjectFolders(owner)
+  return folders.filter((folder) => wanted.has(projectIdentityOf(projectFolderOf(folder))))
+}
+
+async function listProjectFolders({ db }: OwnerWork): Promise<readonly string[]> {
+  const rows = await db.query<{ folder: string }>(
     "SELECT DISTINCT working_dir AS folder FROM sessions WHERE workspace_kind = 'project' AND working_dir <> ''",
   )
-  return rows.map(({ folder }) => folder).filter((folder) => wanted.has(projectIdentityOf(projectFolderOf(folder))))
+  return rows.map(({ folder }) => folder)
+}
+
+/** The latest sessions of the projects whose name begins so, or has a word that does. */
+async function findOfProjects(owner: OwnerWork, query: string, scope: Scope): Promise<readonly ProjectHit[]> {
+  // Within a project all would be found.
+  if (query.length < MIN_PROJECT_CHARS || scope.workingDirs) return []
+  const aliases = await owner.db.query<{ key: string; alias: string }>(
+    'SELECT project_key AS key, alias FROM project_aliases',
+  )
+  const aliasOf = new Map(aliases.map(({ key, alias }) => [projectKeyComparisonKey(key), alias]))
+  const wanted = foldCase(query)
+  const workingDirs = (await listProjectFolders(owner)).filter((folder) => {
+    const project = projectFolderOf(folder)
+    const name = aliasOf.get(projectIdentityOf(project)) ?? baseName(project)
+    const at = foldCase(name).indexOf(wanted)
+    return at >= 0 && isWordBoundary(name, at)
+  })
+  if (!workingDirs.length) return []
+  const { sql, params } = sessionConditions({ ...scope, workingDirs })
+  return owner.db.query<ProjectHit>(
+    `SELECT id AS sessionId, updated_at AS updatedAt FROM sessions WHERE ${sql} ORDER BY updated_at DESC LIMIT ?`,
+    [...params, MAX_OF_PROJECTS],
+  )
 }
 
 async function findTitles(owner: OwnerWork, query: string, scope: Scope): Promise<readonly TitleHit[]> {

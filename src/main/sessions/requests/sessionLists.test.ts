@@ -47,6 +47,23 @@ test('sessions are found by title and by what was said, each with the passage', 
   await expect(search('  ')).rejects.toThrow('query is required')
 })
 
+test('the latest sessions of a project are found by its name, those in its worktrees too', async () => {
+  const { connection } = database
+  const add = (id: string, folder: string, updated_at: number, more = {}) =>
+    addSession(connection, id, { title: id, workspace_kind: 'project', working_dir: folder, updated_at, ...more })
+  add('Fix the menu', '/work/tea-shop', 1)
+  add('Look at it', '/work/tea-shop/.marnu-worktrees/brisk-heron', 2)
+  add('The shopping list', '/work/other', 3)
+  add('named', '/work/x1', 4)
+  connection.exec(
+    "INSERT INTO project_aliases (project_key, alias, updated_at) VALUES ('local:/work/x1', 'My shop', 1)",
+  )
+  for (let index = 0; index < 9; index++) add(`${index}`, '/work/shopkeeper', -index)
+  expect(await found('shop')).toEqual(['The shopping list', 'named', 'Look at it', 'Fix the menu', '0', '1'])
+  expect(await found('my shop')).toEqual(['named'])
+  expect(await found('shop', { filters: { workingDirs: ['/work/tea-shop'] } })).toEqual([])
+})
+
 test('an old session is found by its title, a worker of a team too, whatever newer titles share the letters', async () => {
   const { connection } = database
   addSession(connection, 'old', { title: 'Tea kettle', orca_role: 'worker' })

@@ -94,6 +94,7 @@ async function applyToLiveSession(
   return mustRestart
 }
 
+/** Agents read in these words that there is none, users by the code. */
 export async function requireSession({ db }: OwnerWork, sessionId: string): Promise<SessionRow> {
   return (await selectSession(db, sessionId)) ?? throwIpcError('NOT_FOUND', 'Session 不存在')
 }

@@ -28,6 +28,7 @@ export async function changeSessionStatus(
     sessionId,
   ])
   const session = await requireSession(owner, sessionId)
+  // Agents read it in these words, users by its code.
   if (!changes) throwIpcError('PRECONDITION_FAILED', '已删除的任务不能恢复或归档')
   owner.push(sessionChannels.localDb.sessionsPush.onPatched, { sessionId, patch: { status } })
   // The session has its new status by now: what fails from here on is no reason for windows to take it back.

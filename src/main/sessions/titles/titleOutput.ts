@@ -3,7 +3,10 @@ const ROLE_LABEL_RE =
   /^(?:user|assistant|agent|system|human|ai|用户|用戶|使用者|助手|助理|ユーザー|アシスタント|사용자|어시스턴트)\s*[:：]/i
 const META_PREFIX_RE =
   /^(?:(?:here(?:'s| is)|sure|certainly|okay|of course)\b.*|(?:session |conversation |chat )?title\s*[:：].*|(?:标题|標題|タイトル|제목)\s*[:：].*|(?:i can't|i cannot|i'm sorry|sorry,).*)/i
+// Short text: of at most MAX_LINE letters.
 const TRAILING_SENTENCE_PUNCT_RE = /[.!?。！？…]+$/u
+/** No title is as long, whatever stands around it. */
+const MAX_LINE = 2000
 /** What a model says that repeats its task in place of doing it. */
 const INSTRUCTION_ECHO_RES = [
   /^(?:a |the )?(?:concise |short )?(?:session |conversation )?title(?: for (?:the|this) conversation(?: below)?)?$/i,
@@ -27,7 +30,7 @@ const QUOTES = [
 export function validateTitleOutput(output: unknown, maxCodePoints: number): string | undefined {
   if (typeof output !== 'string' || !Number.isFinite(maxCodePoints) || maxCodePoints <= 0) return undefined
   const line = output.trim()
-  if (!line || LINE_BREAK.test(line)) return undefined
+  if (!line || line.length > MAX_LINE || LINE_BREAK.test(line)) return undefined
   const title = withoutQuotes(line)
     .replace(/[\t\f\v ]+/g, ' ')
     .trim()

@@ -37,7 +37,8 @@ export function resolveVariables(text: string, variables: Variables): string {
   return resolved
 }
 
-const STRING = /"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'/.source
+/** One that is never closed ends with its line. */
+const STRING = /"(?:\\.|[^"\\\n])*"?|'(?:\\.|[^'\\\n])*'?/.source
 
 function removeComments(css: string): string {
   return css.replace(new RegExp(`(${STRING})|/\\*[^]*?(?:\\*/|$)`, 'g'), (_, text: string | undefined) => text ?? '')

@@ -1,6 +1,6 @@
 import type { ToolGroup } from '@marnu/maker-shared/channels'
 import type { OwnerWork } from '../../foundation/ownerWork'
-import type { ReadTurnRights, ToolCaller, ToolRegistry } from '../framework'
+import type { ConsentDeps, ToolCaller, ToolRegistry } from '../framework'
 
 /** "marnu": reading. "control": what acts on other sessions. */
 export const HELPER_CATEGORIES = ['marnu', 'control', 'team'] as const
@@ -21,9 +21,7 @@ type Done<Fields = unknown> =
   ({ readonly ok: true } & Fields) | { readonly ok: false; readonly errorCode: string; readonly message: string }
 
 /** What the app does for the tools. */
-export interface HelperOperations {
-  readonly captureOwner: () => OwnerWork
-  readonly rightsOf: ReadTurnRights
+export interface HelperOperations extends ConsentDeps {
   isWorking(sessionId: string): boolean
   search(owner: OwnerWork, query: string, limit: number): Promise<readonly FoundPassage[]>
   /** What was said last before a place, and where that begins. */

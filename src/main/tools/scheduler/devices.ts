@@ -25,6 +25,7 @@ export function registerByDevice<Category extends string, Shape extends z.ZodRaw
 function refuseElsewhere(kind: Kind, wanted: unknown): ToolResult | null {
   if (wanted === undefined || wanted === 'local' || (wanted === 'all' && kind === 'read')) return null
   return wanted === 'all'
-    ? dataFailure('INVALID_PARAMS', 'invalid device: 写操作一次只能作用于一台电脑，请传 local 或具体 deviceId')
+    ? // Agents read both in these words.
+      dataFailure('INVALID_PARAMS', 'invalid device: 写操作一次只能作用于一台电脑，请传 local 或具体 deviceId')
     : dataFailure('REMOTE_UNSUPPORTED', '当前宿主不支持操作其它电脑上的定时任务')
 }

@@ -98,14 +98,14 @@ export function createSchedulerTools({ schedules, ...consentDeps }: SchedulerToo
   registerByDevice(registry, 'read', {
     name: 'schedule_get',
     category,
-    description: '返回一个定时任务的全部字段。',
+    description: 'Answers all that is set in one schedule.',
     inputShape: { id },
     handler: (args) => answer(({ store }) => store.get(args.id)),
   })
   registerByDevice(registry, 'read', {
     name: 'schedule_list_runs',
     category,
-    description: '列出一个定时任务的运行记录，最新的在前。',
+    description: 'Lists the runs of a schedule, the latest first.',
     inputShape: { scheduleId: id, limit: z.number().int().min(1).max(500).optional() },
     handler: ({ scheduleId, limit }) => answer(({ store }) => store.listRuns(scheduleId, limit)),
   })
@@ -153,7 +153,8 @@ export function createSchedulerTools({ schedules, ...consentDeps }: SchedulerToo
   registerByDevice(registry, 'write', {
     name: 'schedule_pause',
     category,
-    description: '暂停一个定时任务，保留全部字段。暂停当前运行所属的任务是安全的，本次运行会正常结束。',
+    description:
+      'Pauses a schedule, which keeps all its settings. A run may pause its own schedule: it still comes to its end.',
     inputShape: { id },
     handler: (args, caller) =>
       answer(async ({ scheduler, store }) => scheduler.pause(args.id, await ownRun(store, args.id, caller))),
@@ -161,7 +162,8 @@ export function createSchedulerTools({ schedules, ...consentDeps }: SchedulerToo
   registerByDevice(registry, 'write', {
     name: 'schedule_resume',
     category,
-    description: '恢复一个已暂停的定时任务，从现在起计算下次运行时间，不补跑错过的运行。',
+    description:
+      'Lets a paused schedule go on. Its next time counts from now; runs that were missed are not made up for.',
     inputShape: { id },
     handler: (args, caller) =>
       start(args.id, caller, 'schedule_resume', ({ scheduler }, seenAt) => scheduler.resume(args.id, seenAt)),
@@ -169,7 +171,7 @@ export function createSchedulerTools({ schedules, ...consentDeps }: SchedulerToo
   registerByDevice(registry, 'write', {
     name: 'schedule_run_now',
     category,
-    description: '立即手动运行一次，返回新的运行 id，不改变下次运行时间。',
+    description: 'Runs a schedule now, besides its times, and answers the id of the run.',
     inputShape: { id },
     handler: (args, caller) =>
       start(args.id, caller, 'schedule_run_now', ({ scheduler }, seenAt) => scheduler.runNow(args.id, seenAt)),

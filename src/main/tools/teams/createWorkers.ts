@@ -36,7 +36,7 @@ export async function createWorkers(all: Teams, leadSessionId: string, requests:
   return { results, user_report: buildUserReport(batch) }
 }
 
-/** What the lead passes on to the user. */
+/** What the lead's agent reads in these words, and passes on to the user in his language. */
 export function buildUserReport({ requestCount, successCount, failureCount, skippedCount, limit }: Batch): string {
   const base = `本批请求创建 ${requestCount} 个 Worker，实际创建成功 ${successCount} 个，创建失败 ${failureCount} 个，未尝试 ${skippedCount} 个，共 ${failureCount + skippedCount} 个未创建`
   return limit

@@ -10,6 +10,7 @@ import { createWorkers } from './createWorkers'
 
 /** Only that knows when the work for the lead is done. */
 const ONLY_THE_WORKER = 'Only the worker itself reports to its lead. Tell your findings in your answer.'
+/** Agents read it, and the Chinese descriptions below, in these words. */
 const NO_LEAD = '当前 session 类型不支持作为 Lead。'
 const worker = z.string().min(1).describe('Its worker_id, session_id or label.')
 const newWorker = {

@@ -7,7 +7,10 @@ import { errorText } from '../../foundation/errorCode'
 import type { WorktreeManager } from './manager'
 import { detectCwd, findBaseRepo, resolveCommit } from './repositories'
 
-/** Makes a worktree in which another session goes on from where this folder stands. */
+/**
+ * Makes a worktree in which another session goes on from where this folder stands. Agents read in these words why there is
+ * none.
+ */
 export async function prepareHandOff(manager: WorktreeManager, typed: string): Promise<HandOffAnswer> {
   const refuse = (message: string) => ({ ok: false, message }) as const
   const asked = typed.trim()

@@ -1,6 +1,7 @@
 import type { RefusedHistoryChange, RewindPreview } from '@marnu/maker-shared/channels'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { useEffect, useState } from 'react'
+import { visibleText } from '../../common/visibleText'
 import { bridgeOf } from '../../host'
 import { composerDrafts } from '../../stores/composerDrafts'
 import { sessionStore, useSession } from '../../stores/sessions'
@@ -185,8 +186,8 @@ function RewindFiles({ preview, takesFilesBack, onTakesFilesBack }: RewindFilesP
 const FileList = ({ files }: { readonly files: readonly string[] }) => (
   <ul className={styles.files}>
     {files.map((file) => (
-      <li key={file} title={file}>
-        <bdi>{file}</bdi>
+      <li key={file} title={visibleText(file)}>
+        <bdi>{visibleText(file)}</bdi>
       </li>
     ))}
     <li aria-hidden>
@@ -203,4 +204,4 @@ const REFUSALS = {
 } as const
 
 const describeRefusal = ({ reason, files }: RefusedHistoryChange, t: Translate) =>
-  t(REFUSALS[reason], { files: files.join(', ') })
+  t(REFUSALS[reason], { files: visibleText(files.join(', ')) })

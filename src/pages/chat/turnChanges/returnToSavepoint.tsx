@@ -1,5 +1,6 @@
 import type { SavepointPreview, SavepointReturn } from '@marnu/maker-shared/channels'
 import { showFailure, tellFailure } from '../../common/tellFailure'
+import { visibleText } from '../../common/visibleText'
 import { bridgeOf } from '../../host'
 import { translate, useText } from '../../texts'
 import { confirm } from '../../ui/confirm'
@@ -66,8 +67,8 @@ function ReturnedFiles({ plan }: { readonly plan: Found }) {
           {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is read with the arrow keys. */}
           <span tabIndex={0} className={styles.files}>
             {plan[part].map((file) => (
-              <bdi key={file} title={file}>
-                {file}
+              <bdi key={file} title={visibleText(file)}>
+                {visibleText(file)}
               </bdi>
             ))}
             <ReadingEnd />

@@ -1,5 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { Tooltip } from '../../ui/Tooltip'
+import { NewsDot } from '../NewsDot'
 import styles from './rail.module.css'
 
 interface NavRailButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'title'> {
@@ -9,13 +10,13 @@ interface NavRailButtonProps extends Omit<ComponentProps<'button'>, 'children' |
   readonly shortcut?: string | undefined
   /** The window shows what it leads to. */
   readonly active?: boolean
-  readonly dotTone?: 'done' | 'awaiting' | undefined
+  readonly news?: ComponentProps<typeof NewsDot>['news'] | undefined
   /** It opens one where the tooltip would be. */
   readonly hasPanel?: boolean
 }
 
 export function NavRailButton(props: NavRailButtonProps) {
-  const { icon, label, shortcut, active = false, dotTone, hasPanel = false, ...rest } = props
+  const { icon, label, shortcut, active = false, news, hasPanel = false, ...rest } = props
   const button = (
     <button
       type="button"
@@ -25,7 +26,7 @@ export function NavRailButton(props: NavRailButtonProps) {
       className={styles.button}
     >
       {icon}
-      {dotTone && <span className={styles.dot} data-tone={dotTone} />}
+      {news && <NewsDot news={news} />}
     </button>
   )
   if (hasPanel) return button

@@ -13,13 +13,14 @@ import { sessionActivity } from '../../stores/sessions/sessionActivity'
 import { sessionList } from '../../stores/sessions/sessionList'
 import { useText } from '../../texts'
 import { useStore } from '../../ui/useStore'
+import { useSessionNews } from '../NewsDot'
 import { GroupHeading, phaseOfGroup } from '../sidebar/GroupHeading'
 import type { SessionGroup } from '../sidebar/groupSessions'
 import { SessionItem } from '../sidebar/SessionItem'
 import { sidebarView } from '../sidebar/sidebarView'
 import { useOpenSessionId } from '../sidebar/useOpenSessionId'
 import { useSessionActions } from '../sidebar/useSessionActions'
-import { HOUR, useSessionAge } from '../sidebar/useSessionAge'
+import { useRowAge } from '../sidebar/useSessionAge'
 import { useSessionGroups } from '../sidebar/useSessionGroups'
 import { usualAgent } from '../sidebar/usualAgent'
 import { NavRailButton } from './NavRailButton'
@@ -40,9 +41,7 @@ export function RailSessions() {
   const openId = useOpenSessionId()
   const { open: openSession } = useSessionActions()
 
-  const isAny = (...wanted: readonly string[]) => rows.some(({ id }) => wanted.includes(phases[id] ?? ''))
-  const news = isAny('needs-interaction') ? 'needs-interaction' : isAny('error', 'completed') ? 'completed' : undefined
-  const label = [t('sidebar.sessions'), ...(news ? [t(`sessionList.phases.${news}`)] : [])].join(' – ')
+  const { news, nameWithNews } = useSessionNews()
   const leave = () => {
     if (button.current?.parentElement?.contains(document.activeElement)) button.current.focus()
     close()
@@ -73,8 +72,8 @@ export function RailSessions() {
       <NavRailButton
         ref={button}
         icon={<MessagesSquare size={18} />}
-        label={label}
-        dotTone={news && (news === 'completed' ? 'done' : 'awaiting')}
+        label={nameWithNews(t('sidebar.sessions'))}
+        news={news}
         hasPanel
         aria-expanded={first !== undefined}
         onClick={first?.isCalled ? leave : show}
@@ -172,8 +171,8 @@ function Sessions({ group, isCalled, onOpen, onLeave }: SessionsProps) {
   const phases = useStore(sessionActivity)
   const { rowFields } = useStore(sidebarView())
   const openId = useOpenSessionId()
-  const ageOf = useSessionAge(HOUR)
   const { sessions } = group
+  const ageOf = useRowAge(sessions)
   const commonAgent = useMemo(() => usualAgent(sessions), [sessions])
   const items = useMemo(() => sessions.map((row) => ({ key: row.id, row })), [sessions])
   return (
@@ -192,7 +191,7 @@ function Sessions({ group, isCalled, onOpen, onLeave }: SessionsProps) {
         <SessionItem
           row={row}
           phase={phases[row.id]}
-          age={rowFields.includes('time') ? ageOf(row.updatedAt) : ''}
+          age={rowFields.includes('time') ? ageOf(row) : ''}
           isAgentShown={rowFields.includes('agent') || row.agentKind !== commonAgent}
           fields={rowFields}
           actions={NO_ACTIONS}

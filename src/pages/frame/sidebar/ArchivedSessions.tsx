@@ -13,6 +13,7 @@ import { useStore } from '../../ui/useStore'
 import { ChosenSessions } from './ChosenSessions'
 import { ListNotice, NotLoaded } from './ListNotice'
 import { deleteMany, restoreMany } from './manySessions'
+import { projectNameOf } from './projectNameOf'
 import { type RowAction, SessionItem } from './SessionItem'
 import styles from './SessionList.module.css'
 import { useChosenSessions } from './useChosenSessions'
@@ -136,6 +137,7 @@ function Rows({ onClose }: { readonly onClose: () => void }) {
             row={row}
             age={ageOf(row.updatedAt)}
             isAgentShown={row.agentKind !== commonAgent}
+            folder={projectNameOf(row)}
             actions={actions}
           />
         )}

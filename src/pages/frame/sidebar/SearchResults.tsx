@@ -11,6 +11,7 @@ import { Button } from '../../ui/Button'
 import { AgentStatusIcon } from './AgentStatusIcon'
 import { ListNotice } from './ListNotice'
 import { MarkedText } from './MarkedText'
+import { projectNameOf } from './projectNameOf'
 import styles from './SearchResults.module.css'
 import { useOpenSessionId } from './useOpenSessionId'
 import { useSessionAge } from './useSessionAge'
@@ -121,6 +122,7 @@ interface SessionTitleProps {
 
 function SessionTitle({ match, query, isAgentShown }: SessionTitleProps) {
   const t = useText()
+  const { matchKind } = match
   const { title, agentKind, status } = match.session
   const words = keywordRanges(title ?? '', query)
   // Found by the beginnings of its words.
@@ -131,6 +133,7 @@ function SessionTitle({ match, query, isAgentShown }: SessionTitleProps) {
       <span className={styles.title} dir="auto">
         {title ? <MarkedText text={title} ranges={words.length ? words : letters} /> : t('sessionList.untitled')}
       </span>
+      {matchKind === 'project' && <span className={styles.project}>{projectNameOf(match.session)}</span>}
       {status === 'archived' && (
         <Archive size={13} role="img" aria-label={t('sessionList.isArchived')} className={styles.archived} />
       )}

@@ -1,5 +1,3 @@
-import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
-import { baseName } from '@marnu/maker-shared/paths'
 import { projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { Archive, ChevronsDownUp, ChevronsUpDown } from 'lucide-react'
@@ -25,7 +23,7 @@ import { beginSession, pinProject, projectMenu } from './groupMenu'
 import type { SessionGroup } from './groupSessions'
 import { ListNotice, NoSessions } from './ListNotice'
 import { archiveMany, deleteMany } from './manySessions'
-import { projectKeyOf } from './projectKeyOf'
+import { identityOf, projectNameOf } from './projectNameOf'
 import { type RowAction, SessionItem, TitleField } from './SessionItem'
 import { SUMMARY_CARD_HEIGHT, SummaryCard } from './SummaryCard'
 import { manyMenu, sessionMenu } from './sessionMenu'
@@ -34,7 +32,7 @@ import { type TreeItem, toTreeItems } from './treeItems'
 import { useChosenSessions } from './useChosenSessions'
 import { useOpenSessionId } from './useOpenSessionId'
 import { useSessionActions } from './useSessionActions'
-import { HOUR, useSessionAge } from './useSessionAge'
+import { useRowAge } from './useSessionAge'
 import { useSessionGroups } from './useSessionGroups'
 import { useTreeDrag } from './useTreeDrag'
 import { usualAgent } from './usualAgent'
@@ -61,7 +59,7 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
   const openId = useOpenSessionId()
   const folded = useStore(foldedGroups())
   const [wholeGroups, setWholeGroups] = useState<readonly string[]>([])
-  const ageOf = useSessionAge(HOUR)
+  const ageOf = useRowAge(newestFirst)
   const commonAgent = useMemo(() => usualAgent(newestFirst), [newestFirst])
   const actions = useSessionActions()
   const openBeside = useOpenBeside()
@@ -229,9 +227,9 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
             <SessionItem
               row={row}
               phase={phases[row.id]}
-              age={rowFields.includes('time') ? ageOf(row.updatedAt) : ''}
+              age={rowFields.includes('time') ? ageOf(row) : ''}
               isAgentShown={rowFields.includes('agent') || row.agentKind !== commonAgent}
-              folder={item.group.kind !== 'project' && rowFields.includes('folder') ? folderName(row) : undefined}
+              folder={item.group.kind !== 'project' && rowFields.includes('folder') ? projectNameOf(row) : undefined}
               tags={tagsOf.get(row.id)}
               fields={rowFields}
               actions={rowActions}
@@ -294,11 +292,3 @@ function holdsOpen(item: TreeItem, openId: string | null): boolean {
 function isIn({ key }: SessionGroup, { workspaceKind, workingDir }: SessionRow): boolean {
   return workspaceKind === 'project' && identityOf(workingDir) === projectKeyComparisonKey(key)
 }
-
-function folderName({ workspaceKind, workingDir }: SessionRow): string | undefined {
-  if (workspaceKind !== 'project') return undefined
-  return arrangement.getSnapshot().aliases.get(identityOf(workingDir)) ?? baseName(projectFolderOf(workingDir))
-}
-
-const identityOf = (workingDir: string) =>
-  projectKeyComparisonKey(projectKeyOf(workingDir, arrangement.getSnapshot()) ?? '')

@@ -1,3 +1,4 @@
+import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { createAgeFormat } from '../../common/timeAgo'
@@ -29,15 +30,25 @@ class Minutes extends Store<number> {
 
 const minutes = new Minutes(Math.floor(Date.now() / minute) * minute)
 
-/** From when on a list says how old something is. */
-export const HOUR = 60 * minute
+/** From when on the list of sessions says how old one is. */
+const HOUR = 60 * minute
 
-/** How long ago something was, in as few letters as a narrow list has room for; nothing before it is `least` old. */
-export function useSessionAge(least = 0): (time: string) => string {
+/** How long ago each session was at work. Of the latest ones only those tell it that have their title in common with others. */
+export function useRowAge(rows: readonly SessionRow[]): (row: SessionRow) => string {
+  const ageOf = useSessionAge()
+  const common = useMemo(() => {
+    const titles = rows.map(({ title }) => title).toSorted()
+    return new Set(titles.filter((title, place) => title === titles[place - 1] && place > 0))
+  }, [rows])
+  return ({ title, updatedAt }) =>
+    common.has(title) || Date.now() - Date.parse(updatedAt) >= HOUR ? ageOf(updatedAt) : ''
+}
+
+/** How long ago something was, in as few letters as a narrow list has room for. */
+export function useSessionAge(): (time: string) => string {
   const { language } = useTranslation().i18n
   const now = useStore({ subscribe: minutes.follow, getSnapshot: minutes.getSnapshot })
   // biome-ignore lint/correctness/useExhaustiveDependencies: the locale follows the language.
   const format = useMemo(() => createAgeFormat(currentLocale()), [language])
-  // What came within this minute lies ahead of it.
-  return (time) => (Math.max(0, now - Date.parse(time)) < least ? '' : format(Date.parse(time), now))
+  return (time) => format(Date.parse(time), now)
 }

@@ -21,18 +21,18 @@ export function useSessionGroups(newestFirst: readonly SessionRow[], phases: Ses
   }, [tags, tagIds])
   // A tag that is gone filters nothing.
   const filter = useMemo(() => tags.filter(({ id }) => tagFilter.includes(id)), [tags, tagFilter])
-  const filtered = useMemo(
-    () =>
-      filter.length ? newestFirst.filter(({ id }) => tagsOf.get(id)?.some((tag) => filter.includes(tag))) : newestFirst,
-    [newestFirst, filter, tagsOf],
-  )
+  // Whoever waits for the user has to be seen, whatever he looks for.
+  const waiting = filter.length ? idsOf(newestFirst, (id) => phases[id] === 'needs-interaction') : ''
+  const filtered = useMemo(() => {
+    if (!filter.length) return newestFirst
+    const ids = new Set(waiting.split(' '))
+    return newestFirst.filter(({ id }) => ids.has(id) || tagsOf.get(id)?.some((tag) => filter.includes(tag)))
+  }, [newestFirst, filter, tagsOf, waiting])
   const decisive = sortBy === 'priority' ? phases : noPhases
   const sorted = useMemo(() => sortSidebarSessions(filtered, sortBy, decisive), [filtered, sortBy, decisive])
   const rows = useCalmOrder(sorted, isPointed)
   const isFiltered = filter.length > 0
-  const calling = arranged.hiddenProjectKeys.length
-    ? rows.flatMap(({ id }) => (wantsUser(phases[id]) ? [id] : [])).join(' ')
-    : ''
+  const calling = arranged.hiddenProjectKeys.length ? idsOf(rows, (id) => wantsUser(phases[id])) : ''
   const projects = useArrangedProjects(arranged)
   const groups = useMemo(() => {
     const ids = new Set(calling.split(' '))
@@ -41,6 +41,10 @@ export function useSessionGroups(newestFirst: readonly SessionRow[], phases: Ses
   }, [rows, isFiltered, isFlat, calling, projects])
   return { rows, groups, tagsOf, isFiltered }
 }
+
+/** As one text, which stays the same while they do. */
+const idsOf = (rows: readonly SessionRow[], isMeant: (sessionId: string) => boolean) =>
+  rows.flatMap(({ id }) => (isMeant(id) ? [id] : [])).join(' ')
 
 /** What decides about the groups: a change of a tag leaves it as it was. */
 function useArrangedProjects(arranged: ArrangementState): ArrangedProjects {

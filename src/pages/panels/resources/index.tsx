@@ -131,7 +131,11 @@ function UsageRow({ row }: { readonly row: NamedUsage }) {
     <tr>
       <th scope="row">
         <span className={styles.name}>{name}</span>
-        {details.length > 0 && <span className={styles.details}>{details.join(' · ')}</span>}
+        {details.length > 0 && (
+          <span className={styles.details} dir="auto">
+            {details.join(' · ')}
+          </span>
+        )}
       </th>
       <td>{cpuPercent === null ? '–' : percent(cpuPercent)}</td>
       <td>{sizeLabel(memoryBytes)}</td>

@@ -53,6 +53,7 @@ export function CarryOver({ folder, agent, onDone }: CarryOverProps) {
       {isOpen && (
         <CarryOverDialog
           folder={folder}
+          agent={agent}
           items={items}
           from={from}
           to={AGENT_NAMES[agent]}

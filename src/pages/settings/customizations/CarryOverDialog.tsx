@@ -1,4 +1,4 @@
-import type { ConversionFile, ConversionItem, ConversionStep } from '@marnu/maker-shared/channels'
+import type { ConversionFile, ConversionItem, ConversionStep, ConversionTarget } from '@marnu/maker-shared/channels'
 import { useEffect, useState } from 'react'
 import { tellFailure } from '../../common/tellFailure'
 import { visibleText } from '../../common/visibleText'
@@ -15,6 +15,7 @@ import { placeIn } from './placeIn'
 
 interface CarryOverDialogProps {
   readonly folder: string
+  readonly agent: ConversionTarget
   readonly items: readonly ConversionItem[]
   readonly from: string
   readonly to: string
@@ -22,15 +23,20 @@ interface CarryOverDialogProps {
 }
 
 /** Shows every file before it is written, and what came of it. */
-export function CarryOverDialog({ folder, items, from, to, onClosed }: CarryOverDialogProps) {
+export function CarryOverDialog({ folder, agent, items, from, to, onClosed }: CarryOverDialogProps) {
   const t = useText()
   const exit = useDialogExit()
   const [left, setLeft] = useState<ReadonlySet<string>>(new Set())
   const [steps, setSteps] = useState<ReadonlyMap<string, ConversionStep>>(new Map())
   const [state, setState] = useState<'choosing' | 'writing' | 'done'>('choosing')
   useEffect(
-    () => hostBridge.crossAgent.onStep((step) => setSteps((known) => new Map(known).set(step.itemId, step))),
-    [],
+    () =>
+      hostBridge.crossAgent.onStep((step) => {
+        // Another window can carry something over at the same time.
+        if (step.workingDir !== folder || step.agentKind !== agent) return
+        setSteps((known) => new Map(known).set(step.itemId, step))
+      }),
+    [folder, agent],
   )
   const chosen = items.filter(({ id, obstacle }) => !obstacle && !left.has(id))
   const choose = (id: string, isChosen: boolean) =>
@@ -40,7 +46,7 @@ export function CarryOverDialog({ folder, items, from, to, onClosed }: CarryOver
   const start = async () => {
     setState('writing')
     setSteps(new Map())
-    await tellFailure(() => hostBridge.crossAgent.convert(chosen))
+    await tellFailure(() => hostBridge.crossAgent.convert(folder, agent, chosen))
     setState('done')
   }
   return (

@@ -30,7 +30,7 @@ export function groupImportCandidates(candidates: readonly PastSession[]): reado
   return [...dialogues, ...grouped].sort((a, b) => b.updatedAtMs - a.updatedAtMs)
 }
 
-const projectKeyOf = (folder: string) => projectFolderOf(folder).replace(/(?<=.)[/\\]+$/, '')
+const projectKeyOf = (folder: string) => projectFolderOf(folder).replace(/(?<=[^/\\])[/\\]+$/, '')
 
 const timeOf = ({ updatedAt }: PastSession) => Date.parse(updatedAt) || 0
 

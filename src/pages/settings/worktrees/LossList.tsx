@@ -1,4 +1,5 @@
 import type { WorktreeLoss } from '@marnu/maker-shared/channels'
+import { visibleText } from '../../common/visibleText'
 import { useText } from '../../texts'
 import styles from './worktrees.module.css'
 
@@ -24,8 +25,8 @@ export function LossList({ loss, branch, titles }: LossListProps) {
           {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is read with the arrow keys. */}
           <span tabIndex={0} className={styles.files}>
             {files.map((file) => (
-              <bdi key={file} title={file}>
-                {file}
+              <bdi key={file} title={visibleText(file)}>
+                {visibleText(file)}
               </bdi>
             ))}
           </span>

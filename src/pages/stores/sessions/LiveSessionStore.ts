@@ -3,6 +3,7 @@ import type { InputQueueProjection, QueuedContent, WrittenInput } from '@marnu/m
 import type { InteractionDecision } from '@marnu/maker-shared/interactions'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { bridgeOf, listenToSessions, SessionBridge } from '../../host'
+import type { Readable } from '../../ui/useStore'
 import { addSend, applyProjection, settleSend } from './inputs'
 import type { KeptAnswers } from './keptAnswers'
 import { closeQuestion, draftAnswer, openQuestion } from './openQuestions'
@@ -103,6 +104,11 @@ export class LiveSessionStore implements SessionStore {
     } else this.#options.onViewed(sessionId)
     if (!this.#records.get(sessionId).isFollowed) void this.#history.load(sessionId)
     return release
+  }
+
+  /** Whose conversations this page shows. */
+  get viewed(): Readable<readonly string[]> {
+    return this.#viewed
   }
 
   isViewed(sessionId: string): boolean {

@@ -1,10 +1,11 @@
+import { Store } from '../../ui/Store'
 import { FULL_CHARS, FULL_SESSIONS, KEPT_FOR_READER, KEPT_MESSAGES, LOADED_SESSIONS } from './limits'
 import type { SessionRecord } from './record'
 import type { SessionRecords } from './SessionRecords'
 import type { ReadingPlace, SessionState } from './types'
 
 /** Which sessions have a view, and how much is kept of those that have none. */
-export class ViewedSessions {
+export class ViewedSessions extends Store<readonly string[]> {
   readonly #views = new Map<string, number>()
   /** The latest seen last. */
   readonly #left = new Set<string>()
@@ -12,12 +13,14 @@ export class ViewedSessions {
   readonly #records: SessionRecords
 
   constructor(records: SessionRecords) {
+    super([])
     this.#records = records
   }
 
   add(sessionId: string): () => void {
     this.#views.set(sessionId, (this.#views.get(sessionId) ?? 0) + 1)
     this.#left.delete(sessionId)
+    this.replace([...this.#views.keys()])
     let isReleased = false
     return () => {
       if (isReleased) return
@@ -45,6 +48,7 @@ export class ViewedSessions {
       return
     }
     this.#views.delete(sessionId)
+    this.replace([...this.#views.keys()])
     this.#left.add(sessionId)
     const latestFirst = [...this.#left].reverse()
     let chars = 0

@@ -50,10 +50,13 @@ function project(files: Readonly<Record<string, string>>) {
   })
   const served = handlers as unknown as Handlers
   const caller = { kind: 'device', deviceId: 'x' } as const
+  let shown: ConversionTarget = 'codex'
   /** What each item ended as. */
   async function convert(items: readonly unknown[]) {
     steps.length = 0
-    await served.convert(caller, items)
+    await served.convert(caller, folder, shown, items)
+    // By that each window knows its own.
+    expect(steps.every(({ workingDir, agentKind }) => workingDir === folder && agentKind === shown)).toBe(true)
     return steps.flatMap(({ status, detail }) => (status === 'running' ? [] : [[status, detail]]))
   }
   return {
@@ -63,6 +66,7 @@ function project(files: Readonly<Record<string, string>>) {
     read: (name: string) => fs.readFileSync(path.join(folder, name), 'utf8'),
     exists: (name: string) => fs.existsSync(path.join(folder, name)),
     async detect(kind: ConversionTarget) {
+      shown = kind
       const { items } = (await served.detect(caller, folder, kind)) as { readonly items: readonly ConversionItem[] }
       return JSON.parse(JSON.stringify(items)) as ConversionItem[]
     },

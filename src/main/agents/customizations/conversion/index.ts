@@ -28,17 +28,12 @@ export interface ConversionOptions {
   readonly log: Pick<Logger, 'info' | 'warn'>
 }
 
-interface Detection {
-  readonly workingDir: string
-  readonly agentKind: ConversionTarget
-  readonly planned: readonly PlannedItem[]
-}
-
-type Outcome = Omit<ConversionStep, 'itemId'>
+type Place = Pick<ConversionStep, 'workingDir' | 'agentKind'>
+type Outcome = Pick<ConversionStep, 'status' | 'detail'>
 
 /** Carries the files of a project over from one agent to another. Only what a page was shown is written. */
 export function registerCrossAgentConvertIpc({ router, text, plan, carryTrust, log }: ConversionOptions): () => void {
-  const shown = new BoundedMap<string, Detection>(MAX_REMEMBERED)
+  const shown = new BoundedMap<string, readonly PlannedItem[]>(MAX_REMEMBERED)
 
   const toItem = ({ conversion, ...item }: PlannedItem): ConversionItem => {
     const { files, notes, outcome } = conversion
@@ -51,31 +46,30 @@ export function registerCrossAgentConvertIpc({ router, text, plan, carryTrust, l
     }
   }
 
-  async function detect(workingDir: string, agentKind: ConversionTarget): Promise<readonly ConversionItem[]> {
-    const detection: Detection = { workingDir, agentKind, planned: await plan(workingDir, agentKind) }
-    shown.set(JSON.stringify([workingDir, agentKind]), detection)
-    return detection.planned.map(toItem)
+  async function detect(place: Place): Promise<readonly ConversionItem[]> {
+    const planned = await plan(place.workingDir, place.agentKind)
+    shown.set(keyOf(place), planned)
+    return planned.map(toItem)
   }
 
-  async function convert(given: unknown): Promise<Outcome> {
-    const known = [...shown.values()].flatMap(({ planned, ...place }) =>
-      planned.flatMap((item) => (isSameItem(toItem(item), given) ? [{ ...place, item }] : [])),
-    )[0]
+  async function convert(place: Place, given: unknown): Promise<Outcome> {
+    const { workingDir, agentKind } = place
+    const known = shown.get(keyOf(place))?.find((item) => isSameItem(toItem(item), given))
     const changed: Outcome = { status: 'failed', detail: text('customizations.conversion.details.changed') }
     if (!known) return changed
-    const now = (await plan(known.workingDir, known.agentKind)).find(({ id }) => id === known.item.id)
-    const { files, outcome } = (now ?? known.item).conversion
+    const now = (await plan(workingDir, agentKind)).find(({ id }) => id === known.id)
+    const { files, outcome } = (now ?? known).conversion
     const detail = outcome.detail && text(outcome.detail.key, outcome.detail.values)
     if (!files.length) return { status: outcome.status, ...(detail && { detail }) }
-    if (!isDeepStrictEqual(now, known.item)) return changed
+    if (!isDeepStrictEqual(now, known)) return changed
     try {
-      await carryTrust(known.workingDir, () => writeTogether(files, known.workingDir))
+      await carryTrust(workingDir, () => writeTogether(files, workingDir))
     } catch (error) {
       if (errorCode(error) === 'EEXIST') {
         return { status: 'skipped', detail: text('customizations.conversion.details.targetExists') }
       }
       if (error instanceof ChangedMeanwhileError) return changed
-      log.warn('a conversion was not written', { item: known.item.id, error: errorText(error) })
+      log.warn('a conversion was not written', { item: known.id, error: errorText(error) })
       const message = errorText(error).slice(0, MAX_DETAIL)
       return { status: 'failed', detail: text('customizations.conversion.details.writeFailed', { message }) }
     }
@@ -83,15 +77,15 @@ export function registerCrossAgentConvertIpc({ router, text, plan, carryTrust, l
   }
 
   /** One after the other: each may change what the next one reads. */
-  async function convertAll(items: readonly unknown[]): Promise<ConversionResult> {
+  async function convertAll(place: Place, items: readonly unknown[]): Promise<ConversionResult> {
     const counts = { success: 0, skipped: 0, failed: 0 }
     for (const item of items) {
-      const itemId = idOf(item)
-      router.push(crossAgent.onStep, { itemId, status: 'running' })
-      const outcome = await convert(item).catch(
+      const step = { ...place, itemId: idOf(item) }
+      router.push(crossAgent.onStep, { ...step, status: 'running' })
+      const outcome = await convert(place, item).catch(
         (error): Outcome => ({ status: 'failed', detail: errorText(error).slice(0, MAX_DETAIL) }),
       )
-      router.push(crossAgent.onStep, { itemId, ...outcome })
+      router.push(crossAgent.onStep, { ...step, ...outcome })
       if (outcome.status !== 'running') counts[outcome.status]++
     }
     const { success: successCount, skipped: skippedCount, failed: failedCount } = counts
@@ -101,18 +95,24 @@ export function registerCrossAgentConvertIpc({ router, text, plan, carryTrust, l
   log.info('registering maker:cross-agent:* IPC handlers')
   const stop = router.serve(crossAgent, {
     async detect(_caller, workingDir, agentKind) {
-      const isKnown = agentKind === 'claude-code' || agentKind === 'codex'
-      return {
-        items: typeof workingDir === 'string' && workingDir && isKnown ? await detect(workingDir, agentKind) : [],
-      }
+      const place = placeOf(workingDir, agentKind)
+      return { items: place ? await detect(place) : [] }
     },
-    convert(_caller, items) {
-      if (!Array.isArray(items)) return throwIpcError('INVALID_ITEMS', 'a list of items is needed')
-      return convertAll(items)
+    convert(_caller, workingDir, agentKind, items) {
+      const place = placeOf(workingDir, agentKind)
+      if (!place || !Array.isArray(items)) return throwIpcError('INVALID_ITEMS', 'a folder and its items are needed')
+      return convertAll(place, items)
     },
   })
   log.info('maker:cross-agent:* IPC handlers registered')
   return stop
+}
+
+const keyOf = ({ workingDir, agentKind }: Place) => JSON.stringify([workingDir, agentKind])
+
+function placeOf(workingDir: unknown, agentKind: unknown): Place | undefined {
+  const isKnown = agentKind === 'claude-code' || agentKind === 'codex'
+  return typeof workingDir === 'string' && workingDir && isKnown ? { workingDir, agentKind } : undefined
 }
 
 /** The page sends back what it was shown, as it came over the wire. */
