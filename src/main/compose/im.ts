@@ -88,7 +88,7 @@ export function connectIm(
   // Whoever has no bot is in no group.
   tools.addSource(async () => {
     if (!hasChatBots(accounts.secrets)) return []
-    const { createGroupHistoryTools } = await import('../tools/groupHistory')
+    const { createGroupHistoryTools } = await import('../im/groups/historyTools')
     return [createGroupHistoryTools({ captureOwner, laneOf: async (sessionId) => (await im()).laneOf(sessionId) })]
   })
   tools.addSource(async ({ sessionId }) =>

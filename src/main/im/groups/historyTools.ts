@@ -1,8 +1,8 @@
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import * as z from 'zod'
 import type { CaptureOwner } from '../../foundation/ownerWork'
-import { type Lane, searchGroupHistory } from '../../im/groups'
-import { dataPayload, errorPayload, type ToolServer } from '../framework'
+import { dataPayload, errorPayload, type ToolServer } from '../../tools/framework'
+import { type Lane, searchGroupHistory } from '.'
 
 const NAME = 'marnu_group_history'
 
