@@ -42,7 +42,7 @@ type Common = Omit<ImConnector, 'channel' | 'output' | 'describe' | 'login'>
 /** What holds for every bot: its credentials, its switch, its owner, and what strangers hear. */
 export function createBot(host: ImHost, events: ImEvents, platform: Platform) {
   const { secrets, t, log } = host
-  const owner = createOwner(secrets)
+  const owner = createOwner(secrets, () => events.onChange())
   const strangers = new Map<string, number>()
   let status: ImConnectorStatus = { kind: 'idle' }
   let botId = ''
@@ -157,10 +157,13 @@ export function createBot(host: ImHost, events: ImEvents, platform: Platform) {
     },
     /** True for a message of the owner. Others hear once a day whose bot this is, and may send the code. */
     async admit(userId: string, text: string): Promise<boolean> {
-      if (owner.isOwner(userId)) return true
-      if (owner.claim(userId, text)) {
-        events.onChange()
-        await platform.tell(userId, t('im.owner.welcome'))
+      const isNew = owner.claim(userId, text)
+      if (isNew) events.onChange()
+      if (owner.isOwner(userId)) {
+        if (!isNew && !owner.isCode(text)) return true
+        await platform
+          .tell(userId, t('im.owner.welcome'))
+          .catch((error) => log.info('the new owner was not welcomed', { error: errorText(error) }))
         return false
       }
       if (Date.now() - (strangers.get(userId) ?? 0) < STRANGER_PAUSE_MS) return false

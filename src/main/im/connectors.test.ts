@@ -71,8 +71,10 @@ test.each(PLATFORMS)('%s: the owner alone is heard, also after a cut line', asyn
     .poll(() => messages.map(({ text, userId }) => `${userId}: ${text}`), soon)
     .toEqual(['ann: how is it going?'])
 
-  await connector.output.sendText('ann', 'Fine.')
-  await expect.poll(platform.shown, soon).toContain('Fine.')
+  const { output } = connector
+  const { messageId } = await output.sendText('ann', 'Fine.')
+  if (output.kind === 'chunked-text') await output.whenSent?.(messageId)
+  expect(platform.shown()).toContain('Fine.')
 
   platform.cut()
   await expect.poll(() => connector.getStatus().kind, soon).toBe('connecting')

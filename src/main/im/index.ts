@@ -82,7 +82,10 @@ export function createIm(options: ImOptions) {
       onMessage: async (message) => orchestrator?.onMessage(message),
       onCardAction: async (action) => orchestrator?.onCardAction(action),
       onGroupMessage: async (message) => orchestrator?.onGroupMessage(message),
-      onChange: () => noteChange(connector),
+      onChange() {
+        noteChange(connector)
+        void orchestrator?.noteOwner()
+      },
     })
     orchestrator = createOrchestrator({ ...options, conversations, groups, connector, log: botLog })
     return { connector, orchestrator }

@@ -2,6 +2,7 @@
 export function createRecentIds(capacity = 2000) {
   const known = new Set<string>()
   return {
+    has: (id: string): boolean => known.has(id),
     /** False for one that came before. */
     add(id: string): boolean {
       if (known.has(id)) return false

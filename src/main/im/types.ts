@@ -164,6 +164,8 @@ interface Output {
 /** Answers grow in one message that is changed, and questions have buttons. */
 export interface RichOutput extends Output {
   readonly kind: 'rich-card'
+  /** Where a card holds more than a message. */
+  readonly maxCardChars?: number
   sendMarkdownText(userId: string, markdown: string, place?: SendPlace): Promise<{ readonly messageId: string }>
   startStreamingText(userId: string, text: string, place?: SendPlace): Promise<StreamingTextHandle>
   sendInteractiveCard(userId: string, card: InteractiveCard, place?: SendPlace): Promise<{ readonly messageId: string }>
@@ -177,6 +179,8 @@ export interface ChunkedOutput extends Output {
   readonly kind: 'chunked-text'
   /** A turn has begun for this conversation. */
   beginReply?(userId: string, place?: SendPlace): void
+  /** For platforms whose messages are kept before they leave: resolves when this one has got there. */
+  whenSent?(messageId: string): Promise<void>
   /** For platforms that keep an outbox of their own: from here on the answer is theirs. Else the parts are sent one by one. */
   commitFinal?(final: ImFinal): Promise<void>
 }

@@ -7,14 +7,19 @@ import type {
   UserQuestionRequest,
 } from '@marnu/maker-shared/interactions'
 import { grantsOf } from '@marnu/maker-shared/permissionGrants'
+import { oneLine } from '@marnu/maker-shared/references/agentReferences'
 import { visibleText } from '@marnu/maker-shared/visibleText'
 import type { HostText } from '../../foundation/types'
 import type { InteractiveCard, InteractiveCardButton } from '../types'
 
 const MAX_OPTIONS = 8
 const MAX_LABEL_CHARS = 40
-const MAX_BODY_CHARS = 3000
-const MAX_PLAN_CHARS = 3200
+const MAX_TITLE_CHARS = 150
+const MAX_BODY_CHARS = 3200
+/** How to answer, or where, stands below. */
+const LINES_BELOW_CHARS = 250
+/** Of what is too long to be allowed in the chat. */
+const MAX_BEGINNING_CHARS = 800
 
 export type Selections = ReadonlyMap<number, ReadonlySet<number>>
 
@@ -26,13 +31,11 @@ const fenced = (text: string) => {
   return `${mark}\n${text}\n${mark}`
 }
 
-/** All that a permission is asked for, or nothing: nobody allows in a chat what he can't read there. */
-export function permissionDetails({ toolName, input }: PermissionRequest): string | null {
-  const [command] = ['command', 'cmd'].flatMap((name) => (typeof input[name] === 'string' ? [input[name]] : []))
-  const isOnlyCommand =
-    command !== undefined && Object.keys(input).every((name) => /^(command|cmd|description)$/.test(name))
-  const told = visibleText(isOnlyCommand ? command : `${toolName} ${JSON.stringify(input, null, 2)}`)
-  return told.length <= MAX_BODY_CHARS ? told : null
+/** All that a permission is asked for. */
+function permissionDetails({ toolName, input }: PermissionRequest): string {
+  const [name = '', ...others] = Object.keys(input).filter((key) => key !== 'description')
+  const command = !others.length && /^(command|cmd)$/.test(name) ? input[name] : undefined
+  return visibleText(typeof command === 'string' ? command : `${toolName} ${JSON.stringify(input, null, 2)}`)
 }
 
 /** What "always" grants, as at the desk: what the request suggests. Without a suggestion there is no such button. */
@@ -42,26 +45,50 @@ export const alwaysGrants = (
   workingDir: string | null,
 ): readonly PermissionUpdate[] => grantsOf(t, request, workingDir).updates
 
-export function createCardBuilders(t: HostText) {
+/** `maxChars`: so much fits into a card. What it can't show whole, it doesn't offer to allow. */
+export function createCardBuilders(t: HostText, maxChars: number) {
+  const room = Math.min(MAX_BODY_CHARS, maxChars - MAX_TITLE_CHARS - LINES_BELOW_CHARS)
+  /** What a question became, wherever it was answered. */
+  function resolvedText(request: InteractionRequest, decision: InteractionDecision, reason: string): string {
+    if (reason !== 'answered') return t('im.question.expired')
+    if (decision.kind === 'ask_user_question') {
+      const answers = request.kind === 'ask_user_question' ? shownAnswers(request, decision.answers) : []
+      return `✅ ${answers.join(' · ') || t('im.question.answered')}`
+    }
+    if (decision.kind === 'permission' && decision.behavior === 'allow') {
+      return `✅ ${t(decision.permissionUpdates?.length ? 'im.permission.allowedAlways' : 'im.permission.allowed')}`
+    }
+    if (decision.kind === 'permission') return `🚫 ${t('im.permission.denied')}`
+    if (decision.kind === 'plan_review') {
+      return decision.behavior === 'allow' ? `✅ ${t('im.plan.approved')}` : `🚫 ${t('im.plan.rejected')}`
+    }
+    return `✅ ${t('im.question.answered')}`
+  }
+
   return {
     buildPermissionCard(request: PermissionRequest, workingDir: string | null): InteractiveCard {
-      const { requestId, description, title } = request
+      const { requestId, description } = request
       const payload = { requestId }
-      const details = permissionDetails(request)
-      const { words } = grantsOf(t, request, workingDir)
+      const title = cut(visibleText(request.title ?? t('im.permission.title')), MAX_TITLE_CHARS)
       const deny = { id: 'permission:deny', label: t('im.permission.deny'), type: 'danger', payload } as const
-      if (details === null) {
-        return { title: title ?? t('im.permission.title'), body: t('im.permission.tooLong'), buttons: [deny] }
+      const details = permissionDetails(request)
+      let body = fenced(details)
+      if (body.length > room) {
+        const beginning = fenced(cut(details, MAX_BEGINNING_CHARS))
+        return { title, body: `${beginning}\n\n${t('im.permission.tooLong')}`, buttons: [deny] }
       }
-      const always = `${t('im.permission.always')}: ${words.join(', ')}`
+      const { words } = grantsOf(t, request, workingDir)
+      const always = `\n\n${t('im.permission.always')}: ${words.join(', ')}`
+      const canBeAlways = words.length > 0 && body.length + always.length <= room
+      if (canBeAlways) body += always
+      const left = room - body.length - 2
+      // The agent's own words come last: they push nothing out of sight.
+      if (description && left > 0) body += `\n\n${cut(visibleText(description), left)}`
       return {
-        title: title ?? t('im.permission.title'),
-        body: [description && visibleText(description), fenced(details), words.length && always]
-          .filter(Boolean)
-          .join('\n\n'),
+        ...{ title, body },
         buttons: [
           { id: 'permission:allow:once', label: t('im.permission.allow'), type: 'primary', payload },
-          ...(words.length
+          ...(canBeAlways
             ? [{ id: 'permission:allow:always', label: t('im.permission.always'), type: 'default', payload } as const]
             : []),
           deny,
@@ -86,8 +113,11 @@ export function createCardBuilders(t: HostText) {
         }),
       )
       return {
-        title: questions.length === 1 ? (first?.header ?? t('im.question.title')) : t('im.question.titleSeveral'),
-        body: [...body, t('im.question.orWrite')].join('\n\n'),
+        title:
+          questions.length === 1
+            ? cut(first?.header ?? t('im.question.title'), MAX_TITLE_CHARS)
+            : t('im.question.titleSeveral'),
+        body: `${cut(body.join('\n\n'), maxChars - MAX_TITLE_CHARS - LINES_BELOW_CHARS)}\n\n${t('im.question.orWrite')}`,
         buttons: [
           ...buttons,
           ...(needsSubmit(questions)
@@ -106,11 +136,12 @@ export function createCardBuilders(t: HostText) {
 
     buildPlanReviewCard({ requestId, plan }: PlanReviewRequest): InteractiveCard {
       const payload = { requestId }
+      const isWhole = plan.length <= room
       return {
         title: t('im.plan.title'),
-        body: cut(plan, MAX_PLAN_CHARS),
+        body: isWhole ? plan : `${cut(plan, room)}\n\n${t('im.permission.tooLong')}`,
         buttons: [
-          { id: 'plan:approve', label: t('im.plan.approve'), type: 'primary', payload },
+          ...(isWhole ? [{ id: 'plan:approve', label: t('im.plan.approve'), type: 'primary', payload } as const] : []),
           { id: 'plan:reject', label: t('im.plan.reject'), type: 'danger', payload },
         ],
       }
@@ -118,21 +149,13 @@ export function createCardBuilders(t: HostText) {
 
     buildResolvedCard: (text: string): InteractiveCard => ({ body: text, buttons: [] }),
 
-    /** What a question became, wherever it was answered. */
-    resolvedText(request: InteractionRequest, decision: InteractionDecision, reason: string): string {
-      if (reason !== 'answered') return t('im.question.expired')
-      if (decision.kind === 'ask_user_question') {
-        const answers = request.kind === 'ask_user_question' ? shownAnswers(request, decision.answers) : []
-        return `✅ ${answers.join(' · ') || t('im.question.answered')}`
-      }
-      if (decision.kind === 'permission' && decision.behavior === 'allow') {
-        return `✅ ${t(decision.permissionUpdates?.length ? 'im.permission.allowedAlways' : 'im.permission.allowed')}`
-      }
-      if (decision.kind === 'permission') return `🚫 ${t('im.permission.denied')}`
-      if (decision.kind === 'plan_review') {
-        return decision.behavior === 'allow' ? `✅ ${t('im.plan.approved')}` : `🚫 ${t('im.plan.rejected')}`
-      }
-      return `✅ ${t('im.question.answered')}`
+    resolvedText,
+    /** The same for a chat whose messages can't be changed. Empty where the user has just written it there. */
+    echo(request: InteractionRequest, decision: InteractionDecision, reason: string): string {
+      const told = resolvedText(request, decision, reason)
+      if (reason !== 'answered') return told
+      if (request.kind === 'permission') return `${told}: ${cut(oneLine(permissionDetails(request)), MAX_TITLE_CHARS)}`
+      return request.kind === 'plan_review' ? told : ''
     },
   }
 }

@@ -10,6 +10,7 @@ import { createSessionHost } from '../../engine'
 import { createInputCoordinator } from '../../engine/input'
 import { inputOf } from '../../engine/input/app.testing'
 import { FakeAgent, type FakeAgentScript } from '../../engine/testing/fakeAgent'
+import { type Clock, systemClock } from '../../foundation/clock'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { HostText } from '../../foundation/types'
 import { addSession } from '../../localDb/schema/testRows'
@@ -32,9 +33,13 @@ interface Shown {
 
 /** A chat app with one bot, over real sessions with a scripted agent. What has no buttons gets numbers. */
 export async function startChat(
-  script: FakeAgentScript & { readonly hasButtons?: boolean; readonly hasThreads?: boolean } = {},
+  script: FakeAgentScript & {
+    readonly hasButtons?: boolean
+    readonly hasThreads?: boolean
+    readonly clock?: Clock
+  } = {},
 ) {
-  const { hasButtons = true, hasThreads = false } = script
+  const { hasButtons = true, hasThreads = false, clock = systemClock } = script
   const dir = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-chat-'))
   const database = await createTestDatabase()
   const { records, router, ask, told } = startTestRecords(database.client, { dialogueRoot: () => dir })
@@ -55,10 +60,16 @@ export async function startChat(
   const change = (messageId: string, text: string, buttons: Shown['buttons'] = []) => {
     Object.assign(shown.get(messageId) ?? {}, { text, buttons })
   }
+  /** Whether the platform takes messages. */
+  const line = { send: async () => {}, edit: async () => {} }
+  let ownerId: string | undefined = OWNER
   const cardText = ({ title, body }: InteractiveCard) => [title, body].filter(Boolean).join('\n')
   const output: Omit<RichOutput, 'kind'> = {
     maxTextChars: 3000,
-    sendText: async (to, text, place) => show(to, place, text),
+    async sendText(to, text, place) {
+      await line.send()
+      return show(to, place, text)
+    },
     sendMarkdownText: async (to, text, place) => show(to, place, text),
     async sendFile(_, absPath, place) {
       files.push(`${place?.name}: ${fs.readFileSync(absPath, 'utf8')}`)
@@ -67,9 +78,12 @@ export async function startChat(
     async startStreamingText(to, text, place) {
       const { messageId } = show(to, place, text)
       const replace = (next: string) => change(messageId, next)
-      return { messageId, replace, finalize: async (last) => replace(last), close() {} }
+      return { messageId, replace, finalize: (last) => line.edit().then(() => replace(last)), close() {} }
     },
-    sendInteractiveCard: async (to, card, place) => show(to, place, cardText(card), card.buttons),
+    async sendInteractiveCard(to, card, place) {
+      await line.send()
+      return show(to, place, cardText(card), card.buttons)
+    },
     updateInteractiveCard: async (messageId, card) => change(messageId, cardText(card), card.buttons),
     patchMarkdownCard: async (messageId, text) => change(messageId, text),
   }
@@ -79,7 +93,7 @@ export async function startChat(
     botContextId: 'bot',
     output: { ...output, kind: hasButtons ? 'rich-card' : 'chunked-text' },
     getStatus: () => ({ kind: 'connected', appId: 'bot' }),
-    describe: () => ({ ownerId: OWNER }),
+    describe: () => (ownerId === undefined ? { ownerCode: 'CODE' } : { ownerId }),
     init: async () => {},
     dispose: async () => {},
     ...(hasThreads && { threadKeyForMessage: (messageId: string) => `thread of ${messageId}` }),
@@ -88,7 +102,7 @@ export async function startChat(
   const owner: OwnerWork = { isCurrent: () => true, db: database.client, push: () => {} }
   const model = { id: 'fake-model', name: 'Fake', providerId: 'p' }
   const im = createIm({
-    ...{ records, coordinator, sessionHost, router, dir, t, inputRecords: records.inputRecords },
+    ...{ records, coordinator, sessionHost, router, dir, t, clock, inputRecords: records.inputRecords },
     captureOwner: () => owner,
     connectors: {
       telegram: async () => (_, given) => {
@@ -148,6 +162,7 @@ export async function startChat(
     database,
     dir,
     files,
+    line,
     records,
     sessionHost,
     told,
@@ -156,6 +171,11 @@ export async function startChat(
     /** The user writes in the private chat, or calls the bot in a group. */
     say: (text: string, { userId = OWNER, ...more }: Partial<Parameters<ImEvents['onMessage']>[0]> = {}) =>
       events?.onMessage({ messageId: `u${count++}`, chatId: userId, userId, text, attachments: [], ...more }),
+    /** The user wants another owner, who then sends the code. */
+    changeOwner(next?: string): void {
+      ownerId = next
+      events?.onChange()
+    },
     /** The latest button with this label. */
     async press(label: string, senderId = OWNER): Promise<void> {
       const [messageId, card] =

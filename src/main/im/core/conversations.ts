@@ -183,6 +183,12 @@ export function createConversations({ captureOwner, records, defaults, changeRou
       const { db } = captureOwner()
       const before = await find(conversation)
       const { channel, botContextId, userId, scopeKey } = conversation
+      // The chat in which it began gets a new one with its next message, and reads nothing of what is said from now on.
+      await db.exec(
+        `UPDATE sessions SET im_user_id = ''
+         WHERE id = ? AND NOT (source = ? AND im_bot_context_id = ? AND im_user_id = ?)`,
+        [sessionId, channel, botContextId, userKeyOf(conversation)],
+      )
       await db.tx('im.replaceBinding', {
         ...{ channel, botContextId, userId, scopeKey, targetSessionId: sessionId },
         ...{ attachedAt: Date.now(), attachedViaCardMessageId: cardMessageId },
@@ -195,6 +201,19 @@ export function createConversations({ captureOwner, records, defaults, changeRou
       if (conversation?.isTakenOver) await leave(conversation)
       else if (conversation) await startAnew(conversation)
       return conversation
+    },
+    /** All chats of a bot begin anew. What they have worked in stays at the desk. */
+    async releaseAll(bot: Pick<Conversation, 'channel' | 'botContextId'>): Promise<void> {
+      const { db } = captureOwner()
+      const of = [bot.channel, bot.botContextId]
+      const left = await db.query<{ id: string }>(
+        `SELECT target_session_id AS id FROM im_bindings WHERE channel = ? AND bot_context_id = ?
+         UNION SELECT id FROM sessions WHERE source = ? AND im_bot_context_id = ? AND im_user_id <> ''`,
+        [...of, ...of],
+      )
+      await db.exec('DELETE FROM im_bindings WHERE channel = ? AND bot_context_id = ?', of)
+      await db.exec("UPDATE sessions SET im_user_id = '' WHERE source = ? AND im_bot_context_id = ?", of)
+      tellChanged(...left.map(({ id }) => id))
     },
     /** The user has confirmed there that the session may do everything. It holds as long as the session has that mode. */
     async confirmFullAccess(conversation: Conversation, sessionId: string): Promise<void> {

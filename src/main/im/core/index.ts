@@ -6,6 +6,7 @@ import { errorText } from '../../foundation/errorCode'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { clientIdOf } from '../clientId'
 import { type GroupWindow, laneOf, providerOf } from '../groups'
+import { createRecentIds } from '../recentIds'
 import type { GroupMessage, ImCardAction, ImInboundMessage } from '../types'
 import { agentTextOf, contextSnapshotOf } from './agentNotes'
 import { type CommandsDeps, createCommands } from './commands'
@@ -13,7 +14,7 @@ import type { Conversation, Conversations } from './conversations'
 import { wasCutOff } from './cutOff'
 import { createOpenReplies, type OpenReply } from './openReplies'
 import { createQuestions, type QuestionsDeps } from './questions'
-import { createReplies, type RepliesDeps } from './replies'
+import { createReplies, ownClientIds, type RepliesDeps } from './replies'
 
 export interface OrchestratorDeps
   extends Omit<RepliesDeps, 'openReplies' | 'coordinator' | 'records' | 'conversations'>,
@@ -23,7 +24,14 @@ export interface OrchestratorDeps
   readonly coordinator: RepliesDeps['coordinator'] &
     Pick<
       InputCoordinator,
-      'enqueue' | 'whenStored' | 'ensureQueueRestored' | 'shouldQueueNewTurn' | 'getProjection' | 'resume' | 'stop'
+      | 'enqueue'
+      | 'drop'
+      | 'whenStored'
+      | 'ensureQueueRestored'
+      | 'shouldQueueNewTurn'
+      | 'getProjection'
+      | 'resume'
+      | 'stop'
     >
   readonly records: RepliesDeps['records'] & QuestionsDeps['records']
   readonly groups: Pick<GroupWindow, 'record' | 'since' | 'forget'>
@@ -40,10 +48,7 @@ export function createOrchestrator(deps: OrchestratorDeps) {
   const commands = createCommands(deps)
   const questions = createQuestions({
     ...deps,
-    conversations: {
-      // Whoever waits for an answer is asked, also when the chat has begun another conversation since.
-      of: async (sessionId) => (await conversations.of(sessionId)) ?? replies.conversationOf(sessionId),
-    },
+    conversations: { of: replies.findAsked },
     async onShown({ sessionId, conversation }, waitsFor) {
       replies.setWaitsFor(sessionId, waitsFor)
       if (!waitsFor) return
@@ -51,20 +56,50 @@ export function createOrchestrator(deps: OrchestratorDeps) {
       await replies.cut(sessionId)
     },
   })
-  const stopListening = conversations.onChanged((sessionId) => void questions.follow(sessionId))
+  const stopListening = conversations.onChanged((sessionId) => questions.follow(sessionId))
 
   const conversationOf = (userId: string, scopeKey = ''): Conversation => ({
     ...{ channel, botContextId: connector.botContextId, userId, scopeKey },
   })
 
+  /** The messages that were answers. One that comes again answers no other question. */
+  const answers = createRecentIds()
+  let served = { botContextId: connector.botContextId, ownerId: connector.describe().ownerId }
+
+  /** Of the owner, or of a group in which he speaks. */
+  const isServed = (conversation: Conversation) =>
+    laneOf(conversation) !== undefined || conversation.userId === served.ownerId
+
+  /** Nobody there hears of it any more, and what still waits is not done. */
+  async function forget(reply: OpenReply): Promise<void> {
+    const { sessionId, clientId } = reply
+    await openReplies.end(reply)
+    if (!clientId.startsWith(ownClientIds(channel))) return
+    await coordinator.ensureQueueRestored(sessionId)
+    coordinator.drop(sessionId, clientId)
+  }
+
+  async function leaveOwner(botContextId: string): Promise<void> {
+    replies.leaveAll()
+    questions.forget()
+    for (const reply of await openReplies.list()) {
+      if (reply.channel === channel && reply.botContextId === botContextId) await forget(reply)
+    }
+    await conversations.releaseAll({ channel, botContextId })
+  }
+
   async function take(given: ImInboundMessage): Promise<void> {
     const conversation = conversationOf(given.userId, given.scopeKey)
+    const asked = questions.lastIn(conversation)
     const clientId = clientIdOf(conversation, given.messageId)
-    if (await openReplies.find(clientId)) return
+    if (answers.has(clientId) || (await openReplies.find(clientId))) return
     // An order is one also while something is asked.
     const heard = await commands.run(conversation, given)
     if (!heard) return
-    if (!heard.isForwarded && (await questions.answerInWords(conversation, heard.text))) return
+    if (!heard.isForwarded && (await questions.answerInWords(asked, heard.text))) {
+      answers.add(clientId)
+      return
+    }
     const found = await conversations.find(conversation)
     const { sessionId } = found ?? (await conversations.begin(conversation, { isGroup: heard.speaker !== undefined }))
     if (found && !found.isTakenOver) await conversations.followDefaults(conversation, sessionId)
@@ -87,8 +122,11 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     const reply: OpenReply = { ...conversation, ...about }
     // From here on the message survives a crash, and one that comes again is known.
     if (!(await openReplies.add(reply))) return
+    if (!isServed(reply)) return forget(reply)
     await said?.heard()
     replies.follow(reply)
+    // The agent may have asked already.
+    questions.follow(sessionId)
     if (waits) replies.noteWaiting(clientId)
   }
 
@@ -123,6 +161,7 @@ export function createOrchestrator(deps: OrchestratorDeps) {
   async function goOn(reply: OpenReply): Promise<void> {
     const { sessionId, clientId } = reply
     if (replies.isFollowing(clientId)) return
+    if (!isServed(reply)) return forget(reply)
     if (await wasCutOff(coordinator, sessionId, clientId)) return replies.tellInterrupted(reply)
     replies.follow(reply)
   }
@@ -145,8 +184,22 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     async tellReleased({ userId, scopeKey }: Conversation): Promise<void> {
       await output.sendText(userId, t('im.control.released'), { threadTs: scopeKey || undefined })
     },
+    /** The bot may have another owner. For the former one nothing goes on. */
+    async noteOwner(): Promise<void> {
+      const { ownerId, ownerCode } = connector.describe()
+      const { botContextId } = connector
+      const before = served
+      // Without a code to become the owner, he is only out of sight: his name can't be read, or the bot is gone.
+      const isKnown = ownerId !== undefined || ownerCode !== undefined
+      served = isKnown ? { botContextId, ownerId } : before
+      if (served.ownerId === before.ownerId || before.ownerId === undefined) return
+      await leaveOwner(before.botContextId).catch((error) =>
+        log.error('a former owner still has sessions in his chat', { error: errorText(error) }),
+      )
+    },
     /** The bot is connected, for the first time or again. */
     async resume(): Promise<void> {
+      questions.resume()
       for (const reply of await openReplies.list()) {
         if (reply.channel !== channel || reply.botContextId !== connector.botContextId) continue
         await goOn(reply).catch((error) => log.warn('a chat does not hear of its message', { error: errorText(error) }))

@@ -1,15 +1,17 @@
 import type { InteractionDecision, InteractionRequest, UserQuestionRequest } from '@marnu/maker-shared/interactions'
+import { type Clock, systemClock } from '../../foundation/clock'
 import { errorText } from '../../foundation/errorCode'
 import { createStops } from '../../foundation/stops'
 import type { HostText, Logger } from '../../foundation/types'
 import type { AskedQuestion, SessionRecords, SettledQuestion } from '../../sessions'
-import type { ImCardAction, ImConnector, SendPlace } from '../types'
+import type { ImCardAction, ImConnector, InteractiveCard, SendPlace } from '../types'
 import { answerAll, readAnswer, readYesOrNo } from './answerWords'
-import { alwaysGrants, createCardBuilders, needsSubmit, permissionDetails } from './cards'
+import { alwaysGrants, createCardBuilders, cut, needsSubmit } from './cards'
 import { type ChatPlace, type Conversation, isSameConversation } from './conversations'
 
 export interface QuestionsDeps {
-  readonly connector: Pick<ImConnector, 'output' | 'botContextId' | 'describe'> & { readonly channel: string }
+  readonly connector: Pick<ImConnector, 'output' | 'botContextId' | 'describe'> &
+    Partial<Pick<ImConnector, 'getStatus'>> & { readonly channel: string }
   /** In which chat a session's questions are shown, if in one. */
   readonly conversations: { readonly of: (sessionId: string) => Promise<ChatPlace | undefined> }
   /** For a chat that comes through the relay: what may be allowed there. All else waits for the desk. */
@@ -20,6 +22,7 @@ export interface QuestionsDeps {
   readonly onShown: (question: Pick<Shown, 'sessionId' | 'conversation'>, waitsFor: string) => Promise<void>
   readonly t: HostText
   readonly log: Logger
+  readonly clock?: Clock
 }
 
 interface Shown {
@@ -28,7 +31,14 @@ interface Shown {
   readonly request: InteractionRequest
   readonly conversation: ChatPlace
   readonly place: SendPlace
+  /** As it was sent: it tells what can be chosen. */
+  card: InteractiveCard | undefined
   messageId: string | undefined
+  /** Its place among all questions, by when they got there. Until then no word can mean it. */
+  arrival: number | undefined
+  isOnItsWay: boolean
+  failures: number
+  cancelRetry: (() => void) | undefined
   readonly selections: Map<number, Set<number>>
   /** In text, one question follows the other. */
   readonly answers: string[]
@@ -36,23 +46,30 @@ interface Shown {
   result?: string
 }
 
-const PERMISSION_WORDS: Readonly<Record<string, 'yes' | 'always' | 'no'>> = {
+const RETRY_MS = 5_000
+const MAX_RETRY_MS = 5 * 60_000
+
+const PRESSED_WORDS: Readonly<Record<string, 'yes' | 'always' | 'no'>> = {
   'permission:allow:once': 'yes',
   'permission:allow:always': 'always',
   'permission:deny': 'no',
+  'plan:approve': 'yes',
+  'plan:reject': 'no',
 }
 
 const keyOf = (sessionId: string, { requestId }: InteractionRequest) => `${sessionId}:${requestId}`
 
 /** Shows a session's open questions in its chat. Desk and chat answer the same question, whichever comes first. */
 export function createQuestions(deps: QuestionsDeps) {
-  const { connector, conversations, records, workingDirOf, mayAllow, onShown, t, log } = deps
+  const { connector, conversations, records, workingDirOf, mayAllow, onShown, t, log, clock = systemClock } = deps
   const { output } = connector
-  const cards = createCardBuilders(t)
+  const maxCardChars = (output.kind === 'rich-card' && output.maxCardChars) || output.maxTextChars
+  const cards = createCardBuilders(t, maxCardChars)
   const shown = new Map<string, Shown>()
   /** All that is open, so that a chat that takes a session over can show it. */
   const open = new Map<string, AskedQuestion>()
   const stops = createStops(log)
+  let arrivals = 0
   const isPrivate = ({ userId }: ChatPlace) => userId === connector.describe().ownerId
 
   async function show(asked: AskedQuestion): Promise<void> {
@@ -63,11 +80,47 @@ export function createQuestions(deps: QuestionsDeps) {
     if (!open.has(key) || shown.has(key)) return
     const entry: Shown = {
       ...{ key, sessionId, request, conversation, place: { threadTs: conversation.scopeKey || undefined } },
-      ...{ messageId: undefined, selections: new Map(), answers: [] },
+      ...{ card: undefined, messageId: undefined, selections: new Map(), answers: [] },
+      ...{ arrival: undefined, isOnItsWay: false, failures: 0, cancelRetry: undefined },
     }
     shown.set(key, entry)
-    await onShown(entry, t('im.question.waiting'))
-    await send(entry)
+    await tellShown(entry, t('im.question.waiting'))
+    await bring(entry)
+  }
+
+  /** Whatever becomes of the answer above it, the question is asked. */
+  const tellShown = (entry: Shown, waitsFor: string) =>
+    onShown(entry, waitsFor).catch((error) =>
+      log.info('an answer does not end above a question', { error: errorText(error) }),
+    )
+
+  const isAsked = (entry: Shown) => shown.get(entry.key) === entry
+
+  /** Tried until it is there or is over: an agent waits for it. */
+  async function bring(entry: Shown): Promise<void> {
+    entry.cancelRetry?.()
+    if (entry.isOnItsWay || !isAsked(entry)) return
+    // It comes with the connection, and so after all that the user has written until then.
+    if (connector.getStatus && connector.getStatus().kind !== 'connected') return
+    entry.isOnItsWay = true
+    entry.arrival = undefined
+    try {
+      await send(entry)
+      entry.arrival = ++arrivals
+    } catch (error) {
+      log.warn('a question did not get to its chat', { error: errorText(error) })
+      const delay = Math.min(RETRY_MS * 2 ** entry.failures++, MAX_RETRY_MS)
+      if (isAsked(entry)) entry.cancelRetry = clock.setTimer(() => quietly(bring(entry)), delay)
+    } finally {
+      entry.isOnItsWay = false
+    }
+    if (entry.result !== undefined) await conclude(entry, entry.result)
+  }
+
+  /** Nobody is asked there any more. */
+  function drop(entry: Shown): void {
+    entry.cancelRetry?.()
+    if (isAsked(entry)) shown.delete(entry.key)
   }
 
   const cardOf = ({ key, request, sessionId, conversation, selections }: Shown) => {
@@ -93,16 +146,19 @@ export function createQuestions(deps: QuestionsDeps) {
   async function send(entry: Shown): Promise<void> {
     const { conversation, place, request } = entry
     const card = cardOf(entry)
+    entry.card = card
     if (output.kind === 'rich-card') {
       entry.messageId = (await output.sendInteractiveCard(conversation.userId, card, place)).messageId
-      if (entry.result !== undefined) await rewrite(entry, entry.result)
       return
     }
+    const canAllow = card.buttons.some(({ type }) => type !== 'danger')
+    const how = card.buttons.length && t(canAllow ? 'im.question.yesOrNo' : 'im.question.noAlone')
     const text =
       request.kind === 'ask_user_question'
         ? questionText(request, entry.answers.length)
-        : [card.title, card.body, card.buttons.length && t('im.question.yesOrNo')].filter(Boolean).join('\n\n')
-    await output.sendText(conversation.userId, text, place)
+        : [card.title, card.body, how].filter(Boolean).join('\n\n')
+    const { messageId } = await output.sendText(conversation.userId, cut(text, output.maxTextChars), place)
+    await output.whenSent?.(messageId)
   }
 
   function questionText({ questions }: UserQuestionRequest, place: number): string {
@@ -120,18 +176,18 @@ export function createQuestions(deps: QuestionsDeps) {
     open.delete(key)
     const entry = shown.get(key)
     if (!entry) return
-    shown.delete(key)
-    await onShown(entry, '')
-    const text = cards.resolvedText(request, decision, reason)
-    if (output.kind === 'rich-card') await rewrite(entry, text)
-    else if (reason !== 'answered') await output.sendText(entry.conversation.userId, text, entry.place)
+    drop(entry)
+    await tellShown(entry, '')
+    await conclude(entry, cards[output.kind === 'rich-card' ? 'resolvedText' : 'echo'](request, decision, reason))
   }
 
-  async function rewrite(entry: Shown, text: string): Promise<void> {
+  /** Says what became of it. While it is on its way, that waits until it is there. */
+  async function conclude(entry: Shown, text: string): Promise<void> {
     entry.result = text
-    const { messageId } = entry
-    if (messageId === undefined || output.kind !== 'rich-card') return
-    await output.updateInteractiveCard(messageId, cards.buildResolvedCard(text))
+    const { messageId, arrival, conversation, place } = entry
+    if (arrival === undefined || !text) return
+    if (output.kind !== 'rich-card') await output.sendText(conversation.userId, text, place)
+    else if (messageId !== undefined) await output.updateInteractiveCard(messageId, cards.buildResolvedCard(text))
   }
 
   const quietly = (work: Promise<void>) =>
@@ -145,41 +201,41 @@ export function createQuestions(deps: QuestionsDeps) {
   )
 
   function answer(entry: Shown, decision: InteractionDecision): void {
-    const { sessionId, request, conversation, place } = entry
+    const { sessionId, request, conversation } = entry
     const { requestId } = request
-    if (!mayAllow && !isPrivate(conversation) && 'behavior' in decision && decision.behavior === 'allow') {
-      quietly(output.sendText(conversation.userId, t('im.question.allowElsewhere'), place).then(() => {}))
-      return
-    }
     try {
       if (mayAllow) {
         records.questions.answer('relay', sessionId, requestId, decision, (asked) => mayAllow(sessionId, asked))
       } else records.questions.answer(isPrivate(conversation) ? 'chat' : 'group', sessionId, requestId, decision)
     } catch (error) {
       log.info('an answer from a chat did not count', { error: errorText(error) })
-      quietly(rewrite(entry, t('im.question.expired')))
+      quietly(conclude(entry, t('im.question.expired')))
     }
   }
 
-  function answerPermission(entry: Shown, word: 'yes' | 'always' | 'no'): void {
-    const { request, sessionId } = entry
-    if (request.kind !== 'permission') return
-    if (word === 'no') {
-      answer(entry, { kind: 'permission', behavior: 'deny' })
+  /** By a button or in words. Only what the card offers can be allowed: the rest was not there to read. */
+  async function decide(entry: Shown, word: 'yes' | 'always' | 'no'): Promise<void> {
+    const { request, sessionId, conversation, place, card } = entry
+    if (request.kind !== 'permission' && request.kind !== 'plan_review') return
+    const { kind } = request
+    if (word === 'no') return answer(entry, { kind, behavior: 'deny' })
+    const offers = (id: string) => card?.buttons.some((button) => button.id === id) ?? false
+    if (!offers(kind === 'permission' ? 'permission:allow:once' : 'plan:approve')) {
+      const isFree = isPrivate(conversation) || mayAllow?.(sessionId, request)
+      const reason = t(isFree ? 'im.permission.tooLong' : 'im.question.allowElsewhere')
+      await output.sendText(conversation.userId, reason, place)
       return
     }
-    // What could not be read in the chat is not allowed there.
-    if (permissionDetails(request) === null) return
-    const permissionUpdates = word === 'always' ? alwaysGrants(t, request, workingDirOf(sessionId)) : []
-    answer(entry, { kind: 'permission', behavior: 'allow', ...(permissionUpdates.length && { permissionUpdates }) })
+    if (kind === 'plan_review') return answer(entry, { kind, behavior: 'allow' })
+    const isAlways = word === 'always' && offers('permission:allow:always')
+    const permissionUpdates = isAlways ? alwaysGrants(t, request, workingDirOf(sessionId)) : []
+    answer(entry, { kind, behavior: 'allow', ...(permissionUpdates.length && { permissionUpdates }) })
   }
 
   async function press(entry: Shown, { buttonId, payload }: ImCardAction): Promise<void> {
     const { request, selections } = entry
-    const word = PERMISSION_WORDS[buttonId]
-    if (word) return answerPermission(entry, word)
-    if (buttonId === 'plan:approve') return answer(entry, { kind: 'plan_review', behavior: 'allow' })
-    if (buttonId === 'plan:reject') return answer(entry, { kind: 'plan_review', behavior: 'deny' })
+    const word = PRESSED_WORDS[buttonId]
+    if (word) return decide(entry, word)
     if (request.kind !== 'ask_user_question') return
     if (buttonId === 'ask:multi') {
       const [q, o] = [Number(payload.q), Number(payload.o)]
@@ -205,11 +261,20 @@ export function createQuestions(deps: QuestionsDeps) {
     if (answers.some(Boolean)) answer(entry, answerAll(request, answers))
   }
 
-  /** The latest question of a conversation that still waits. */
-  const latestOf = ({ userId, scopeKey }: Pick<Conversation, 'userId' | 'scopeKey'>) =>
-    [...shown.values()].findLast(
-      ({ conversation }) => conversation.userId === userId && conversation.scopeKey === scopeKey,
-    )
+  async function follow(sessionId: string): Promise<void> {
+    const conversation = await conversations.of(sessionId)
+    for (const entry of [...shown.values()]) {
+      if (entry.sessionId !== sessionId || (conversation && isSameConversation(entry.conversation, conversation)))
+        continue
+      drop(entry)
+      quietly(conclude(entry, t('im.question.elsewhere')))
+    }
+    for (const asked of open.values()) if (asked.sessionId === sessionId) quietly(show(asked))
+  }
+
+  function forget(): void {
+    for (const entry of [...shown.values()]) drop(entry)
+  }
 
   return {
     /** True when the press belongs to a question, also to one that is over. */
@@ -222,41 +287,48 @@ export function createQuestions(deps: QuestionsDeps) {
       }
       return true
     },
-    /** True when a message answers an open question: then it is no order of its own. */
-    async answerInWords(conversation: Pick<Conversation, 'userId' | 'scopeKey'>, text: string): Promise<boolean> {
-      const entry = latestOf(conversation)
+    /** The question that stands last in a chat. To be asked for when a message comes in: it can mean no later one. */
+    lastIn({ userId, scopeKey }: Pick<Conversation, 'userId' | 'scopeKey'>): number | undefined {
+      const there = [...shown.values()].flatMap(({ conversation, arrival }) =>
+        conversation.userId === userId && conversation.scopeKey === scopeKey && arrival !== undefined ? [arrival] : [],
+      )
+      return there.length ? Math.max(...there) : undefined
+    },
+    /** True when a message answers that question: then it is no order of its own. */
+    async answerInWords(last: number | undefined, text: string): Promise<boolean> {
+      const entry = last === undefined ? undefined : [...shown.values()].find(({ arrival }) => arrival === last)
       if (!entry || !text.trim()) return false
       const { request, answers } = entry
       if (request.kind === 'ask_user_question') {
         const question = request.questions[answers.length]
         if (question) answers.push(readAnswer(question, text))
         if (answers.length >= request.questions.length) answer(entry, answerAll(request, answers))
-        else
-          await (output.kind === 'rich-card'
-            ? output.sendText(entry.conversation.userId, questionText(request, answers.length), entry.place)
-            : send(entry))
+        else if (output.kind !== 'rich-card') await bring(entry)
+        else {
+          // The card shows them all: this only reminds of the next one.
+          const { conversation, place } = entry
+          quietly(output.sendText(conversation.userId, questionText(request, answers.length), place).then(() => {}))
+        }
         return true
       }
       const word = readYesOrNo(text)
-      if (!word) return false
-      if (request.kind === 'permission') answerPermission(entry, word)
-      else if (request.kind === 'plan_review')
-        answer(entry, { kind: 'plan_review', behavior: word === 'no' ? 'deny' : 'allow' })
-      else return false
+      if (!word || (request.kind !== 'permission' && request.kind !== 'plan_review')) return false
+      await decide(entry, word)
       return true
     },
-    /** Another chat follows the session now, or none. */
-    async follow(sessionId: string): Promise<void> {
-      const conversation = await conversations.of(sessionId)
-      for (const entry of [...shown.values()]) {
-        if (entry.sessionId !== sessionId || (conversation && isSameConversation(entry.conversation, conversation)))
-          continue
-        shown.delete(entry.key)
-        quietly(rewrite(entry, t('im.question.elsewhere')))
-      }
-      for (const asked of open.values()) if (asked.sessionId === sessionId) quietly(show(asked))
+    /** The chat can be reached again. */
+    resume(): void {
+      for (const entry of shown.values()) if (entry.arrival === undefined) quietly(bring(entry))
     },
-    dispose: stops.dispose,
+    /** Another chat follows the session now, or none. */
+    follow: (sessionId: string): void => quietly(follow(sessionId)),
+    /** Whoever was asked is not to hear of it any more. */
+    forget,
+    dispose(): void {
+      forget()
+      open.clear()
+      stops.dispose()
+    },
   }
 }
 

@@ -88,6 +88,9 @@ export function createReplies(deps: RepliesDeps) {
 
   const isPrivate = ({ userId }: Conversation) => userId === connector.describe().ownerId
 
+  /** Not after another owner has come, nor after the end. */
+  const isAwaited = ({ reply }: Following) => following.has(reply.clientId)
+
   const activeOf = (sessionId: string): Following | undefined => {
     const active = coordinator.getActiveInputClientIds(sessionId)
     return [...following.values()].find(
@@ -178,11 +181,11 @@ export function createReplies(deps: RepliesDeps) {
     following.set(reply.clientId, current)
     const end = await coordinator.follow(reply.sessionId, reply.clientId)
     // The next start goes on with it.
-    if (end.kind === 'left' || isOver) return
+    if (end.kind === 'left' || !isAwaited(current)) return
     try {
       await finish(current, end)
     } catch (error) {
-      if (!isOver)
+      if (isAwaited(current))
         log.error('an answer did not get to its chat', { channel: connector.channel, error: errorText(error) })
     } finally {
       if (!isOver) following.delete(reply.clientId)
@@ -206,6 +209,7 @@ export function createReplies(deps: RepliesDeps) {
     const whole =
       [answer.slice(reply.sentChars).trim(), last].filter(Boolean).join('\n\n') ||
       (end.kind === 'done' && (isShown || !files.length) ? t('im.turn.nothing') : '')
+    if (!isAwaited(current)) return
     react(current, terminal)
     if (output.kind === 'chunked-text' && output.commitFinal) {
       await output.commitFinal({
@@ -250,7 +254,7 @@ export function createReplies(deps: RepliesDeps) {
     const handle = await current.handle
     for (const [index, part] of (sentFiles ? [] : markdownParts(whole, 0, output.maxTextChars)).entries()) {
       const isFirst = index === 0
-      await persistently(async () => {
+      await persistently(current, async () => {
         if (isFirst && handle) return handle.finalize(part.text)
         if (isFirst && reply.liveMessageId !== null && output.kind === 'rich-card') {
           return output.patchMarkdownCard(reply.liveMessageId, part.text)
@@ -265,6 +269,7 @@ export function createReplies(deps: RepliesDeps) {
     }
     if (!whole) handle?.close()
     for (const { absPath, name } of files.slice(sentFiles)) {
+      if (!isAwaited(current)) throw new Error('nobody waits for it any more')
       const sent = await output.sendFile(reply.userId, absPath, { threadTs: place.threadTs, name })
       if (!sent.ok) {
         log.warn('a file of an answer was not sent', { reason: sent.reason })
@@ -276,13 +281,14 @@ export function createReplies(deps: RepliesDeps) {
     }
   }
 
-  async function persistently(send: () => Promise<unknown>): Promise<void> {
+  async function persistently(current: Following, send: () => Promise<unknown>): Promise<void> {
     for (let attempt = 1; ; attempt++) {
+      if (!isAwaited(current)) throw new Error('nobody waits for it any more')
       try {
         await send()
         return
       } catch (error) {
-        if (isOver || attempt === TRIES) throw error
+        if (!isAwaited(current) || attempt === TRIES) throw error
         log.warn('a part of an answer is sent again', { attempt, error: errorText(error) })
         await new Promise<void>((resolve) => clock.setTimer(resolve, attempt * RETRY_MS))
       }
@@ -312,11 +318,22 @@ export function createReplies(deps: RepliesDeps) {
   // Turns that no message of this chat began
 
   /** Words from the desk are for the user alone: in a group others would read them. */
-  async function findFollower(sessionId: string): Promise<Conversation | undefined> {
-    if (output.kind !== 'rich-card' || connector.getStatus().kind !== 'connected') return undefined
+  async function findPrivateChat(sessionId: string): Promise<Conversation | undefined> {
     const conversation = await conversations.of(sessionId)
     const isOwn = conversation?.channel === connector.channel && conversation.botContextId === connector.botContextId
     return isOwn && isPrivate(conversation) ? conversation : undefined
+  }
+
+  const findFollower = async (sessionId: string) =>
+    output.kind === 'rich-card' && connector.getStatus().kind === 'connected' ? findPrivateChat(sessionId) : undefined
+
+  function leaveAll(): void {
+    for (const { cancelPatch, handle } of following.values()) {
+      cancelPatch?.()
+      void handle?.then((opened) => opened?.close())
+    }
+    following.clear()
+    unasked.clear()
   }
 
   const isFollowed = (sessionId: string, clientId: string) =>
@@ -401,14 +418,17 @@ export function createReplies(deps: RepliesDeps) {
         .sendText(current.reply.userId, t('im.turn.queued'), current.place)
         .catch((error) => log.info('a chat was not told that its message waits', { error: errorText(error) }))
     },
-    /** The chat that waits for what a session does just now. */
-    conversationOf: (sessionId: string): Conversation | undefined => activeOf(sessionId)?.reply,
+    /** The chat that is asked what a session wants to know: a group only while it waits for an answer itself. */
+    findAsked: async (sessionId: string): Promise<Conversation | undefined> =>
+      (await findPrivateChat(sessionId)) ?? activeOf(sessionId)?.reply,
     setWaitsFor(sessionId: string, waitsFor: string): void {
       const current = activeOf(sessionId)
       if (!current?.view) return
       current.view.waitsFor = waitsFor
       patchSoon(current)
     },
+    /** No chat hears any more of what runs now. */
+    leaveAll,
     isFollowing: (clientId: string) => following.has(clientId),
     /** Who waits for what a session is working on. */
     askerOf: (sessionId: string) => activeOf(sessionId)?.reply.userId,
@@ -425,11 +445,7 @@ export function createReplies(deps: RepliesDeps) {
     },
     dispose(): void {
       isOver = true
-      for (const { cancelPatch, handle } of following.values()) {
-        cancelPatch?.()
-        void handle?.then((opened) => opened?.close())
-      }
-      following.clear()
+      leaveAll()
       stops.dispose()
     },
   }

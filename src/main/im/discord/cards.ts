@@ -7,7 +7,7 @@ const MAX_BUTTONS = 25
 const BUTTONS_PER_ROW = 5
 const MAX_LABEL_CHARS = 80
 const MAX_TITLE_CHARS = 256
-const MAX_DESCRIPTION_CHARS = 4000
+export const MAX_DESCRIPTION_CHARS = 4000
 const MAX_KNOWN_CARDS = 500
 const DISCORD_CARD_PAGE_BUTTON_ID = 'discord:page'
 /** They close every card, and stand on each of its pages. */

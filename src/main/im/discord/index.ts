@@ -8,7 +8,7 @@ import { type Credentials, createBot, type Link } from '../bot'
 import { keepUp } from '../socket'
 import { growingMessage } from '../streaming'
 import type { ImConnector, ImEvents, ImHost, RichOutput, SendPlace, StagedFile } from '../types'
-import { createCards } from './cards'
+import { createCards, MAX_DESCRIPTION_CHARS } from './cards'
 import { createGateway } from './gateway'
 import { createDiscordRest, DiscordError, type DiscordRest } from './rest'
 
@@ -194,6 +194,7 @@ export function createDiscordConnector(host: ImHost, events: ImEvents): ImConnec
   const output: RichOutput = {
     kind: 'rich-card',
     maxTextChars: MAX_TEXT_CHARS,
+    maxCardChars: MAX_DESCRIPTION_CHARS,
     sendText: (userId, text, place) => post(userId, asText(text), place),
     sendMarkdownText: (userId, markdown, place) => post(userId, asText(markdown), place),
     async startStreamingText(userId, text, place) {

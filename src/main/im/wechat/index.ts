@@ -3,6 +3,7 @@ import { errorCode, errorText } from '../../foundation/errorCode'
 import { timeLimit } from '../../foundation/timeLimit'
 import type { DbClient } from '../../localDb'
 import { type Credentials, createBot, type Link } from '../bot'
+import { createRecentIds } from '../recentIds'
 import { FinalError, keepUp, RefusedError } from '../socket'
 import type { ChunkedOutput, ImConnector, ImEvents, ImHost } from '../types'
 import { openBinding, removeBinding } from './binding'
@@ -39,6 +40,9 @@ export function createWechatConnector(host: WechatHost, events: ImEvents): ImCon
   const client = { fetch: network.fetch, appVersion }
   const bindingDeps = { db, secrets, deleteFile }
   let mailbox: Mailbox | undefined
+  const sent = createRecentIds()
+  /** Who waits for a message to get there, by its id. */
+  const waiting = new Map<string, () => void>()
   let isDisabled = false
   /** Aborted when the makers decide otherwise. */
   let decided = new AbortController()
@@ -79,7 +83,14 @@ export function createWechatConnector(host: WechatHost, events: ImEvents): ImCon
     const { bindingEpoch, dataKey } = binding
     const store = new WechatTaskStore(db, dataKey)
     await store.resumeTasks(bindingEpoch)
-    const own = createMailbox({ host, events, store, transport, bindingEpoch, botId: ilinkBotId, ownerId: userId })
+    const own = createMailbox({
+      ...{ host, events, store, transport, bindingEpoch, botId: ilinkBotId, ownerId: userId },
+      onSent(messageId) {
+        sent.add(messageId)
+        waiting.get(messageId)?.()
+        waiting.delete(messageId)
+      },
+    })
     mailbox = own
     while (!link.signal.aborted) {
       const signal = AbortSignal.any([link.signal, decided.signal])
@@ -156,6 +167,8 @@ export function createWechatConnector(host: WechatHost, events: ImEvents): ImCon
       }
       return { ok: true, ...(await requireMailbox().say(userId, { text: '', mediaAbsPaths: [absPath] })) }
     },
+    whenSent: async (messageId) =>
+      sent.has(messageId) ? undefined : new Promise((resolve) => waiting.set(messageId, resolve)),
     commitFinal: async (final) => requireMailbox().answer(final),
   }
 

@@ -29,11 +29,12 @@ export interface MailboxDeps {
   readonly bindingEpoch: string
   readonly botId: string
   readonly ownerId: string
+  readonly onSent?: (messageId: string) => void
 }
 
 /** What one account receives and says. Both are stored before anything else happens, and go on with the next start. */
 export function createMailbox(deps: MailboxDeps) {
-  const { host, events, store, transport, bindingEpoch, botId, ownerId } = deps
+  const { host, events, store, transport, bindingEpoch, botId, ownerId, onSent } = deps
   const { db, network, files, decodeVoice, t, log } = host
   const partsOf = (reply: Reply) => createReplyChunks(reply, { nothing: t('im.turn.nothing'), cut: t('im.turn.cut') })
   let said = new AbortController()
@@ -109,7 +110,14 @@ export function createMailbox(deps: MailboxDeps) {
     /** Sends what was said, until it is aborted. */
     async deliver(signal: AbortSignal): Promise<void> {
       const describeMissing = (name: string) => t('im.turn.missingFile', { name })
-      const delivery = { store, transport, readFile: readOutboundWechatFile, describeMissing, log }
+      const delivery = {
+        store,
+        transport,
+        readFile: readOutboundWechatFile,
+        describeMissing,
+        log,
+        ...(onSent && { onSent }),
+      }
       while (!signal.aborted) {
         let pause = IDLE_MS
         try {

@@ -22,6 +22,7 @@ export interface DeliveryDeps {
   readonly readFile: (absPath: string) => Promise<OutboundFile>
   /** Stands in for a file that can't be sent. */
   readonly describeMissing: (fileName: string) => string
+  readonly onSent?: (clientId: string) => void
   readonly log: Pick<Logger, 'warn'>
   readonly now?: () => number
 }
@@ -50,6 +51,7 @@ export async function deliverDueChunks(deps: DeliveryDeps, bindingEpoch: string,
       continue
     }
     await store.markSent(chunk, now())
+    deps.onSent?.(chunk.clientId)
     sent++
   }
   return sent
