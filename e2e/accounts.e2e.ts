@@ -84,7 +84,7 @@ test('own work, an account by the browser, a second one, a switch in mid-turn, a
 
   await page.getByRole('button', { name: 'Menu', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Sign in…' }).click()
-  await page.getByRole('button', { name: 'Sign in with GitHub' }).click()
+  await page.getByRole('button', { name: 'Sign in with GitHub' }).dblclick()
   expect(await cloud.browse(await openedAddress())).toBe(200)
   await arrive(page, 'Ada')
   expect(await listed(page, 'made without an account').count()).toBe(0)
@@ -106,15 +106,24 @@ test('own work, an account by the browser, a second one, a switch in mid-turn, a
 
   await menuOf(page, 'Ada').click()
   await page.getByRole('menuitem', { name: 'Add an account…' }).click()
-  await page.getByRole('button', { name: 'Stop and switch' }).click()
   await signInByCode(page, cloud, 'bob@example.com')
+  await page.getByRole('button', { name: 'Stop and switch' }).click()
   await arrive(page, 'bob')
   isOver = true
   expect(await listed(page, 'work of ada').count()).toBe(0)
   await until('the end of the window of her session', async () => first.pages().length === 1)
 
-  await menuOf(page, 'bob').click()
-  await page.getByRole('menuitemcheckbox', { name: /^Ada/ }).click()
+  const pickAda = async () => {
+    await menuOf(page, 'bob').click()
+    await page.getByRole('menuitemcheckbox', { name: /^Ada/ }).click()
+  }
+  cloud.fail('/api/auth/refresh', { kind: 'status', status: 401, code: 'SESSION_REVOKED' })
+  await pickAda()
+  await page.getByText('Sign in to “Ada” once more').waitFor()
+  expect(await page.getByLabel('Email').inputValue()).toBe('ada@example.com')
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
+  cloud.heal('/api/auth/refresh')
+  await pickAda()
   await arrive(page, 'Ada')
   await listed(page, 'work of ada').waitFor()
   await page.getByText('half a thought').waitFor()

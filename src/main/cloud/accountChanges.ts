@@ -3,6 +3,7 @@ import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { AuthApiError } from '../accounts'
 import { errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
+import { untilAborted } from '../foundation/untilAborted'
 import type { ResourcePair } from './accountService/answers'
 import { mapAccountToAuthUser } from './authState'
 import type { SavedAccounts } from './savedAccounts'
@@ -22,8 +23,8 @@ export interface AccountChangeOptions {
   readonly session: AccountSession
   readonly changeOwner: ChangeOwner
   readonly passive: boolean
-  /** After each attempt, also one that has failed. */
-  readonly onSettled: () => void
+  /** As an attempt begins, and after it, also when it has failed. */
+  readonly onChanged: () => void
   /** Signing in has kept an account that was about to be deleted. */
   readonly onDeletionRestored: (accountKey: string) => void
   /** Whose services are asked from now on; null for nobody's. */
@@ -37,12 +38,16 @@ export interface AccountChanges {
   /** Opens the data of whoever was signed in when the app ended. Needs no network, and never fails. */
   restore(): Promise<void>
   switchTo(accountKey: string): Promise<void>
+  /** A switch that still waits for the service fails with AUTH_FLOW_SUPERSEDED. */
+  cancelSwitch(): void
   logOut(accountKey: string): Promise<void>
   /** Opens the data that belongs to no account. */
   workLocally(): Promise<void>
   expireRuntimeAuth(refusal: Refusal): Promise<void>
-  /** The sign-in has changed, and the data of its owner isn't open yet. */
+  /** The data of one owner makes way for that of the next. */
   isOpening(): boolean
+  /** Nobody is signed in, because the service has refused whoever was. */
+  hasSignInEnded(): boolean
   /** Until no change is under way. One that waits for the end of turns doesn't count. */
   whenSettled(): Promise<void>
   /** The account was about to be deleted, and signing in has kept it. */
@@ -63,30 +68,48 @@ export function createAccountChanges(options: AccountChangeOptions): AccountChan
   let refusal: Refusal | null = null
   const running = new Set<Promise<void>>()
   let isOpening = false
+  let hasSignInEnded = false
+  /** What asks the service before a switch begins. */
+  let preparing = new AbortController()
   const noted = () => undefined
+
+  const cancelSwitch = () =>
+    preparing.abort(new AuthApiError('AUTH_FLOW_SUPERSEDED', 409, 'The user has done something else'))
 
   function change(wanted: Omit<OwnerChangeRequest, 'signal'>): Promise<void> {
     expiry.abort()
     const own = new AbortController()
-    if (wanted.reason === 'expired') expiry = own
-    const commit = () => {
+    const isExpiry = wanted.reason === 'expired'
+    if (isExpiry) expiry = own
+    else cancelSwitch()
+    const commit = async () => {
       isOpening = true
-      return wanted.commit()
+      const left = session.isRefused() ? refusal : null
+      await wanted.commit()
+      hasSignInEnded = isExpiry
+      if (!left || isExpiry) return
+      // The change has happened. A token that nobody takes does no harm where it stays.
+      await forgetRefused(left).catch((error) => log.warn('a refused token is still kept', { error: errorText(error) }))
     }
     const request = { ...wanted, commit, signal: own.signal }
     const done = inOrder(async () => {
       try {
         own.signal.throwIfAborted()
+        // Until the last turns have ended everything stays as it is.
+        if (!isExpiry) {
+          isOpening = true
+          options.onChanged()
+        }
         if ((await options.changeOwner(request)) === 'done') return
         throw new AuthApiError('ACCOUNTS_NOT_AVAILABLE', 0, 'The data of accounts cannot be opened yet')
       } finally {
         isOpening = false
-        options.onSettled()
+        options.onChanged()
         // Who wanted to sign in again and didn't is still refused.
-        if (wanted.reason !== 'expired' && refusal && session.isRefused()) void expireRuntimeAuth(refusal)
+        if (!isExpiry && refusal && session.isRefused()) void expireRuntimeAuth(refusal)
       }
     })
-    if (wanted.reason !== 'expired') {
+    if (!isExpiry) {
       const ended = done.then(noted, noted).finally(() => running.delete(ended))
       running.add(ended)
     }
@@ -104,12 +127,15 @@ export function createAccountChanges(options: AccountChangeOptions): AccountChan
     options.setRealm(null)
   }
 
+  async function forgetRefused({ account, rejectedRefreshTokens }: Refusal): Promise<void> {
+    if (!passive) await removeRejectedResourceSession(files, account.accountKey, rejectedRefreshTokens)
+  }
+
   /** The pages say already that the user has to sign in again; the data closes when running turns have ended. */
   async function expireRuntimeAuth(refused: Refusal): Promise<void> {
     refusal = refused
-    const { account, reason, rejectedRefreshTokens } = refused
     const epoch = session.epoch()
-    log.warn('the sign-in is over', { reason })
+    log.warn('the sign-in is over', { reason: refused.reason })
     try {
       await change({
         next: { kind: 'signed-out' },
@@ -118,7 +144,7 @@ export function createAccountChanges(options: AccountChangeOptions): AccountChan
           if (session.epoch() !== epoch) {
             throw new AuthApiError('AUTH_FLOW_SUPERSEDED', 409, 'Somebody has signed in meanwhile')
           }
-          if (!passive) await removeRejectedResourceSession(files, account.accountKey, rejectedRefreshTokens)
+          await forgetRefused(refused)
           end()
         },
       })
@@ -129,7 +155,9 @@ export function createAccountChanges(options: AccountChangeOptions): AccountChan
   }
 
   return {
+    cancelSwitch,
     isOpening: () => isOpening,
+    hasSignInEnded: () => hasSignInEnded,
     async whenSettled() {
       while (running.size) await Promise.all(running)
     },
@@ -173,8 +201,10 @@ export function createAccountChanges(options: AccountChangeOptions): AccountChan
     },
 
     async switchTo(accountKey) {
+      cancelSwitch()
       if (saved.find(accountKey).isCurrent && !session.isRefused()) return
-      const { account, commit } = await saved.prepareSwitch(accountKey)
+      preparing = new AbortController()
+      const { account, commit } = await untilAborted(saved.prepareSwitch(accountKey), preparing.signal)
       await change({
         next: ownerOf(account),
         reason: 'switched',

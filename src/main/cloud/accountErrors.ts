@@ -1,4 +1,5 @@
 import { IpcError, isIpcErrorCode, throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { AuthApiError } from '../accounts'
 import { errorCode } from '../foundation/errorCode'
 
 /** What a page may know of a failed request for a saved account. */
@@ -11,11 +12,15 @@ const TOLD = new Set([
   'CREDENTIAL_STORE_UNAVAILABLE',
   'AUTH_FLOW_SUPERSEDED',
 ])
+/** The service was not reached, or something else has answered in its place. */
+const UNREACHED = new Set(['NETWORK_ERROR', 'REQUEST_TIMEOUT', 'INVALID_RESPONSE', 'AUTH_SERVICE_UNAVAILABLE'])
 const GENERAL = 'Saved account operation failed'
 
 export function throwAuthAccountIpcError(error: unknown): never {
   if (error instanceof IpcError) throw error
   const code = errorCode(error)
-  if (code === undefined || !TOLD.has(code) || !isIpcErrorCode(code)) return throwIpcError('INTERNAL', GENERAL)
-  return throwIpcError(code, error instanceof Error ? error.message : GENERAL)
+  const text = error instanceof Error ? error.message : GENERAL
+  if (code !== undefined && TOLD.has(code) && isIpcErrorCode(code)) return throwIpcError(code, text)
+  const isUnreached = error instanceof AuthApiError && (UNREACHED.has(error.code) || error.status >= 500)
+  return isUnreached ? throwIpcError('AUTH_SERVICE_UNAVAILABLE', text) : throwIpcError('INTERNAL', GENERAL)
 }

@@ -27,8 +27,9 @@ export interface AuthStateFacts {
   readonly deviceId: string
   readonly isCanary: boolean
   readonly accountDeletionRestored: boolean
-  /** Somebody has signed in or out, and the data that goes with that isn't open yet. */
+  /** The data of one owner makes way for that of the next. */
   readonly isOpening: boolean
+  readonly hasSignInEnded: boolean
 }
 
 export function readAuthState({ accounts, session, ...facts }: AuthStateFacts): AuthState {
@@ -43,6 +44,7 @@ export function readAuthState({ accounts, session, ...facts }: AuthStateFacts): 
     canEnterApp: mode !== 'signed-out',
     isAuthenticated: account !== null,
     mustSignInAgain: account !== null && session.isRefused(),
+    hasSignInEnded: mode === 'signed-out' && facts.hasSignInEnded,
     isCanary: account !== null && facts.isCanary,
     deviceId: facts.deviceId,
     hasAccountDeletionReceipt: hasAccountDeletionReceipt(accounts.secrets, account?.accountKey ?? null),

@@ -344,6 +344,73 @@ test('saved accounts: a switch needs no network, a logged-out one is gone for go
   expect(await next.ask('switchTo', bob)).toMatchObject({ user: { name: 'bob' } })
 })
 
+test('who picks an account whose sign-in has ended stays where he is', async () => {
+  const app = startApp()
+  app.allowAccounts()
+  await app.signIn('bob@example.com')
+  const bob = app.cloud.getAuthState().user?.accountKey
+  await app.signIn('ada@example.com')
+  const ada = app.cloud.getAuthState().user?.accountKey
+  service.fail('/api/auth/refresh', { kind: 'status', status: 401, code: 'SESSION_REVOKED' })
+  await expect(app.ask('switchTo', bob)).rejects.toThrow('[ACCOUNT_REAUTH_REQUIRED]')
+  expect(app.cloud.getAuthState()).toMatchObject({ dataOwnerId: ada, mustSignInAgain: false })
+  expect(readStoredOwner(home, app.accounts.secrets)).toEqual({ ownerId: ada })
+})
+
+test('a refused sign-in is kept no longer than its data is open, and only its end has a reason to tell', async () => {
+  const app = startApp()
+  let isAtWork = true
+  app.allowAccounts(async (request) => {
+    if (request.reason !== 'expired' || !isAtWork) return app.changeOwner(request)
+    return new Promise((resolve) => request.signal.addEventListener('abort', () => resolve('not-available')))
+  })
+  const refuse = async () => {
+    service.fail('/api/auth/refresh', { kind: 'status', status: 401, code: 'SESSION_REVOKED', times: 1 })
+    service.state.endAccess()
+    await expect(flags(app.cloud)).rejects.toMatchObject({ statusCode: 401 })
+  }
+  await app.signIn('ada@example.com')
+  const ada = app.cloud.getAuthState().user?.accountKey
+  await refuse()
+  expect(await app.ask('workLocally')).toMatchObject({ mode: 'local', hasSignInEnded: false })
+  const before = service.requests.length
+  await app.ask('switchTo', ada)
+  // With the person's own sign-in, since there is no other one.
+  const refreshed = service.requests.slice(before).filter(({ path }) => path === '/api/auth/refresh')
+  expect(refreshed.map(({ body }) => body.kind)).toEqual(['account'])
+
+  isAtWork = false
+  await refuse()
+  await vi.waitFor(() => expect(app.cloud.getAuthState()).toMatchObject({ mode: 'signed-out', hasSignInEnded: true }))
+  await app.signIn('ada@example.com')
+  expect(app.cloud.getAuthState().hasSignInEnded).toBe(false)
+})
+
+test('a switch that needs the service can be given up, and says when the service can’t be reached', async () => {
+  service.state.addPerson('eve@firm.example', { orgs: ['Firm'] })
+  const app = startApp()
+  app.allowAccounts()
+  const { state } = await app.signIn('eve@firm.example')
+  const [personal] = state.step === 'membership' ? state.memberships : []
+  await app.act({ type: 'choose-membership', membershipId: personal?.id ?? '' })
+  const { accounts } = (await app.ask('listSaved')) as SavedAccountList
+  const firm = accounts.find(({ isCurrent }) => !isCurrent)?.accountKey
+
+  service.fail('/api/auth/refresh', { kind: 'hang' })
+  const waiting = app.ask('switchTo', firm)
+  expect(app.cloud.getAuthState().ownerBoundaryPending).toBe(false)
+  await app.ask('cancelSwitch')
+  await expect(waiting).rejects.toThrow('[AUTH_FLOW_SUPERSEDED]')
+  service.heal('/api/auth/refresh')
+
+  const faults = [{ kind: 'status', status: 503 }, { kind: 'nonsense' }] as const
+  for (const fault of faults) {
+    service.fail('/api/auth/refresh', fault)
+    await expect(app.ask('switchTo', firm)).rejects.toThrow('[AUTH_SERVICE_UNAVAILABLE]')
+  }
+  expect(app.cloud.getAuthState()).toMatchObject({ user: { membershipKind: 'personal' } })
+})
+
 test('an account whose data could not be opened can be chosen again', async () => {
   const app = startApp()
   let isBroken = true
@@ -438,6 +505,15 @@ test('an organisation signs in where it is at home, and one that both realms kno
   await app.getLogin()
   expect(await app.act({ type: 'find-organization', organization: 'firm.example' })).toMatchObject({
     ...{ success: false, code: 'ORG_REALM_AMBIGUOUS', state: { step: 'identifier' } },
+  })
+})
+
+test('a code counts as sent only when the service has said so', async () => {
+  service.fail('/api/auth/code', { kind: 'nonsense' })
+  const app = startApp()
+  await app.getLogin()
+  expect(await app.act({ type: 'request-code', kind: 'email', identifier: 'ada@example.com' })).toMatchObject({
+    ...{ success: false, code: 'INVALID_RESPONSE', state: { step: 'identifier' } },
   })
 })
 

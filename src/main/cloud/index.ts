@@ -119,7 +119,7 @@ export function createCloud(options: CloudOptions): Cloud {
   })
   const serverApiFetch = createServerApi({ fetch: network.fetch, tokens: session.tokens, log })
   const saved = createSavedAccounts({
-    ...{ files, passports, clientFor, passive, now: Date.now, log },
+    ...{ files, passports, clientFor, passive, now: Date.now, log, renewKept: session.renewKept },
     // Whose data could not be opened may try again.
     currentKey: () => (accounts.getActiveAppSession().mode === 'cloud' && session.current()?.accountKey) || null,
     logOutAtService: async (realm, token) => {
@@ -148,6 +148,7 @@ export function createCloud(options: CloudOptions): Cloud {
       ...{ accounts, session, deviceId: deviceId() },
       isCanary: accountKey !== undefined && canary.read(accountKey),
       isOpening: changes.isOpening(),
+      hasSignInEnded: changes.hasSignInEnded(),
       accountDeletionRestored: accountKey !== undefined && changes.hasRestoredDeletion(accountKey),
     })
   }
@@ -161,7 +162,7 @@ export function createCloud(options: CloudOptions): Cloud {
   const changes = createAccountChanges({
     ...{ files, persisted, saved, session, passive, log },
     changeOwner: changeOwner.call,
-    onSettled: announce,
+    onChanged: announce,
     onDeletionRestored: (accountKey) => forgetAccountDeletion(secrets, accountKey),
     setRealm: network.setActiveSessionRealm,
   })
@@ -221,6 +222,7 @@ export function createCloud(options: CloudOptions): Cloud {
         return listOf(accounts)
       },
       switchTo: async (_, accountKey) => told(changes.switchTo(keyOf(accountKey)).then(getAuthState)),
+      cancelSwitch: changes.cancelSwitch,
       logOut: async (_, accountKey) => told(changes.logOut(keyOf(accountKey)).then(getAuthState)),
       workLocally: () => told(changes.workLocally().then(getAuthState)),
       ...serveProfile({ shell, session, loadCodec, t: texts.t, billingSupportEmail }),

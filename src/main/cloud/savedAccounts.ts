@@ -1,9 +1,11 @@
 import type { SavedAccount } from '@marnu/maker-shared/channels'
 import { AuthApiError } from '../accounts'
 import { errorText } from '../foundation/errorCode'
+import { timeLimit } from '../foundation/timeLimit'
 import type { Logger } from '../foundation/types'
+import { untilAborted } from '../foundation/untilAborted'
 import type { ResourcePair } from './accountService/answers'
-import type { SignedInAccount } from './signIn/accountSession'
+import type { AccountSession, SignedInAccount } from './signIn/accountSession'
 import type { ClientFor, Passports } from './signIn/passports'
 import { isFinalRefusal } from './signIn/refreshFailure'
 import type { AccountMetadata, AccountVault, PassportSession } from './vault/records'
@@ -15,13 +17,18 @@ import {
 } from './vault/vaultChanges'
 import type { VaultFiles } from './vault/vaultFiles'
 
+/** So long a switch waits to hear whether the sign-in still holds. */
+const LONGEST_CHECK_MS = 2000
+
 export interface SavedAccounts {
   list(): readonly SavedAccount[]
   /** Throws ACCOUNT_NOT_FOUND where there is none. */
   find(accountKey: string): SavedAccount
   /** Asks the cloud which memberships there are, then answers the list. */
   syncSavedAccounts(): Promise<readonly SavedAccount[]>
-  /** Finds the sign-in of a saved account. One that was used here before needs no network. */
+  /**
+   * Finds the sign-in of a saved account, and fails where it has ended. One that was used here before needs no network.
+   */
   prepareSwitch(accountKey: string): Promise<PreparedSwitch>
   /** Takes the account out of the files and answers what is to be ended at the service. */
   forget(account: SavedAccount, change?: (vault: AccountVault) => void): Promise<PassportSession | null>
@@ -42,6 +49,7 @@ export function createSavedAccounts(options: {
   readonly files: VaultFiles
   readonly passports: Passports
   readonly clientFor: ClientFor
+  readonly renewKept: AccountSession['renewKept']
   /** Whose data is open. */
   readonly currentKey: () => string | null
   /** Ends the session behind an access token. */
@@ -61,6 +69,19 @@ export function createSavedAccounts(options: {
     const account = list().find((one) => one.accountKey === accountKey)
     if (!account) throw new AuthApiError('ACCOUNT_NOT_FOUND', 404, 'There is no such saved account')
     return account
+  }
+
+  /** Only a refusal keeps a switch from happening. Whatever else the service does, the data lies on this computer. */
+  async function checkKept(account: SignedInAccount, refreshToken: string): Promise<ResourcePair | undefined> {
+    // Its token would be used up, and the next one not kept.
+    if (passive) return undefined
+    try {
+      return await untilAborted(options.renewKept(account, refreshToken), timeLimit(LONGEST_CHECK_MS))
+    } catch (error) {
+      if (isFinalRefusal(error)) sayWhoHasToSignIn(error)
+      log.info('a switch goes ahead unchecked', { error: errorText(error) })
+      return undefined
+    }
   }
 
   async function revokePassport({ realm, accountRefreshToken }: PassportSession): Promise<void> {
@@ -89,16 +110,19 @@ export function createSavedAccounts(options: {
       const found = find(accountKey)
       const { realm } = found
       const metadata = profileOf(found)
-      const isKept = files.readVault()?.resources[accountKey] !== undefined
-      const pair = isKept ? undefined : await passports.openSession(realm, metadata).catch(sayWhoHasToSignIn)
+      const account = { accountKey, realm, metadata }
+      const stored = files.readVault()?.resources[accountKey]
+      const pair = stored
+        ? await checkKept(account, stored.refreshToken)
+        : await passports.openSession(realm, metadata).catch(sayWhoHasToSignIn)
       return {
-        account: { accountKey, realm, metadata },
+        account,
         commit: () =>
           files.mutateVault((vault) => {
             if (vault.loggedOutAccountKeys.includes(accountKey)) {
               throw new AuthApiError('ACCOUNT_NOT_FOUND', 404, 'The account was logged out meanwhile')
             }
-            if (pair) writeResourceSessionToVault(vault, pair, realm, metadata.passportId, { now: now() })
+            if (pair && !stored) writeResourceSessionToVault(vault, pair, realm, metadata.passportId, { now: now() })
             const kept = vault.resources[accountKey]
             if (!kept) throw new AuthApiError('ACCOUNT_REAUTH_REQUIRED', 401, 'This account has to sign in again')
             vault.resources[accountKey] = { ...kept, lastUsedAt: now() }

@@ -2,13 +2,13 @@ import type { Area } from '@marnu/maker-shared/inUse'
 import type { TextKey } from '@marnu/maker-shared/texts'
 import { CalendarClock, type LucideIcon } from 'lucide-react'
 
+export { SIGN_IN_PATH } from '@marnu/maker-shared/pagePaths'
+
 /** Where the window begins: the panes of last time, or a new session. */
 export const START_PATH = '/cc-agent'
 export const NEW_SESSION_PATH = '/cc-agent/new'
 /** Where a window begins that was opened for one session. */
 export const BOOT_PATH = '/cc-agent/boot'
-/** Where somebody who uses the app already signs in. Who is signed out finds the same page in place of the app. */
-export const SIGN_IN_PATH = '/sign-in'
 /** The address of every session, as the router knows it. */
 export const SESSION_ROUTE = '/cc-agent/:sessionId'
 

@@ -17,16 +17,13 @@ export interface AccountView {
 const log = createPageLogger('renderer/account')
 const RETRY_MS = 2_000
 
-/** Set for the page of somebody whose sign-in the cloud has ended, so that it can say so. */
-export const SIGN_IN_ENDED_KEY = 'marnu.signInEnded'
-
 const DELETION_KEPT_KEY = 'marnu.deletionKept'
 
 /** Who is signed in. */
 class AccountStore extends Store<AccountView> {
   #startAnew: (owner: AppOwner) => void = () => {}
-  /** The cloud has refused whoever was signed in last. */
-  #hasEnded = false
+  /** What this window has asked for and not heard of yet. */
+  #changes = 0
   /** The page is about to be loaded for another owner. */
   #isLeaving = false
 
@@ -48,28 +45,30 @@ class AccountStore extends Store<AccountView> {
     void this.#ask()
   }
 
-  /** Covers the window while the host exchanges the owner's data. Rejects when everything stays as it was. */
+  /**
+   * Covers the window once the host exchanges the owner's data; while the cloud is asked before that, the user can go on.
+   * Rejects when everything stays as it was.
+   */
   readonly change = async (work: () => Promise<AuthState>): Promise<void> => {
-    appSession.change({ isChangingOwner: true })
+    this.#changes++
     try {
       this.#take(await work())
     } finally {
-      if (!this.#isLeaving) appSession.change({ isChangingOwner: false })
+      this.#changes--
+      if (!this.#isLeaving && !this.#changes) appSession.change({ isChangingOwner: false })
     }
   }
 
   readonly #take = (state: AuthState): void => {
     // It tells half of the one owner and half of the other.
-    if (state.ownerBoundaryPending) return
-    if (state.user) this.#hasEnded = state.mustSignInAgain
+    if (state.ownerBoundaryPending) {
+      if (this.#changes) appSession.change({ isChangingOwner: true })
+      return
+    }
     if (this.#isShown(state)) {
       this.replace({ isOffered: true, state })
       if (state.accountDeletionRestored) tellOnce(state.user?.accountKey ?? '')
-    } else {
-      if (this.#hasEnded && state.mode === 'signed-out') sessionStorage.setItem(SIGN_IN_ENDED_KEY, '1')
-      else sessionStorage.removeItem(SIGN_IN_ENDED_KEY)
-      this.#leave(state)
-    }
+    } else this.#leave(state)
   }
 
   /** Once: whoever has asked for the change hears of it twice. */

@@ -61,6 +61,8 @@ export interface AuthState {
   readonly isAuthenticated: boolean
   /** The service refuses the sign-in for good. The data stays open until running turns have ended. */
   readonly mustSignInAgain: boolean
+  /** Nobody is signed in any more, because the service has refused whoever was. */
+  readonly hasSignInEnded: boolean
   readonly isCanary: boolean
   readonly deviceId: string
   readonly hasAccountDeletionReceipt: boolean
@@ -180,6 +182,8 @@ export const accountChannels = {
     /** The same after the cloud was asked which there are. */
     syncSaved: request<() => SavedAccountList>('account:sync-saved'),
     switchTo: request<(accountKey: string) => AuthState>('account:switch-to'),
+    /** Gives up a switch that still waits for the service; it then fails as superseded. */
+    cancelSwitch: request<() => void>('account:cancel-switch'),
     logOut: request<(accountKey: string) => AuthState>('account:log-out'),
     /** Goes on without an account, with what belongs to nobody's. The saved accounts stay. */
     workLocally: request<() => AuthState>('account:work-locally'),

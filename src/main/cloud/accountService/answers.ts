@@ -86,6 +86,9 @@ export const deletionChallengeSchema = z.object({
   receiptToken: token,
 })
 
+/** Says nothing but that it was the service that has answered. */
+export const doneSchema = z.object({})
+
 export const discoverySchema = z.object({ methods: z.array(z.unknown()).max(100) })
 
 export const ssoDiscoverySchema = z.object({

@@ -8,6 +8,7 @@ import {
   accountRefreshSchema,
   deletionChallengeSchema,
   discoverySchema,
+  doneSchema,
   type Membership,
   membershipsSchema,
   type PassportSession,
@@ -122,7 +123,7 @@ export class MarnuAuthClient {
 
   async requestCode(email: string, captchaToken: string | undefined, signal?: AbortSignal): Promise<void> {
     const body = { email, deviceId: this.#options.deviceId, ...(captchaToken && { captchaToken }) }
-    await this.#send({ path: '/api/auth/code', method: 'POST', body, signal })
+    await this.#ask(doneSchema, { path: '/api/auth/code', method: 'POST', body, signal })
   }
 
   verifyCode(email: string, code: string, signal?: AbortSignal): Promise<PassportSession> {
@@ -185,6 +186,7 @@ export class MarnuAuthClient {
     const answer = await askCloud(fetch, { ...request, baseUrl }).catch((error) => {
       throw this.describeTransportFailure(error, request.signal)
     })
+    if (answer.status === 204) return {}
     if (answer.status < 400) return answer.body
     const code = readErrorCode(recordOf(answer.body).code)
     // Without a code of the service it was a proxy or a login page of the network that answered.

@@ -52,6 +52,8 @@ export interface AccountSession {
   readonly tokens: AccessTokens
   /** Without an access token the account counts at once, and one is fetched behind that. */
   begin(account: SignedInAccount, refreshToken: string, pair?: ResourcePair): void
+  /** Renews what the vault keeps of an account that isn't in use. Fails where the service refuses it or isn't reached. */
+  renewKept(account: SignedInAccount, refreshToken: string): Promise<ResourcePair>
   /** The service tells something new of who it is: a name, a picture. */
   describe(metadata: AccountMetadata): void
   end(): void
@@ -91,12 +93,7 @@ export function createAccountSession(options: AccountSessionOptions): AccountSes
   async function refreshNow(of: number, session: Active): Promise<string | null> {
     const rejected: string[] = []
     try {
-      const pair = await inOrder(session.account.accountKey, async () => {
-        followVault(session)
-        const fetched = await fetchPair(session, rejected)
-        await keep(session, fetched)
-        return fetched
-      })
+      const pair = await renew(session, rejected)
       // Who signed in meanwhile has tokens of their own.
       if (of !== epoch) return null
       use(session, pair)
@@ -108,6 +105,14 @@ export function createAccountSession(options: AccountSessionOptions): AccountSes
       return null
     }
   }
+
+  const renew = (session: Active, rejected: string[]): Promise<ResourcePair> =>
+    inOrder(session.account.accountKey, async () => {
+      followVault(session)
+      const fetched = await fetchPair(session, rejected)
+      await keep(session, fetched)
+      return fetched
+    })
 
   /** Another instance, or an earlier stay of the same account, may have used the token at hand and stored the next one. */
   function followVault(session: Active): void {
@@ -238,8 +243,7 @@ export function createAccountSession(options: AccountSessionOptions): AccountSes
       invalidate: (reason) => refuse(reason, active ? [active.refreshToken, active.storedRefreshToken] : []),
     },
     begin(account, refreshToken, pair) {
-      const tokens = { refreshToken, storedRefreshToken: refreshToken, accessToken: null }
-      replace({ account, ...tokens, isVerified: false, isRefused: false })
+      replace(withoutAccess(account, refreshToken))
       if (pair && active) use(active, pair)
       else {
         options.onRotated(refreshToken, account.realm)
@@ -247,6 +251,7 @@ export function createAccountSession(options: AccountSessionOptions): AccountSes
         void refresh(epoch)
       }
     },
+    renewKept: (account, refreshToken) => renew(withoutAccess(account, refreshToken), []),
     describe(metadata) {
       if (!active || JSON.stringify(active.account.metadata) === JSON.stringify(metadata)) return
       active.account = { ...active.account, metadata }
@@ -258,3 +263,8 @@ export function createAccountSession(options: AccountSessionOptions): AccountSes
     },
   }
 }
+
+const withoutAccess = (account: SignedInAccount, refreshToken: string): Active => ({
+  ...{ account, refreshToken, storedRefreshToken: refreshToken },
+  ...{ accessToken: null, isVerified: false, isRefused: false },
+})

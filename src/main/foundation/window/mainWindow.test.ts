@@ -81,7 +81,7 @@ test('a close that quits asks while an agent works, and the window comes back wh
   expect(desktop.quits()).toBe(1)
 })
 
-test('the place is kept as soon as the window shows it, but not one that hangs', async () => {
+test('the place is kept as soon as the window shows it, but neither one that hangs nor the sign-in', async () => {
   const { shell } = desktop
   const kept = () => JSON.parse(fs.readFileSync(path.join(shell.paths.userData, 'main-window.json'), 'utf8')).route
   await start()
@@ -93,6 +93,9 @@ test('the place is kept as soon as the window shows it, but not one that hangs',
   window.emit('unresponsive')
   expect(kept() ?? '/').toBe('/')
   window.emit('responsive')
+  expect(kept()).toBe('/#/cc-agent/abc')
+  window.place = '/#/sign-in'
+  window.emit('blur')
   expect(kept()).toBe('/#/cc-agent/abc')
 })
 

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { SIGN_IN_PATH } from '@marnu/maker-shared/pagePaths'
 import type { AppWindow, Rectangle } from '../../../shell/types'
 import { errorText } from '../errorCode'
 import { createOverrideSettingsFile } from '../overrideSettings'
@@ -34,7 +35,8 @@ export function createWindowPlace(userDataDir: string, log: Logger) {
         bounds: window.bounds() ?? before.bounds,
         // A closed window has no shape any more; the last one it told holds.
         fullscreen: window.isAlive() ? window.isFullscreen() : before.fullscreen,
-        route,
+        // Nobody wants to begin there: it keeps its place for whoever comes back from it.
+        route: isSignIn(route) ? before.route : route,
       })
       if (JSON.stringify(place) === JSON.stringify(before)) return
       try {
@@ -46,10 +48,16 @@ export function createWindowPlace(userDataDir: string, log: Logger) {
   }
 }
 
+const isSignIn = (route: string) => route.endsWith(`#${SIGN_IN_PATH}`)
+
 function normalizePlace(value: unknown): WindowPlace {
   const { bounds, fullscreen, route } = (value ?? {}) as Record<string, unknown>
   const isRoute = typeof route === 'string' && /^\/(?!\/)/.test(route) && route.length <= MAX_ROUTE_LENGTH
-  return { bounds: parseBounds(bounds), fullscreen: fullscreen === true, route: isRoute ? route : START_ROUTE }
+  return {
+    bounds: parseBounds(bounds),
+    fullscreen: fullscreen === true,
+    route: isRoute && !isSignIn(route) ? route : START_ROUTE,
+  }
 }
 
 export function parseBounds(value: unknown): Rectangle | null {

@@ -5,7 +5,7 @@ import { AccountAvatar } from '../../common/account/AccountAvatar'
 import { switchAccount } from '../../common/account/switchAccount'
 import { hostBridge } from '../../host'
 import icon from '../../icon.svg'
-import { SIGN_IN_ENDED_KEY } from '../../stores/account'
+import { account } from '../../stores/account'
 import { appSession } from '../../stores/appSession'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -21,10 +21,12 @@ const CaptchaHost = lazy(async () => ({ default: (await import('../../panels/cap
 interface SignInPageProps {
   /** Leads back to where the user came from. Without it nobody is signed in, and there is no such place. */
   readonly onLeave?: () => void
+  /** Who has to sign in once more. */
+  readonly email?: string
 }
 
 /** Signing in, and whatever else somebody without data of their own can do. */
-export function SignInPage({ onLeave }: SignInPageProps) {
+export function SignInPage({ onLeave, email: given }: SignInPageProps) {
   const t = useText()
   const login = useLogin()
   const { state, act } = login
@@ -33,7 +35,8 @@ export function SignInPage({ onLeave }: SignInPageProps) {
   const [statement, setStatement] = useState<LoginStatement | null>(null)
   const isSignedOut = !onLeave
   const isSignedIn = useStore(appSession, ({ isAuthenticated }) => isAuthenticated)
-  const [hasEnded] = useState(() => isSignedOut && sessionStorage.getItem(SIGN_IN_ENDED_KEY) !== null)
+  const hasEnded = useStore(account, ({ state: known }) => known?.hasSignInEnded ?? false)
+  const [email, setEmail] = useState(given)
   const step = state?.step
 
   useEffect(() => {
@@ -85,10 +88,10 @@ export function SignInPage({ onLeave }: SignInPageProps) {
           <h1>{t('accountSignIn.title')}</h1>
           {isAtStart && <p>{t(hasEnded ? 'account.refusedHint' : 'accountSignIn.text')}</p>}
         </header>
-        {!isSignedIn && isAtStart && accounts.length > 0 && <Saved accounts={accounts} />}
+        {!isSignedIn && isAtStart && accounts.length > 0 && <Saved accounts={accounts} onRefused={setEmail} />}
         <div data-step={step} className={styles.step}>
           {state ? (
-            <SignInStep key={step} login={login} state={state} countdown={countdown} />
+            <SignInStep key={`${step} ${email}`} {...{ login, state, countdown, email }} />
           ) : (
             <p role="status" className={styles.waiting}>
               <Spinner />
@@ -110,13 +113,22 @@ export function SignInPage({ onLeave }: SignInPageProps) {
   )
 }
 
+interface SavedProps {
+  readonly accounts: readonly SavedAccount[]
+  /** This one has to sign in once more. */
+  readonly onRefused: (email: string | undefined) => void
+}
+
 /** Who uses none of the accounts that are kept here can go on with one at once. */
-function Saved({ accounts }: { readonly accounts: readonly SavedAccount[] }) {
+function Saved({ accounts, onRefused }: SavedProps) {
   const t = useText()
+  const choose = async (account: SavedAccount) => {
+    if (await switchAccount(account)) onRefused(account.email ?? undefined)
+  }
   return (
     <section aria-label={t('accountSignIn.saved')} className={styles.saved}>
       {accounts.map((account) => (
-        <button key={account.accountKey} type="button" onClick={() => void switchAccount(account)}>
+        <button key={account.accountKey} type="button" onClick={() => void choose(account)}>
           <AccountAvatar account={account} />
           <span>
             {account.displayName}

@@ -1,6 +1,8 @@
 import { useCallback, useEffect } from 'react'
-import { useNavigate } from 'react-router'
+import { useLocation, useNavigate } from 'react-router'
 import { lastPath, useRouteHistory } from '../../common/RouteHistory'
+import { account } from '../../stores/account'
+import { useStore } from '../../ui/useStore'
 import { keepPlace } from '../boot/startAnew'
 import { SignInPage } from './SignInPage'
 
@@ -11,5 +13,7 @@ export function SignInRoute() {
   // Whoever signs in to another account doesn't come back to this page.
   useEffect(() => keepPlace(`#${lastPath(history)}`), [history])
   const leave = useCallback(() => void navigate(lastPath(history)), [navigate, history])
-  return <SignInPage onLeave={leave} />
+  const { state } = useLocation()
+  const refused = useStore(account, ({ state: known }) => (known?.mustSignInAgain ? known.user?.email : undefined))
+  return <SignInPage onLeave={leave} email={state?.email ?? refused ?? undefined} />
 }

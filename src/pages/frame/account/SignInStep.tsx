@@ -17,15 +17,17 @@ interface StepProps<Step extends LoginState = LoginState> {
   readonly login: Login
   readonly state: Step
   readonly countdown: ResendCountdown
+  /** Whose sign-in has ended, where that is known. */
+  readonly email?: string
 }
 type StateOf<Name extends LoginState['step']> = Extract<LoginState, { step: Name }>
 
 /** What is to be done next. */
-export function SignInStep({ login, state, countdown }: StepProps) {
+export function SignInStep({ login, state, countdown, email }: StepProps) {
   const t = useText()
   switch (state.step) {
     case 'identifier':
-      return <IdentifierStep login={login} />
+      return <IdentifierStep login={login} email={email} />
     case 'methods':
       return <MethodsStep {...{ login, state, countdown }} />
     case 'code':
@@ -78,10 +80,10 @@ const requestLoginCode = async ({ requestCode }: Login, email: string, { arm }: 
   if (await requestCode(email)) arm()
 }
 
-function IdentifierStep({ login }: Pick<StepProps, 'login'>) {
+function IdentifierStep({ login, email = '' }: Pick<StepProps, 'login' | 'email'>) {
   const t = useText()
   const [isOrganization, setOrganization] = useState(false)
-  const [name, setName] = useState('')
+  const [name, setName] = useState(email)
   const change = (value: string) => {
     setName(value)
     login.clearProblem()
@@ -129,6 +131,13 @@ function SocialButtons({ login }: { readonly login: Login }) {
   const t = useText()
   const [chosen, setChosen] = useState<string>()
   if (!login.providers.length) return null
+  const open = async (id: string) => {
+    // A second click would open a second page, and the first one would lead nowhere.
+    if (chosen !== undefined) return
+    setChosen(id)
+    await login.act({ type: 'open-browser', kind: 'social', id })
+    setChosen(undefined)
+  }
   return (
     <div className={styles.social}>
       {login.providers.map(({ id, name }) => {
@@ -139,12 +148,9 @@ function SocialButtons({ login }: { readonly login: Login }) {
               type="button"
               aria-label={label}
               className={classNames(styles.round, id === 'apple' && styles.apple)}
-              onClick={() => {
-                setChosen(id)
-                void login.act({ type: 'open-browser', kind: 'social', id })
-              }}
+              onClick={() => void open(id)}
             >
-              {login.isBusy && chosen === id ? <Spinner size={16} /> : <LoginMark id={id} name={name} />}
+              {chosen === id ? <Spinner size={16} /> : <LoginMark id={id} name={name} />}
             </button>
           </Tooltip>
         )
@@ -209,10 +215,10 @@ function CodeStep({ login, state: { email }, countdown }: StepProps<StateOf<'cod
   }
   return (
     <>
+      <p className={styles.about}>{t('accountSignIn.codeHint', { email })}</p>
       <form className={styles.form} onSubmit={(event) => void submit(event)} noValidate>
         <TextField
           label={t('accountSignIn.code')}
-          hint={t('accountSignIn.codeHint', { email })}
           inputMode="numeric"
           autoComplete="one-time-code"
           value={code}

@@ -1,7 +1,7 @@
 import type { SavedAccount } from '@marnu/maker-shared/channels'
 import type { NavigateFunction } from 'react-router'
 import { AccountAvatar } from '../../common/account/AccountAvatar'
-import { confirmAccountSwitchWhenRunning, confirmAndLogout } from '../../common/account/confirmations'
+import { confirmAndLogout } from '../../common/account/confirmations'
 import { profileOf } from '../../common/account/profileOf'
 import type { SwitchTarget } from '../../common/account/switchAccount'
 import { SIGN_IN_PATH } from '../../common/places'
@@ -23,9 +23,7 @@ export function accountEntries({ t, account, saved, navigate, switchTo }: Accoun
   if (!account.isOffered) return []
   const user = account.state?.user
   const signIn = () => void navigate(SIGN_IN_PATH)
-  // Once somebody has signed in it is too late to ask.
-  const signInElsewhere = () => void confirmAccountSwitchWhenRunning().then((isAgreed) => isAgreed && signIn())
-  if (!user) return [{ label: t('account.signInMenu'), onSelect: signInElsewhere }, { kind: 'separator' }]
+  if (!user) return [{ label: t('account.signInMenu'), onSelect: signIn }, { kind: 'separator' }]
   const current: Pick<SavedAccount, 'accountKey' | 'displayName' | 'isCurrent'> & ReturnType<typeof profileOf> = {
     ...profileOf(user),
     accountKey: user.accountKey,
@@ -44,7 +42,7 @@ export function accountEntries({ t, account, saved, navigate, switchTo }: Accoun
       onSelect: () => void (one.isCurrent || switchTo(one)),
     })),
     { label: t('account.without'), onSelect: () => void switchTo(null) },
-    { label: t('account.add'), onSelect: signInElsewhere },
+    { label: t('account.add'), onSelect: signIn },
     { label: t('account.signOutMenu'), onSelect: () => void confirmAndLogout() },
     { kind: 'separator' },
   ]

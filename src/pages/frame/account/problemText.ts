@@ -14,10 +14,11 @@ const PROBLEMS: Readonly<Record<string, TextKey>> = {
   BROWSER_OPEN_FAILED: 'accountSignIn.problem.noBrowser',
   BROWSER_OPEN_TIMEOUT: 'accountSignIn.problem.noBrowser',
   REQUEST_TIMEOUT: 'accountSignIn.problem.late',
-  AUTH_SERVICE_UNAVAILABLE: 'accountSignIn.problem.unreachable',
-  ORG_REALM_UNAVAILABLE: 'accountSignIn.problem.unreachable',
-  NETWORK_ERROR: 'accountSignIn.problem.unreachable',
-  USER_CANCELLED: 'accountSignIn.problem.unreachable',
+  AUTH_SERVICE_UNAVAILABLE: 'ipcError.AUTH_SERVICE_UNAVAILABLE',
+  ORG_REALM_UNAVAILABLE: 'ipcError.AUTH_SERVICE_UNAVAILABLE',
+  NETWORK_ERROR: 'ipcError.AUTH_SERVICE_UNAVAILABLE',
+  INVALID_RESPONSE: 'ipcError.AUTH_SERVICE_UNAVAILABLE',
+  USER_CANCELLED: 'ipcError.AUTH_SERVICE_UNAVAILABLE',
   CREDENTIAL_STORE_UNAVAILABLE: 'ipcError.CREDENTIAL_STORE_UNAVAILABLE',
 }
 

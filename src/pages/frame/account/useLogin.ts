@@ -1,7 +1,9 @@
 import type { LoginAction, LoginAnswer, LoginProvider, LoginState } from '@marnu/maker-shared/channels'
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { confirmAccountSwitchWhenRunning } from '../../common/account/confirmations'
 import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
+import { account } from '../../stores/account'
 import { appSession, ownerKey } from '../../stores/appSession'
 
 export interface Login {
@@ -24,6 +26,14 @@ const { login } = hostBridge.account
 /** The user's own doing needs no word. */
 const GONE_BACK = new Set(['USER_CANCELLED', 'AUTH_FLOW_SUPERSEDED'])
 
+/** Behind these another owner's data can open, and whatever runs ends. */
+const LEADING_IN: ReadonlySet<LoginAction['type']> = new Set([
+  'verify-code',
+  'open-browser',
+  'choose-membership',
+  'stay-personal',
+])
+
 /** The sign-in that the host leads. All windows see the same one; leaving its page ends it. */
 export function useLogin(): Login {
   const [state, setState] = useState<LoginState>()
@@ -33,6 +43,7 @@ export function useLogin(): Login {
   const shown = useRef<LoginState>(undefined)
   const isGone = useRef(false)
   const latest = useRef(0)
+  const hasAgreed = useRef(false)
 
   const take = useCallback((next: LoginState) => {
     shown.current = next
@@ -66,6 +77,18 @@ export function useLogin(): Login {
     [take],
   )
 
+  const act = useCallback(
+    async (action: LoginAction): Promise<boolean> => {
+      // Who signs in to the same account once more loses nothing.
+      if (LEADING_IN.has(action.type) && !hasAgreed.current && !account.getSnapshot().state?.mustSignInAgain) {
+        if (!(await confirmAccountSwitchWhenRunning()) || isGone.current) return false
+        hasAgreed.current = true
+      }
+      return ask(() => login.act(action))
+    },
+    [ask],
+  )
+
   useEffect(() => {
     isGone.current = false
     const owner = ownerKey(appSession.getSnapshot())
@@ -86,7 +109,7 @@ export function useLogin(): Login {
     providers,
     problem,
     isBusy,
-    act: useCallback((action) => ask(() => login.act(action)), [ask]),
+    act,
     requestCode: useCallback(
       (email) =>
         ask(async () => {

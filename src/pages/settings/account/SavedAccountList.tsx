@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { confirmAccountSwitchWhenRunning, confirmAndLogout } from '../../common/account/confirmations'
+import { confirmAndLogout } from '../../common/account/confirmations'
 import { useAccountSwitch } from '../../common/account/switchAccount'
 import { savedAccounts } from '../../stores/savedAccounts'
 import { useText } from '../../texts'
@@ -17,9 +17,6 @@ export function SavedAccountList({ signIn }: { readonly signIn: () => void }) {
   const logOut = async (accountKey: string) => {
     await confirmAndLogout(accountKey)
     await savedAccounts.refreshAccountList()
-  }
-  const add = async () => {
-    if (await confirmAccountSwitchWhenRunning()) signIn()
   }
   return (
     <SettingGroup title={t('account.saved')} hint={t('account.savedHint')}>
@@ -41,7 +38,7 @@ export function SavedAccountList({ signIn }: { readonly signIn: () => void }) {
         {() => <Button onClick={() => void switchTo(null)}>{t('account.switch')}</Button>}
       </SettingRow>
       <SettingRow label={t('account.another')}>
-        {() => <Button onClick={() => void add()}>{t('account.signIn')}</Button>}
+        {() => <Button onClick={signIn}>{t('account.signIn')}</Button>}
       </SettingRow>
     </SettingGroup>
   )
