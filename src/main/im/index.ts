@@ -54,6 +54,7 @@ export function createIm(options: ImOptions) {
   const bots = new Map<ImChannel, Promise<Bot>>()
   const stops = createStops(log)
   const wasConnected = new Set<ImChannel>()
+  const botIds = new Map<ImChannel, string>()
   const notices = createNotices({
     ...{ dir, secrets, network, conversations, t, log },
     connectorOf: async (channel) => (isSetUp(channel) ? (await botOf(channel)).connector : undefined),
@@ -91,8 +92,19 @@ export function createIm(options: ImOptions) {
     return { connector, orchestrator }
   }
 
+  /** Nobody needs any more what others have said to a bot that another one has replaced. */
+  function forgetReplaced({ channel, botContextId }: ImConnector): void {
+    const before = botIds.get(channel)
+    if (botContextId) botIds.set(channel, botContextId)
+    if (!before || !botContextId || before === botContextId) return
+    botOf(channel)
+      .then(({ orchestrator }) => orchestrator.forgetGroups(before))
+      .catch((error) => log.warn('what a former bot has heard stays', { channel, error: errorText(error) }))
+  }
+
   function noteChange(connector: ImConnector): void {
     const { channel } = connector
+    forgetReplaced(connector)
     owner.push(imChannels.im.onChanged, describe(connector))
     const isConnected = connector.getStatus().kind === 'connected'
     if (!isConnected) return void wasConnected.delete(channel)

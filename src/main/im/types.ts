@@ -112,6 +112,8 @@ export interface ImCardAction {
   readonly senderId: string
   readonly chatId: string
   readonly messageId: string
+  /** The platform's id of this one press, by which one that comes again is known. */
+  readonly pressId?: string
   readonly buttonId: string
   readonly payload: Readonly<Record<string, unknown>>
   readonly scopeKey?: string

@@ -36,6 +36,8 @@ export async function startChat(
   script: FakeAgentScript & {
     readonly hasButtons?: boolean
     readonly hasThreads?: boolean
+    /** What the platform does otherwise. */
+    readonly output?: Partial<RichOutput>
     readonly clock?: Clock
   } = {},
 ) {
@@ -91,7 +93,7 @@ export async function startChat(
   const connector = {
     channel: 'telegram',
     botContextId: 'bot',
-    output: { ...output, kind: hasButtons ? 'rich-card' : 'chunked-text' },
+    output: { ...output, ...script.output, kind: hasButtons ? 'rich-card' : 'chunked-text' },
     getStatus: () => ({ kind: 'connected', appId: 'bot' }),
     describe: () => (ownerId === undefined ? { ownerCode: 'CODE' } : { ownerId }),
     init: async () => {},
@@ -157,6 +159,8 @@ export async function startChat(
   const texts = () => [...shown.values()].map(({ text }) => text)
   return {
     agent,
+    connector,
+    events: () => events,
     ask,
     coordinator,
     database,

@@ -6,7 +6,6 @@ import { errorText } from '../../foundation/errorCode'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { clientIdOf } from '../clientId'
 import { type GroupWindow, laneOf, providerOf } from '../groups'
-import { createRecentIds } from '../recentIds'
 import type { GroupMessage, ImCardAction, ImInboundMessage } from '../types'
 import { agentTextOf, contextSnapshotOf } from './agentNotes'
 import { type CommandsDeps, createCommands } from './commands'
@@ -35,7 +34,7 @@ export interface OrchestratorDeps
     >
   readonly records: RepliesDeps['records'] & QuestionsDeps['records']
   readonly groups: Pick<GroupWindow, 'record' | 'since' | 'forget'>
-  readonly inputRecords: Pick<InputRecords, 'readCreateOptions'>
+  readonly inputRecords: Pick<InputRecords, 'readCreateOptions' | 'readInputEnd'>
   readonly workingDirOf: QuestionsDeps['workingDirOf']
 }
 
@@ -56,14 +55,13 @@ export function createOrchestrator(deps: OrchestratorDeps) {
       await replies.cut(sessionId)
     },
   })
+  const beingTaken = new Map<string, Promise<void>>()
   const stopListening = conversations.onChanged((sessionId) => questions.follow(sessionId))
 
   const conversationOf = (userId: string, scopeKey = ''): Conversation => ({
     ...{ channel, botContextId: connector.botContextId, userId, scopeKey },
   })
 
-  /** The messages that were answers. One that comes again answers no other question. */
-  const answers = createRecentIds()
   let served = { botContextId: connector.botContextId, ownerId: connector.describe().ownerId }
 
   /** Of the owner, or of a group in which he speaks. */
@@ -88,18 +86,31 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     await conversations.releaseAll({ channel, botContextId })
   }
 
-  async function take(given: ImInboundMessage): Promise<void> {
+  /** One that comes again while it is being taken waits for the same. */
+  function take(given: ImInboundMessage): Promise<void> {
     const conversation = conversationOf(given.userId, given.scopeKey)
     const asked = questions.lastIn(conversation)
     const clientId = clientIdOf(conversation, given.messageId)
-    if (answers.has(clientId) || (await openReplies.find(clientId))) return
+    const known = beingTaken.get(clientId)
+    if (known) return known
+    const work = lead(given, conversation, clientId, asked).finally(() => beingTaken.delete(clientId))
+    beingTaken.set(clientId, work)
+    return work
+  }
+
+  async function lead(
+    given: ImInboundMessage,
+    conversation: Conversation,
+    clientId: string,
+    asked: number | undefined,
+  ): Promise<void> {
+    if (await openReplies.find(clientId)) return
+    const noteHandled = () => openReplies.noteHandled(clientId, conversation)
     // An order is one also while something is asked.
-    const heard = await commands.run(conversation, given)
+    const heard = await commands.run(conversation, given, noteHandled)
     if (!heard) return
-    if (!heard.isForwarded && (await questions.answerInWords(asked, heard.text))) {
-      answers.add(clientId)
-      return
-    }
+    const isOnlyWords = !heard.isForwarded && !heard.attachments.length && !heard.unavailable?.length
+    if (isOnlyWords && (await questions.answerInWords(asked, heard.text))) return void (await noteHandled())
     const found = await conversations.find(conversation)
     const { sessionId } = found ?? (await conversations.begin(conversation, { isGroup: heard.speaker !== undefined }))
     if (found && !found.isTakenOver) await conversations.followDefaults(conversation, sessionId)
@@ -116,6 +127,8 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     const authority = message.speaker
       ? authorityOf('group')
       : chatAuthority(await conversations.isFullAccessConfirmed(conversation, sessionId))
+    // The user has switched the bot off meanwhile.
+    if (['offline', 'idle'].includes(connector.getStatus().kind)) throw new Error('the bot is switched off')
     coordinator.enqueue(sessionId, toInput({ message, clientId, createOpts, authority }))
     await coordinator.whenStored(sessionId)
     const about = { clientId, sessionId, userMessageId: message.messageId, liveMessageId: null, sentChars: 0 }
@@ -128,6 +141,27 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     // The agent may have asked already.
     questions.follow(sessionId)
     if (waits) replies.noteWaiting(clientId)
+    if (message.unavailable?.length) tellMissing(message, message.unavailable)
+  }
+
+  function tellMissing({ userId, scopeKey }: ImInboundMessage, files: readonly { readonly name: string }[]): void {
+    const names = files.map(({ name }) => name).join(', ')
+    output
+      .sendText(userId, t('im.turn.fileNotReceived', { names }), { threadTs: scopeKey })
+      .catch((error) => log.info('a chat was not told of a missing file', { error: errorText(error) }))
+  }
+
+  /** What it brings about counts, also when the card can't show it. */
+  async function press(action: ImCardAction): Promise<void> {
+    const conversation = conversationOf(action.senderId, action.scopeKey)
+    const { pressId } = action
+    const clientId = pressId === undefined ? undefined : clientIdOf(conversation, `press ${pressId}`)
+    if (clientId !== undefined && !(await openReplies.noteHandled(clientId, conversation))) return
+    try {
+      if (!(await questions.press(action))) await commands.press(conversation, action)
+    } catch (error) {
+      log.warn('a card does not show what became of a press', { error: errorText(error) })
+    }
   }
 
   interface Taken extends Pick<QueuedAgentInput, 'authority' | 'clientId' | 'createOpts'> {
@@ -162,8 +196,8 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     const { sessionId, clientId } = reply
     if (replies.isFollowing(clientId)) return
     if (!isServed(reply)) return forget(reply)
-    if (await wasCutOff(coordinator, sessionId, clientId)) return replies.tellInterrupted(reply)
-    replies.follow(reply)
+    if (await wasCutOff(coordinator, inputRecords, sessionId, clientId)) void replies.tellInterrupted(reply)
+    else replies.follow(reply)
   }
 
   return {
@@ -176,10 +210,7 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     },
     /** The bot is gone: nobody needs any more what others have said to it. */
     forgetGroups: (botContextId: string) => groups.forget(providerOf({ channel, botContextId })),
-    async onCardAction(action: ImCardAction): Promise<void> {
-      if (await questions.press(action)) return
-      await commands.press(conversationOf(action.senderId, action.scopeKey), action)
-    },
+    onCardAction: press,
     /** The user has taken a session back at the desk that this chat worked in. */
     async tellReleased({ userId, scopeKey }: Conversation): Promise<void> {
       await output.sendText(userId, t('im.control.released'), { threadTs: scopeKey || undefined })
@@ -200,6 +231,7 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     /** The bot is connected, for the first time or again. */
     async resume(): Promise<void> {
       questions.resume()
+      replies.hurry()
       for (const reply of await openReplies.list()) {
         if (reply.channel !== channel || reply.botContextId !== connector.botContextId) continue
         await goOn(reply).catch((error) => log.warn('a chat does not hear of its message', { error: errorText(error) }))

@@ -42,6 +42,19 @@ export function createOpenReplies<Service extends string = ImChannel>(captureOwn
       )
       return changes > 0
     },
+    /**
+     * An order, an answer in words or a press: it has no answer to wait for, and does nothing when it comes again. False when
+     * it is known.
+     */
+    async noteHandled(clientId: string, place: Pick<Reply, 'channel' | 'botContextId' | 'userId'>): Promise<boolean> {
+      const now = Date.now()
+      const { changes } = await captureOwner().db.exec(
+        `INSERT INTO im_replies (client_id, session_id, channel, bot_context_id, user_id, created_at, done_at)
+         VALUES (?, '', ?, ?, ?, ?, ?) ON CONFLICT (client_id) DO NOTHING`,
+        [clientId, place.channel, place.botContextId, place.userId, now, now],
+      )
+      return changes > 0
+    },
     /** How far it has come. */
     async note({ clientId, liveMessageId, sentChars }: Reply): Promise<void> {
       await captureOwner().db.exec('UPDATE im_replies SET live_message_id = ?, sent_chars = ? WHERE client_id = ?', [

@@ -303,7 +303,7 @@ export function createQuestions(deps: QuestionsDeps) {
         const question = request.questions[answers.length]
         if (question) answers.push(readAnswer(question, text))
         if (answers.length >= request.questions.length) answer(entry, answerAll(request, answers))
-        else if (output.kind !== 'rich-card') await bring(entry)
+        else if (output.kind !== 'rich-card') quietly(bring(entry))
         else {
           // The card shows them all: this only reminds of the next one.
           const { conversation, place } = entry

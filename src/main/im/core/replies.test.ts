@@ -4,9 +4,10 @@ import { imChannels } from '@marnu/maker-shared/channels'
 import type { ImDefaultSettings } from '@marnu/maker-shared/im'
 import { expect, test, vi } from 'vitest'
 import { say as answer, done, fail } from '../../engine/testing/fakeAgent'
-import { settled } from '../../engine/testing/fakeClock'
+import { FakeClock, settled } from '../../engine/testing/fakeClock'
 import { withoutPictures } from './answerPictures'
 import { startChat } from './chat.testing'
+import { wasCutOff } from './cutOff'
 
 const until = <T>(check: () => T) => vi.waitFor(check, 5000)
 
@@ -138,4 +139,116 @@ test('where there are threads, a session that is taken over has one of its own',
   expect(chat.shown()[0]).toMatchObject({ to: '42', buttons: [{ label: 'Leave this session' }] })
   await chat.press('Leave this session')
   expect(await chat.chatOf('shop')).toBeNull()
+})
+
+test('a word that comes again answers nothing else, and neither does one with a file', async () => {
+  const chat = await startChat()
+  await chat.say('Build')
+  await until(() => expect(chat.heard()).toContain('Build'))
+  const ask = (requestId: string) => {
+    const input = { command: `make ${requestId}` }
+    return chat.agent.handle.ask({ kind: 'permission', requestId, toolName: 'Bash', input })
+  }
+  const isAsked = (text: string) => until(() => expect(chat.texts().at(-1)).toContain(text))
+  const first = ask('first')
+  await isAsked('make first')
+  await chat.say('yes', { messageId: 'one' })
+  expect(await first).toMatchObject({ behavior: 'allow' })
+
+  const second = ask('second')
+  await isAsked('make second')
+  await chat.say('yes', { messageId: 'one' })
+  const attachments = [{ kind: 'file', absPath: '/a.pdf', mimeType: 'application/pdf', name: 'a.pdf' }] as const
+  await chat.say('yes', { attachments })
+  await chat.say('no')
+  expect(await second).toMatchObject({ behavior: 'deny' })
+  const { sessionId } = chat.agent.handle.startOptions
+  expect(chat.coordinator.getProjection(sessionId).pendingQueue).toHaveLength(1)
+})
+
+const cutLine = () => new TypeError('fetch failed', { cause: Object.assign(new Error(), { code: 'UND_ERR_SOCKET' }) })
+const noLine = () => new TypeError('fetch failed', { cause: Object.assign(new Error(), { code: 'ENOTFOUND' }) })
+
+test.each([
+  ['that the platform refused for minutes', () => new Error('no'), 7, 8],
+  ['for which there was no line', noLine, 2, 3],
+  ['that the platform may have', cutLine, 1, 1],
+])('a part %s is sent as often as it takes', async (_, failure, failures, tries) => {
+  const clock = new FakeClock()
+  const sent: string[] = []
+  const chat = await startChat({
+    clock,
+    turns: [[answer('Long ago'), done()]],
+    output: {
+      startStreamingText: async () => Promise.reject(new Error('not here')),
+      async sendMarkdownText(_to, text) {
+        sent.push(text)
+        if (sent.length <= failures) throw failure()
+        return { messageId: 'm' }
+      },
+    },
+  })
+  await chat.say('When?')
+  const isOver = async () => {
+    await clock.advance(10_000)
+    const [row] = await chat.database.client.query<{ done: number }>('SELECT done_at AS done FROM im_replies')
+    expect(row?.done).toBeTruthy()
+  }
+  await vi.waitFor(isOver, 5000)
+  expect(sent).toEqual(Array.from({ length: tries }, () => 'Long ago'))
+})
+
+test('when the growing message was deleted, the question and the answer come all the same', async () => {
+  let grown = 0
+  const chat = await startChat({
+    output: {
+      async startStreamingText() {
+        grown++
+        const finalize = async () => Promise.reject(new Error('message to edit not found'))
+        return { messageId: 'gone', replace() {}, close() {}, finalize }
+      },
+    },
+  })
+  await chat.say('Tell me', { unavailable: [{ name: 'a.pdf', reason: 'gone' }] })
+  await until(() => expect(chat.texts()).toEqual([expect.stringMatching(/^a\.pdf could not be fetched/)]))
+  await until(() => expect(chat.heard()).toContain('Tell me'))
+  const { handle } = chat.agent
+  handle.emit(answer('All of it'))
+  await until(() => expect(grown).toBe(1))
+  const input = { command: 'make' }
+  const asked = handle.ask({ kind: 'permission', requestId: 'r', toolName: 'Bash', input })
+  await until(() => expect(chat.texts().at(-1)).toContain('make'))
+  await chat.press('Allow')
+  await asked
+  handle.emit(done())
+  await until(() => expect(chat.texts().at(-1)).toBe('All of it'))
+})
+
+test.each([
+  ['waits', 'b', true, false],
+  ['was at work', 'a', true, true],
+  ['had ended before', 'a', false, false],
+])('after a kill, of a message that %s', async (_, clientId, isLast, isCut) => {
+  const pendingQueue = [{ clientId: 'next', autoResumeInfo: {} }, { clientId: 'b' }]
+  const coordinator = {
+    ensureQueueRestored: async () => {},
+    getProjection: () => ({ pendingQueue, queuePaused: true, recovery: null }),
+    resume: () => {},
+  }
+  const inputRecords = { readInputEnd: async () => ({ kind: 'error', wasTaken: true, isLast }) }
+  expect(await wasCutOff(coordinator as never, inputRecords as never, 's', clientId)).toBe(isCut)
+})
+
+test('what others have said to a bot goes when another one takes its place', async () => {
+  const { connector, events, database } = await startChat()
+  const message = { chatId: '-5', threadId: '', messageId: '1', author: 'Eve', isBot: false, text: 'Hi', sentAt: 1 }
+  const kept = () => database.client.query('SELECT 1 FROM hook_group_messages')
+  events()?.onChange()
+  await events()?.onGroupMessage(message)
+  events()?.onChange()
+  await settled()
+  expect(await kept()).toHaveLength(1)
+  Object.assign(connector, { botContextId: 'another' })
+  events()?.onChange()
+  await vi.waitFor(async () => expect(await kept()).toEqual([]), 5000)
 })

@@ -10,6 +10,7 @@ import type { SessionRecords } from '../../sessions'
 import type { ImConnector, SendPlace, StreamingTextHandle, TerminalKind } from '../types'
 import { withoutPictures } from './answerPictures'
 import type { Conversation, Conversations } from './conversations'
+import { createDelivery } from './delivery'
 import { failureText } from './failureText'
 import { markdownParts } from './markdownParts'
 import type { OpenReplies, OpenReply } from './openReplies'
@@ -17,8 +18,6 @@ import { TurnView } from './turnView'
 
 /** Platforms count changes of a message like messages, about one a second. */
 const PATCH_MS = 1200
-const TRIES = 5
-const RETRY_MS = 5_000
 const MAX_WRITTEN_CHARS = 500
 
 /** The inputs that the messages of a chat app became begin so. */
@@ -83,6 +82,9 @@ export function createReplies(deps: RepliesDeps) {
   const unasked = new Map<string, TurnView>()
   /** The input that works in a session, once the chat has been told. */
   const active = new Map<string, string>()
+  /** Of these the chat hears that the end of the app has cut them off. */
+  const interrupted = new Set<string>()
+  const delivery = createDelivery({ output, clock, log })
   const stops = createStops(log)
   let isOver = false
 
@@ -172,6 +174,7 @@ export function createReplies(deps: RepliesDeps) {
   })
 
   async function follow(reply: OpenReply, { tellHead, isLate = false }: FollowOptions = {}) {
+    if (following.has(reply.clientId)) return
     const place = placeOf(reply)
     const current: Following = {
       ...{ reply, place, ...(tellHead && { tellHead }), head: undefined, isLate },
@@ -182,14 +185,10 @@ export function createReplies(deps: RepliesDeps) {
     const end = await coordinator.follow(reply.sessionId, reply.clientId)
     // The next start goes on with it.
     if (end.kind === 'left' || !isAwaited(current)) return
-    try {
-      await finish(current, end)
-    } catch (error) {
-      if (isAwaited(current))
-        log.error('an answer did not get to its chat', { channel: connector.channel, error: errorText(error) })
-    } finally {
-      if (!isOver) following.delete(reply.clientId)
-    }
+    await delivery.untilThere(async () => {
+      if (isAwaited(current)) await finish(current, end)
+    })
+    if (!isOver) following.delete(reply.clientId)
   }
 
   async function finish(current: Following, end: InputEnd): Promise<void> {
@@ -218,8 +217,11 @@ export function createReplies(deps: RepliesDeps) {
         ...(end.reason !== undefined && { errorCode: end.reason }),
       })
     } else {
-      await deliver(current, whole, answer.length, files)
-      await discard(files.map(({ absPath }) => absPath)).catch(() => {}) // they go with the next cleaning
+      try {
+        await deliver(current, whole, answer.length, files)
+      } finally {
+        await discard(files.map(({ absPath }) => absPath)).catch(() => {}) // they go with the next cleaning
+      }
     }
     await openReplies.end(reply)
   }
@@ -252,46 +254,29 @@ export function createReplies(deps: RepliesDeps) {
     const sentFiles = Math.max(0, begun - length)
     await withHead(current)
     const handle = await current.handle
+    // Another try changes the message itself.
+    current.handle = undefined
+    const to = { threadTs: place.threadTs }
     for (const [index, part] of (sentFiles ? [] : markdownParts(whole, 0, output.maxTextChars)).entries()) {
       const isFirst = index === 0
-      await persistently(current, async () => {
-        if (isFirst && handle) return handle.finalize(part.text)
-        if (isFirst && reply.liveMessageId !== null && output.kind === 'rich-card') {
-          return output.patchMarkdownCard(reply.liveMessageId, part.text)
-        }
-        const to = isFirst ? place : { threadTs: place.threadTs }
-        if (output.kind === 'rich-card') await output.sendMarkdownText(reply.userId, part.text, to)
-        else await output.sendText(reply.userId, part.text, to)
-      })
+      if (!isAwaited(current)) return
+      const isWanted = () => isAwaited(current)
+      await delivery.write(reply, part.text, isFirst ? place : to, { ...(isFirst && handle && { handle }), isWanted })
       reply.sentChars = Math.min(begun + part.end, length)
       reply.liveMessageId = null
       await openReplies.note(reply)
     }
     if (!whole) handle?.close()
     for (const { absPath, name } of files.slice(sentFiles)) {
-      if (!isAwaited(current)) throw new Error('nobody waits for it any more')
-      const sent = await output.sendFile(reply.userId, absPath, { threadTs: place.threadTs, name })
+      if (!isAwaited(current)) return
+      const sent = await output.sendFile(reply.userId, absPath, { ...to, name })
       if (!sent.ok) {
         log.warn('a file of an answer was not sent', { reason: sent.reason })
         const text = t(sent.reason === 'TOO_LARGE' ? 'im.turn.fileTooLarge' : 'im.turn.fileNotSent', { name })
-        await output.sendText(reply.userId, text, { threadTs: place.threadTs }).catch(() => {}) // it is in the log
+        await output.sendText(reply.userId, text, to).catch(() => {}) // it is in the log
       }
       reply.sentChars = Math.max(reply.sentChars, length) + 1
       await openReplies.note(reply)
-    }
-  }
-
-  async function persistently(current: Following, send: () => Promise<unknown>): Promise<void> {
-    for (let attempt = 1; ; attempt++) {
-      if (!isAwaited(current)) throw new Error('nobody waits for it any more')
-      try {
-        await send()
-        return
-      } catch (error) {
-        if (!isAwaited(current) || attempt === TRIES) throw error
-        log.warn('a part of an answer is sent again', { attempt, error: errorText(error) })
-        await new Promise<void>((resolve) => clock.setTimer(resolve, attempt * RETRY_MS))
-      }
     }
   }
 
@@ -307,10 +292,16 @@ export function createReplies(deps: RepliesDeps) {
     // So much can only go as several messages, at the end.
     if (text.length > output.maxTextChars) return
     current.handle = undefined
-    await (await handle)?.finalize(text || t('im.turn.working'))
-    current.from = said.length
     const { reply } = current
-    reply.sentChars = said.length
+    const opened = await handle
+    try {
+      await opened?.finalize(text || t('im.turn.working'))
+      current.from = said.length
+      reply.sentChars = said.length
+    } catch (error) {
+      log.info('what an answer says above a question comes below it', { error: errorText(error) })
+      opened?.close()
+    }
     reply.liveMessageId = null
     await openReplies.note(reply)
   }
@@ -334,6 +325,7 @@ export function createReplies(deps: RepliesDeps) {
     }
     following.clear()
     unasked.clear()
+    interrupted.clear()
   }
 
   const isFollowed = (sessionId: string, clientId: string) =>
@@ -429,22 +421,29 @@ export function createReplies(deps: RepliesDeps) {
     },
     /** No chat hears any more of what runs now. */
     leaveAll,
-    isFollowing: (clientId: string) => following.has(clientId),
+    isFollowing: (clientId: string) => following.has(clientId) || interrupted.has(clientId),
+    /** The bot is connected again: what did not get through goes now. */
+    hurry: delivery.hurry,
     /** Who waits for what a session is working on. */
     askerOf: (sessionId: string) => activeOf(sessionId)?.reply.userId,
     /** The end of the app has cut the turn off. Half an answer does not stay without a word. */
     async tellInterrupted(reply: OpenReply): Promise<void> {
-      const { text: answer } = withoutPictures(await readAnswer(reply.sessionId, reply.clientId))
-      const said = answer.slice(reply.sentChars).trim()
-      const [half] = markdownParts(said, 0, output.maxTextChars - 300)
-      const text = [half?.text, `⚠️ ${t('im.turn.interrupted')}`].filter(Boolean).join('\n\n')
-      if (output.kind === 'chunked-text') await output.sendText(reply.userId, text, placeOf(reply))
-      else if (reply.liveMessageId !== null) await output.patchMarkdownCard(reply.liveMessageId, text)
-      else await output.sendMarkdownText(reply.userId, text, placeOf(reply))
-      await openReplies.end(reply)
+      const isWanted = () => interrupted.has(reply.clientId)
+      interrupted.add(reply.clientId)
+      await delivery.untilThere(async () => {
+        if (!isWanted()) return
+        const { text: answer } = withoutPictures(await readAnswer(reply.sessionId, reply.clientId))
+        const said = answer.slice(reply.sentChars).trim()
+        const [half] = markdownParts(said, 0, output.maxTextChars - 300)
+        const text = [half?.text, `⚠️ ${t('im.turn.interrupted')}`].filter(Boolean).join('\n\n')
+        await delivery.write(reply, text, placeOf(reply), { isWanted })
+        await openReplies.end(reply)
+      })
+      interrupted.delete(reply.clientId)
     },
     dispose(): void {
       isOver = true
+      delivery.dispose()
       leaveAll()
       stops.dispose()
     },

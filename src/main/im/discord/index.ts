@@ -161,7 +161,7 @@ export function createDiscordConnector(host: ImHost, events: ImEvents): ImConnec
       if (paged?.card) return answer({ type: 7, data: cards.message(paged.card, paged.page) })
       await answer({ type: 6 })
       await events.onCardAction({
-        ...{ channelName: 'discord', senderId: userId, chatId: message.channel_id, messageId, ...pressed },
+        ...{ channelName: 'discord', senderId: userId, chatId: message.channel_id, messageId, pressId: id, ...pressed },
       })
     }
     act().catch((error) => log.warn('a press in Discord came to nothing', { error: errorText(error) }))

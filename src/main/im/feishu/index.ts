@@ -93,9 +93,9 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
   // What comes in
 
   async function onEvent({ header, event }: JsonRecord): Promise<object | undefined> {
-    const { event_type } = recordOf(header)
+    const { event_type, event_id } = recordOf(header)
     const about = recordOf(event)
-    if (event_type === 'card.action.trigger') return press(about)
+    if (event_type === 'card.action.trigger') return press(about, textOf(event_id))
     if (event_type !== 'im.message.receive_v1') return undefined
     const { sender, message } = about as { sender?: JsonRecord; message?: FeishuMessage }
     const userId = textOf(recordOf(sender?.sender_id).open_id)
@@ -190,7 +190,7 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
   }
 
   /** The platform waits three seconds for the answer, whatever the press brings about. */
-  function press({ operator, action, context }: JsonRecord): object {
+  function press({ operator, action, context }: JsonRecord, pressId?: string): object {
     const userId = textOf(recordOf(operator).open_id) ?? ''
     const { open_message_id, open_chat_id } = recordOf(context)
     const pressed = readPress(recordOf(action).value)
@@ -200,6 +200,7 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
     events
       .onCardAction({
         ...{ channelName: 'feishu', senderId: userId, chatId: String(open_chat_id), ...meaning },
+        ...(pressId && { pressId }),
         ...{ messageId: idOf(card, thread), ...(thread && { scopeKey: thread }) },
       })
       .catch((error) => log.warn('a press in Feishu came to nothing', { error: errorText(error) }))

@@ -30,7 +30,7 @@ test('an agent that is called hears what was said since, once, as a quotation th
   await window.record(lane, say('4', 'Not Friday after all.'))
   const second = await window.since(lane, '5')
   expect(second.text).toContain('自你上次请求后群里新增的消息')
-  expect(second.text).not.toContain('release')
+  expect(second.text).not.toMatch(/release|what is it about/)
   expect((await window.since({ ...lane, threadId: '7' }, '')).messageCount).toBe(0)
   await window.forget(lane.provider)
   expect((await window.since(lane, '')).messageCount).toBe(0)

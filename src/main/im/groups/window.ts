@@ -65,7 +65,7 @@ export function createGroupWindow(captureOwner: CaptureOwner) {
       if (changes) await makeRoom(provider)
       return changes > 0
     },
-    /** What was said since the agent has last heard of it, but for the message that calls it. `heard` once it has it. */
+    /** What was said since the agent has last heard of it, but for the message that calls it. `heard` once it has both. */
     async since({ provider, chatId, threadId }: Lane, triggerMessageId: string) {
       const { db } = captureOwner()
       const cursorKey = `${chatId}:${threadId}`
@@ -74,18 +74,19 @@ export function createGroupWindow(captureOwner: CaptureOwner) {
           'SELECT cursor_id AS cursor FROM hook_group_context_cursors WHERE provider = ? AND cursor_key = ?',
           [provider, cursorKey],
         )) ?? {}
-      const rows = await db.query<Row>(
-        `SELECT id, author, is_bot AS isBot, text, file_names AS fileNames, sent_at AS sentAt FROM hook_group_messages
-         WHERE provider = ? AND chat_id = ? AND thread_id = ? AND id > ? AND message_id <> ?
-         ORDER BY id DESC LIMIT ${MAX_READ}`,
-        [provider, chatId, threadId, cursor, triggerMessageId],
+      const heard = await db.query<Row & { readonly messageId: string }>(
+        `SELECT id, message_id AS messageId, author, is_bot AS isBot, text, file_names AS fileNames, sent_at AS sentAt
+         FROM hook_group_messages WHERE provider = ? AND chat_id = ? AND thread_id = ? AND id > ?
+         ORDER BY id DESC LIMIT ${MAX_READ + 1}`,
+        [provider, chatId, threadId, cursor],
       )
+      const rows = heard.filter(({ messageId }) => messageId !== triggerMessageId).slice(0, MAX_READ)
       const header = cursor ? '自你上次请求后群里新增的消息' : threadId ? '本话题里最近的消息' : '群里最近的消息'
       return {
         messageCount: rows.length,
         text: rows.length ? blockOf(header, rows.toReversed()) : '',
         async heard(): Promise<void> {
-          const [last] = rows
+          const [last] = heard
           if (!last) return
           await captureOwner().db.exec(
             `INSERT INTO hook_group_context_cursors (provider, cursor_key, cursor_id, updated_at) VALUES (?, ?, ?, ?)

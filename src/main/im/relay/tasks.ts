@@ -47,7 +47,7 @@ export interface TaskDeps {
     | 'getActiveInputClientIds'
   >
   readonly records: Pick<SessionRecords, 'whenStored'>
-  readonly inputRecords: Pick<InputRecords, 'readCreateOptions'>
+  readonly inputRecords: Pick<InputRecords, 'readCreateOptions' | 'readInputEnd'>
   readonly readAnswer: (sessionId: string, clientId: string) => Promise<string>
   readonly files: ImHost['files']
   readonly settings: Pick<RelaySettingsStore, 'get'>
@@ -235,7 +235,7 @@ export function createTasks(deps: TaskDeps) {
         if (running.has(userMessageId)) continue
         const task: Task = { ...reply, userMessageId }
         await reported(
-          wasCutOff(coordinator, sessionId, clientId).then(async (isCut) => {
+          wasCutOff(coordinator, inputRecords, sessionId, clientId).then(async (isCut) => {
             if (!isCut) return void follow(task)
             const said = await readAnswer(sessionId, clientId)
             const text = [said, `⚠️ ${t('im.turn.interrupted')}`].filter(Boolean).join('\n\n')

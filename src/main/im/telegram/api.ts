@@ -92,8 +92,10 @@ export interface TelegramUpdate {
   }
 }
 
+export type NamedFile = TelegramFile & { readonly file_name: string }
+
 /** The files of a message, under names where it has none. */
-export function filesOf(message: TelegramMessage): readonly (TelegramFile & { readonly file_name: string })[] {
+export function filesOf(message: TelegramMessage): readonly NamedFile[] {
   const { photo, document, audio, voice, video, video_note, sticker, message_id } = message
   const largest = photo?.toSorted((a, b) => (b.file_size ?? 0) - (a.file_size ?? 0))[0]
   const named = (file: TelegramFile | undefined, name: string, mime_type: string) =>

@@ -3,15 +3,14 @@ import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
-import { readBoundedBytes } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
 import { type Credentials, createBot, type Link } from '../bot'
-import { chatCommands } from '../core/commands'
+import { chatCommands, readCommand } from '../core/commands'
 import { groupOf, groupUserId } from '../groups'
+import { pictureTypeOf } from '../pictureType'
 import { growingMessage } from '../streaming'
 import type {
   FileSendResult,
-  ImAttachment,
   ImConnector,
   ImEvents,
   ImHost,
@@ -23,6 +22,7 @@ import type {
 import {
   createTelegramApiClient,
   filesOf,
+  type NamedFile,
   type TelegramApi,
   TelegramApiError,
   type TelegramMessage,
@@ -30,24 +30,28 @@ import {
   type TelegramUser,
 } from './api'
 import { createButtons } from './buttons'
+import { download } from './download'
 import { displayNameOf, groupMessageOf, textForBot } from './groupMessages'
+import { type InboxItem, openInbox } from './inbox'
 import { escapeHtml, markdownToTelegramHtml } from './markdownHtml'
 import { pollUpdates } from './polling'
 
 const MAX_TEXT_CHARS = 3500
-const MAX_INBOUND_BYTES = 20 * 1024 * 1024
 const MAX_OUTBOUND_BYTES = 50 * 1024 * 1024
 const MAX_PHOTO_BYTES = 10 * 1024 * 1024
-const DOWNLOAD_MS = 60_000
+const PHOTO_TYPES = ['image/png', 'image/jpeg', 'image/webp']
 const SEND_MS = 60_000
 const TYPING_MS = 4500
 const MAX_RETRY_AFTER_S = 60
 
 /** The user's own Telegram bot. */
 export function createTelegramConnector(host: ImHost, events: ImEvents): ImConnector {
-  const { network, files, notes, t, log } = host
+  const { network, notes, t, log } = host
   const buttons = createButtons()
   const inOrder = createKeyedQueue()
+  const inFileOrder = createKeyedQueue()
+  /** How many messages of a chat wait for files, their own or those of earlier ones. */
+  const fetching = new Map<string, number>()
   let api: TelegramApi | undefined
   let lifetime = AbortSignal.abort()
   let username: string | undefined
@@ -86,9 +90,10 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
     firstName = me?.first_name ?? firstName
     canFollowGroups = me?.can_read_all_group_messages ?? true
     void showCommands()
+    const botId = bot.common.botContextId
+    const inbox = openInbox({ notes, log, botId, signal, handle: handleItem, onGivenUp: tellGivenUp })
     await pollUpdates({
-      ...{ api: client, signal, offset: Number(notes.read()) || 0, onWake: host.onWake, handle: handleAll },
-      saveOffset: (next) => notes.write(String(next)),
+      ...{ api: client, signal, offset: inbox.offset, onWake: host.onWake, keep: inbox.add },
       onState(state) {
         isUsedElsewhere = state === 'used-elsewhere'
         if (state === 'polling') link.connected()
@@ -97,6 +102,7 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
         else link.connecting()
       },
     })
+    await inbox.close()
   }
 
   /** Beside the text, in the owner's chat alone. */
@@ -112,50 +118,85 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
 
   // What comes in
 
-  async function handleAll(updates: readonly TelegramUpdate[]): Promise<void> {
-    const albums = new Map<string, TelegramMessage[]>()
-    for (const { message } of updates) {
-      if (!message) continue
-      const key = `${message.chat.id} ${message.media_group_id ?? message.message_id}`
-      albums.set(key, [...(albums.get(key) ?? []), message])
-    }
-    const works = [...albums.values()].flatMap((parts) => {
-      const [first] = parts
-      return first ? [inOrder(String(first.chat.id), () => handleMessage(first, parts))] : []
-    })
-    for (const { callback_query } of updates) if (callback_query) works.push(handlePress(callback_query))
-    const results = await Promise.allSettled(works)
-    const failed = results.find((result) => result.status === 'rejected')
-    // Telegram sends them all again; what was taken is known.
-    if (failed) throw failed.reason
+  async function handleItem(item: InboxItem): Promise<void> {
+    const parts = item.flatMap(({ message }) => message ?? [])
+    const [first] = parts
+    if (first) await handleMessage(first, parts)
+    for (const { callback_query } of item) if (callback_query) await handlePress(callback_query)
   }
 
-  async function handleMessage(message: TelegramMessage, parts: readonly TelegramMessage[]): Promise<void> {
+  /** All of a chat in its order. What comes behind a file waits for that, but for orders. */
+  async function handleMessage(first: TelegramMessage, parts: readonly TelegramMessage[]): Promise<void> {
+    const chat = String(first.chat.id)
+    const { taken } = await inOrder(chat, async () => {
+      const message = await readMessage(first, parts)
+      if (!message) return {}
+      const files = parts.flatMap(filesOf)
+      const isOrder = !files.length && readCommand(message.text, message.speaker !== undefined) !== undefined
+      if (files.length || (fetching.has(chat) && !isOrder)) return { taken: behindFiles(chat, message, files) }
+      await pass(message)
+      return {}
+    })
+    await taken
+  }
+
+  async function behindFiles(chat: string, message: ImInboundMessage, files: readonly NamedFile[]): Promise<void> {
+    fetching.set(chat, (fetching.get(chat) ?? 0) + 1)
+    try {
+      await inFileOrder(chat, async () => {
+        const { attachments, missing } = await download(
+          { call, files: host.files, fetch: requireApi().file, signal: lifetime, log },
+          files,
+        )
+        try {
+          await pass({ ...message, attachments, ...(missing.length && { unavailable: missing }) })
+        } catch (error) {
+          await Promise.all(attachments.map((file) => file.discard()))
+          throw error
+        }
+      })
+    } finally {
+      const left = (fetching.get(chat) ?? 1) - 1
+      if (left) fetching.set(chat, left)
+      else fetching.delete(chat)
+    }
+  }
+
+  async function pass(message: ImInboundMessage): Promise<void> {
+    lifetime.throwIfAborted()
+    await events.onMessage(message)
+    void call('sendChatAction', { chat_id: message.chatId, action: 'typing' }).catch(() => {}) // it only comforts
+  }
+
+  /** A message of the owner for the bot, without its files. */
+  async function readMessage(
+    message: TelegramMessage,
+    parts: readonly TelegramMessage[],
+  ): Promise<ImInboundMessage | undefined> {
     const { chat, from } = message
-    if (!from || (from.is_bot && chat.type === 'private')) return
-    const isGroup = chat.type === 'group' || chat.type === 'supergroup'
-    if (!isGroup && chat.type !== 'private') return
+    if (!from || (from.is_bot && chat.type === 'private')) return undefined
+    const isGroup = isGroupChat(message)
+    if (!isGroup && chat.type !== 'private') return undefined
+    const said = wordsOf(parts)
+    // Somebody has pinned something, or the chat has another name.
+    if (!said && !parts.some((part) => filesOf(part).length)) return undefined
     const threadId = message.is_topic_message ? String(message.message_thread_id ?? '') : ''
-    const said = parts
-      .map((part) => part.text ?? part.caption ?? '')
-      .filter(Boolean)
-      .join('\n')
-    if (isGroup) await Promise.all(parts.map((part) => events.onGroupMessage(groupMessageOf(part, threadId))))
-    const called = isGroup ? textForBot(message, said, { username, firstName, botId: bot.common.botContextId }) : said
-    if (called === undefined) return
+    if (isGroup) {
+      const mayKeep = parts.filter((part) => !part.has_protected_content)
+      await Promise.all(mayKeep.map((part) => events.onGroupMessage(groupMessageOf(part, threadId))))
+    }
+    const text = isGroup ? textForBot(message, said, namesOfBot()) : said
+    if (text === undefined) return undefined
     // In a group nobody but the owner gets an answer: others would only make the bot talk.
-    if (isGroup && !bot.owner.isOwner(String(from.id))) return
+    if (isGroup && !bot.owner.isOwner(String(from.id))) return undefined
     if (!isGroup && !(await bot.admit(String(from.id), said))) {
       if (bot.owner.isOwner(String(from.id))) void showCommands()
-      return
+      return undefined
     }
     const userId = isGroup ? groupUserId(String(chat.id)) : String(from.id)
-    const text = called
-    const { attachments, missing } = await download(parts)
     const reply = message.reply_to_message
-    const inbound: ImInboundMessage = {
-      ...{ messageId: idOf(message), chatId: String(chat.id), userId, text, attachments },
-      ...(missing.length && { unavailable: missing }),
+    return {
+      ...{ messageId: idOf(message), chatId: String(chat.id), userId, text, attachments: [] },
       ...(message.has_protected_content && { protectedContent: true }),
       ...(message.forward_origin && { isForwarded: true }),
       ...(reply && {
@@ -170,35 +211,20 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
       ...(isGroup && { speaker: { id: String(from.id), name: displayNameOf(from) } }),
       interactionSource: { senderName: displayNameOf(from), ...(chat.title && { chatName: chat.title }) },
     }
-    try {
-      await events.onMessage(inbound)
-    } catch (error) {
-      await Promise.all(attachments.map((file) => file.discard()))
-      throw error
-    }
-    void call('sendChatAction', { chat_id: chat.id, action: 'typing' }).catch(() => {}) // it only comforts
   }
 
-  async function download(parts: readonly TelegramMessage[]) {
-    const attachments: (ImAttachment & { discard(): Promise<void> })[] = []
-    const missing: { name: string; reason: string }[] = []
-    for (const file of parts.flatMap(filesOf)) {
-      try {
-        if ((file.file_size ?? 0) > MAX_INBOUND_BYTES)
-          throw new Error('larger than 20 MB, which Telegram gives to no bot')
-        const signal = AbortSignal.timeout(DOWNLOAD_MS)
-        const { file_path } = await call<{ readonly file_path?: string }>('getFile', { file_id: file.file_id })
-        const response = file_path === undefined ? undefined : await api?.file(file_path, signal)
-        if (!response?.ok) throw new Error('Telegram no longer has it')
-        const buffer = await readBoundedBytes(response, MAX_INBOUND_BYTES, () => new Error('it is too large'))
-        attachments.push(
-          await files.stage({ fileName: file.file_name, buffer, ...(file.mime_type && { mimeType: file.mime_type }) }),
-        )
-      } catch (error) {
-        missing.push({ name: file.file_name, reason: errorText(error) })
-      }
-    }
-    return { attachments, missing }
+  const namesOfBot = () => ({ username, firstName, botId: bot.common.botContextId })
+
+  function tellGivenUp(item: InboxItem): void {
+    const parts = item.flatMap(({ message }) => message ?? [])
+    const [first] = parts
+    if (!first || !bot.owner.isOwner(String(first.from?.id))) return
+    if (isGroupChat(first) && textForBot(first, wordsOf(parts), namesOfBot()) === undefined) return
+    const threadTs = first.is_topic_message ? String(first.message_thread_id) : undefined
+    const place = { threadTs, replyTo: idOf(first) }
+    call('sendMessage', { ...targetOf(String(first.chat.id), place), text: t('im.turn.notTaken') }).catch((error) =>
+      log.warn('a chat does not hear of a message that was lost', { error: errorText(error) }),
+    )
   }
 
   async function handlePress(query: NonNullable<TelegramUpdate['callback_query']>): Promise<void> {
@@ -215,11 +241,12 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
       await call('editMessageReplyMarkup', { ...place, reply_markup: { inline_keyboard: [] } }).catch(() => {}) // as above
     }
     if (!isOwners || !pressed || !message) return
+    lifetime.throwIfAborted()
     await events.onCardAction({
       ...{ channelName: 'telegram', chatId: String(message.chat.id) },
       senderId: message.chat.type === 'private' ? String(from.id) : groupUserId(String(message.chat.id)),
       ...(message.is_topic_message && { scopeKey: String(message.message_thread_id) }),
-      ...{ messageId: idOf(message), ...pressed },
+      ...{ messageId: idOf(message), pressId: id, ...pressed },
     })
   }
 
@@ -295,8 +322,9 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
     if (!found.size) return { ok: false, reason: 'EMPTY' }
     if (found.size > MAX_OUTBOUND_BYTES) return { ok: false, reason: 'TOO_LARGE' }
     if (!api) return { ok: false, reason: 'SEND_FAIL' }
-    const isPhoto = /\.(?:png|jpe?g|webp)$/i.test(absPath) && found.size <= MAX_PHOTO_BYTES
-    const bytes = new Blob([await readFile(absPath)])
+    const content = await readFile(absPath)
+    const isPhoto = PHOTO_TYPES.includes(pictureTypeOf(content) ?? '') && found.size <= MAX_PHOTO_BYTES
+    const bytes = new Blob([content])
     const upload = (kind: 'photo' | 'document') => {
       const form = new FormData()
       for (const [key, value] of Object.entries(targetOf(userId, place))) {
@@ -366,6 +394,12 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
   }
 }
 
+const isGroupChat = ({ chat }: TelegramMessage) => chat.type === 'group' || chat.type === 'supergroup'
+const wordsOf = (parts: readonly TelegramMessage[]) =>
+  parts
+    .map((part) => part.text ?? part.caption ?? '')
+    .filter(Boolean)
+    .join('\n')
 const idOf = ({ chat, message_id }: Pick<TelegramMessage, 'chat' | 'message_id'>) => `${chat.id}:${message_id}`
 const placeOf = (messageId: string) => {
   const [chat_id, id] = messageId.split(':')

@@ -17,9 +17,8 @@ export interface PollingOptions {
   readonly api: TelegramApi
   readonly signal: AbortSignal
   readonly offset: number
-  /** Resolves when all of them would survive a crash. */
-  readonly handle: (updates: readonly TelegramUpdate[]) => Promise<void>
-  readonly saveOffset: (offset: number) => void
+  /** Resolves when all of them would survive a crash. The next question begins at `next`. */
+  readonly keep: (updates: readonly TelegramUpdate[], next: number) => Promise<void>
   readonly onState: (state: 'polling' | 'offline' | 'used-elsewhere' | 'refused' | 'token', error?: unknown) => void
   /** Ends a pause early. */
   readonly onWake: (listener: () => void) => () => void
@@ -27,7 +26,7 @@ export interface PollingOptions {
 
 /** Asks Telegram for news until it is aborted. An update counts as received once the next question names a later one. */
 export async function pollUpdates(options: PollingOptions): Promise<void> {
-  const { api, signal, handle, saveOffset, onState, onWake } = options
+  const { api, signal, keep, onState, onWake } = options
   let { offset } = options
   let failures = 0
   let conflicts = 0
@@ -57,11 +56,10 @@ export async function pollUpdates(options: PollingOptions): Promise<void> {
         updates = await ask(0)
       }
       if (signal.aborted) return
-      await handle(updates)
-      const last = Math.max(offset - 1, ...updates.map(({ update_id }) => update_id))
-      if (last < offset) continue
-      offset = last + 1
-      saveOffset(offset)
+      const next = Math.max(offset, ...updates.map(({ update_id }) => update_id + 1))
+      if (next === offset) continue
+      await keep(updates, next)
+      offset = next
     } catch (error) {
       if (signal.aborted) return
       failures++

@@ -1,4 +1,7 @@
+import fs from 'node:fs'
+import path from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import { makeTestDir } from '../../foundation/testProcesses'
 import { testHost } from '../testing/host'
 import { TELEGRAM_TOKEN, telegramServer } from '../testing/telegramServer'
 import type { GroupMessage, ImCardAction } from '../types'
@@ -12,14 +15,14 @@ afterEach(async () => {
   for (const close of open.splice(0).reverse()) await close()
 })
 
-async function start(keep: () => Promise<void> = async () => {}) {
+async function start(keep: (text: string) => Promise<void> = async () => {}) {
   const telegram = telegramServer()
   const { host, messages, close } = await testHost({ 'api.telegram.org': telegram.service })
   const heard: GroupMessage[] = []
   const presses: ImCardAction[] = []
   const connector = createTelegramConnector(host, {
     async onMessage(message) {
-      await keep()
+      await keep(message.text)
       messages.push(message)
     },
     onCardAction: async (action) => void presses.push(action),
@@ -63,6 +66,71 @@ test('a message that could not be kept comes again', async () => {
   })
   telegram.say('Keep this')
   await expect.poll(() => messages.map(({ text }) => text), soon).toEqual(['Keep this'])
+})
+
+test('one that always fails is given up, and nothing beside it comes twice', async () => {
+  let tries = 0
+  const { telegram, connector, messages, presses } = await start(async (text) => {
+    if (text === 'Poison' && ++tries) throw new Error('it can not be read')
+  })
+  const { output } = connector
+  if (output.kind !== 'rich-card') throw new Error('no cards')
+  await output.sendInteractiveCard('42', { body: 'Sure?', buttons: [{ id: 'yes', label: 'Yes' }] })
+  telegram.say('Poison')
+  telegram.say('/stop')
+  telegram.press('Yes')
+  await expect.poll(() => telegram.sent.at(-1)?.text, soon).toBe('im.turn.notTaken')
+  expect(tries).toBeGreaterThan(1)
+  expect([messages.map(({ text }) => text), presses.length]).toEqual([['/stop'], 1])
+})
+
+test('orders and presses pass a file that is on its way, and without the bot nothing of it runs', async () => {
+  const { telegram, connector, messages, presses } = await start()
+  const { output } = connector
+  if (output.kind !== 'rich-card') throw new Error('no cards')
+  await output.sendInteractiveCard('42', { body: 'Sure?', buttons: [{ id: 'yes', label: 'Yes' }] })
+  let arrive: (bytes: Buffer) => void = () => {}
+  const bytes = new Promise<Buffer>((resolve) => {
+    arrive = resolve
+  })
+  telegram.file('d1', bytes)
+  telegram.refuse('getFile', 502)
+  telegram.say('', { document: { file_id: 'd1', file_name: 'plan.pdf' }, caption: 'Read it' })
+  telegram.say('And then tell me')
+  telegram.say('/stop')
+  telegram.press('Yes')
+  const heard = () => messages.map(({ text, attachments }) => [text, attachments.length])
+  await expect.poll(() => [heard(), presses.length], soon).toEqual([[['/stop', 0]], 1])
+  await connector.goOffline()
+  arrive(Buffer.from('all of it'))
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(heard()).toHaveLength(1)
+  await connector.goOnline()
+  await expect
+    .poll(() => heard().slice(1), soon)
+    .toEqual([
+      ['Read it', 1],
+      ['And then tell me', 0],
+    ])
+})
+
+test('a pinned message says nothing to an agent, and what is protected in a group is not kept', async () => {
+  const { telegram, messages, heard } = await start()
+  telegram.say('', { pinned_message: { message_id: 1 } })
+  const chat = { id: -5, type: 'supergroup', title: 'Team' }
+  telegram.say('Between us', { chat, has_protected_content: true })
+  telegram.say('For all', { chat })
+  telegram.say('Hello')
+  await expect.poll(() => messages.map(({ text }) => text), soon).toEqual(['Hello'])
+  await expect.poll(() => heard.map(({ text }) => text), soon).toEqual(['For all'])
+})
+
+test('a picture goes as one, whatever its copy is called', async () => {
+  const { telegram, connector } = await start()
+  const file = path.join(makeTestDir(), 'copy.bin')
+  fs.writeFileSync(file, Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'))
+  await connector.output.sendFile('42', file, { name: 'chart.png' })
+  expect(telegram.files).toMatchObject([{ method: 'sendPhoto', name: 'chart.png' }])
 })
 
 test('an album is one message; a picture that is too large is named', async () => {

@@ -22,7 +22,7 @@ export function telegramServer() {
   const sent: Sent[] = []
   const files: { readonly method: string; readonly bytes: number; readonly name: string }[] = []
   const reactions = new Map<number, string>()
-  const contents = new Map<string, Buffer>()
+  const contents = new Map<string, Buffer | Promise<Buffer>>()
   const refusals: { readonly method: string; readonly code: number; readonly after?: number }[] = []
   let updates: Record<string, unknown>[] = []
   let nextUpdate = 9000
@@ -49,7 +49,7 @@ export function telegramServer() {
       answer({ ok: false, error_code: code, description, ...(retry_after && { parameters: { retry_after } }) }, code)
     if (isCut) return void request.socket.destroy()
     if (token !== TELEGRAM_TOKEN) return refuse(401, 'Unauthorized')
-    if (request.url?.startsWith('/file/')) return void response.end(contents.get(method) ?? '')
+    if (request.url?.startsWith('/file/')) return void response.end((await contents.get(method)) ?? '')
     const body = await read(request)
     const at = refusals.findIndex((refusal) => refusal.method === method)
     const [refusal] = at < 0 ? [] : refusals.splice(at, 1)
@@ -133,7 +133,8 @@ export function telegramServer() {
       const { update_id: _, ...last } = updates.at(-1) ?? lastUpdate
       push(last)
     },
-    file(id: string, bytes: Buffer): void {
+    /** It can keep the bot waiting. */
+    file(id: string, bytes: Buffer | Promise<Buffer>): void {
       contents.set(id, bytes)
     },
     /** Presses the button with this text, on the newest card that has it. */

@@ -12,7 +12,7 @@ import { type ChatCommand, chatCommands, readCommand } from './chatCommands'
 import { createOfferedSessions, type OfferedSession } from './offeredSessions'
 import { createPickers, type OfferedModel, type SessionRoute } from './pickers'
 
-export { chatCommands } from './chatCommands'
+export { chatCommands, readCommand } from './chatCommands'
 
 /** What a chat can see and change of how a session runs, as the desk can. */
 export interface SessionChoices {
@@ -272,9 +272,17 @@ export function createCommands(deps: CommandsDeps) {
     }
   }
 
+  /** An order that was carried out stays so, also when nobody hears of it. */
+  const tell = (...about: Parameters<typeof show>) =>
+    show(...about).catch((error) => log.warn('a chat does not hear of its order', { error: errorText(error) }))
+
   return {
-    /** Answers what of a message is for the agent: all of it, unless it is an order. */
-    async run(conversation: Conversation, message: ImInboundMessage): Promise<ImInboundMessage | undefined> {
+    /** Answers what of a message is for the agent: all of it, unless it is an order, which is noted before it is carried out. */
+    async run(
+      conversation: Conversation,
+      message: ImInboundMessage,
+      noteOrder: () => Promise<unknown>,
+    ): Promise<ImInboundMessage | undefined> {
       const list = lists.get(keyOf(conversation))
       // It counts for the message right after it.
       lists.delete(keyOf(conversation))
@@ -283,16 +291,19 @@ export function createCommands(deps: CommandsDeps) {
       const chosen = /^\d{1,3}$/.test(message.text.trim()) ? list?.[Number(message.text) - 1] : undefined
       if (chosen) {
         const { id, payload = {} } = chosen
-        await show(conversation, await answering(() => press(conversation, id, payload, null)))
+        await noteOrder()
+        await tell(conversation, await answering(() => press(conversation, id, payload, null)))
         return undefined
       }
       const command = readCommand(message.text, message.speaker !== undefined)
       if (!command) return message
       const { name, words } = command
-      const card = await answering(() => run[name](conversation, words))
       // What follows are the first words of the new conversation.
-      if (name === 'new' && (words || message.attachments.length)) return { ...message, text: words }
-      await show(conversation, card, name === 'sessions' || name === 'projects')
+      const goesOn = name === 'new' && (words || message.attachments.length)
+      if (!goesOn) await noteOrder()
+      const card = await answering(() => run[name](conversation, words))
+      if (goesOn) return { ...message, text: words }
+      await tell(conversation, card, name === 'sessions' || name === 'projects')
       return undefined
     },
     /** Numbers mean something else now. */

@@ -94,7 +94,8 @@ export function releaseFiles(connection: Database, bindingEpoch: string, now: nu
   connection
     .prepare(
       `UPDATE wechat_file_attachments SET status = 'promoted', promoted_at = ?
-       WHERE binding_epoch = ? AND status = 'staged' AND EXISTS (SELECT 1 FROM im_replies WHERE client_id = task_id)`,
+       WHERE binding_epoch = ? AND status = 'staged'
+         AND EXISTS (SELECT 1 FROM im_replies WHERE client_id = task_id AND session_id <> '')`,
     )
     .run(now, bindingEpoch)
   connection
