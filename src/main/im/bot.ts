@@ -1,15 +1,18 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { ImConnectorStatus } from '@marnu/maker-shared/im'
-import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { isIpcError, throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { errorText } from '../foundation/errorCode'
 import { createOwner } from './owner'
 import { FinalError } from './socket'
-import type { ImConnector, ImEvents, ImHost } from './types'
+import type { ImConnector, ImEvents, ImHost, ImInboundMessage, StagedFile } from './types'
 
 const CREDENTIALS_KEY = 'credentials'
 const OFFLINE_KEY = 'offline'
 const STRANGER_PAUSE_MS = 24 * 60 * 60_000
 const MAX_STRANGERS = 500
+const HAND_OVER_TRIES = 4
+const HAND_OVER_PAUSE_MS = 1000
 
 export type Credentials = Readonly<Record<string, string>>
 
@@ -29,12 +32,17 @@ export interface Platform {
   parse(given: Credentials): Credentials
   /** Names the account; another one gets another owner. */
   botIdOf(credentials: Credentials): string
-  /** Tries them before they replace others. Throws an `IpcError` that says what is wrong. */
+  /** Tries them before they replace others. Fails with a `FinalError` or an `IpcError` where the user has to do something. */
   verify(credentials: Credentials): Promise<void>
   /** Resolves when the connection is over for good. Keeps itself up until `link.signal` is aborted. */
   run(credentials: Credentials, link: Link): Promise<void>
   /** A private answer to somebody who is not the owner. */
   tell(userId: string, text: string): Promise<unknown>
+}
+
+/** A message with files that nobody else has yet. */
+export interface StagedMessage extends ImInboundMessage {
+  readonly attachments: readonly StagedFile[]
 }
 
 type Common = Omit<ImConnector, 'channel' | 'output' | 'describe' | 'login'>
@@ -55,6 +63,8 @@ export function createBot(host: ImHost, events: ImEvents, platform: Platform) {
     events.onChange()
   }
   const secretsFail = () => setStatus({ kind: 'error', reason: t('im.failure.secrets'), code: 'secret-unavailable' })
+
+  const reasonOf = (error: unknown) => (error instanceof FinalError ? error.message : t('im.failure.unreachable'))
 
   /** Undefined: they can't be read. */
   function readCredentials(): Credentials | null | undefined {
@@ -86,8 +96,7 @@ export function createBot(host: ImHost, events: ImEvents, platform: Platform) {
       })
       .catch((error) => {
         log.error('the bot has stopped listening', { error: errorText(error) })
-        const reason = error instanceof FinalError ? error.message : t('im.failure.unreachable')
-        report({ kind: 'error', reason })
+        report({ kind: 'error', reason: reasonOf(error) })
       })
   }
 
@@ -109,7 +118,12 @@ export function createBot(host: ImHost, events: ImEvents, platform: Platform) {
     dispose: disconnect,
     async setUp(given) {
       const credentials = platform.parse(given)
-      await platform.verify(credentials)
+      try {
+        await platform.verify(credentials)
+      } catch (error) {
+        if (isIpcError(error)) throw error
+        throwIpcError('INVALID_PARAMS', reasonOf(error))
+      }
       const isOther = platform.botIdOf(credentials) !== botId
       const isKept =
         secrets.write(CREDENTIALS_KEY, JSON.stringify(credentials)) &&
@@ -174,6 +188,22 @@ export function createBot(host: ImHost, events: ImEvents, platform: Platform) {
         .tell(userId, t(owner.id() === undefined ? 'im.owner.askForCode' : 'im.owner.stranger'))
         .catch((error) => log.info('a stranger got no answer', { error: errorText(error) }))
       return false
+    },
+    /** For platforms that send a message once only: it is tried again, and its writer hears when all that was in vain. */
+    async handOver(message: StagedMessage): Promise<void> {
+      const { signal } = current ?? {}
+      for (let attempt = 1, goesOn = true; goesOn; attempt++) {
+        try {
+          return await events.onMessage(message)
+        } catch (error) {
+          log.warn('a message has not reached its session', { attempt, error: errorText(error) })
+        }
+        goesOn =
+          attempt < HAND_OVER_TRIES &&
+          (await wait(attempt * HAND_OVER_PAUSE_MS, true, { signal, ref: false }).catch(() => false)) // the bot is off
+      }
+      await Promise.allSettled(message.attachments.map((file) => file.discard()))
+      await platform.tell(message.userId, t('im.turn.notTaken'))
     },
   }
 }

@@ -150,7 +150,7 @@ export interface ImFinal {
   readonly replyTo?: string | undefined
   readonly text: string
   readonly terminal: TerminalKind
-  readonly mediaAbsPaths: readonly string[]
+  readonly files: readonly { readonly absPath: string; readonly name: string }[]
   readonly errorCode?: string | undefined
 }
 

@@ -213,7 +213,7 @@ export function createReplies(deps: RepliesDeps) {
     if (output.kind === 'chunked-text' && output.commitFinal) {
       await output.commitFinal({
         ...{ userId: reply.userId, ...current.place, text: whole, terminal },
-        mediaAbsPaths: files.map(({ absPath }) => absPath),
+        files,
         ...(end.reason !== undefined && { errorCode: end.reason }),
       })
     } else {

@@ -12,7 +12,8 @@ const NEW_SESSION = new Set([4001, 4003, 4005, 4007, 4009])
 
 interface Session {
   readonly id: string
-  readonly resumeUrl: string
+  /** Unknown once it has led nowhere. */
+  resumeUrl: string | undefined
   sequence: number
 }
 
@@ -28,7 +29,7 @@ export function createGateway(host: ImHost, token: string, ask: DiscordRest, eve
   return async function connect(signal: AbortSignal, noteConnected: () => void): Promise<void> {
     const resumed = session
     const base = resumed?.resumeUrl ?? (await ask<{ readonly url: string }>('GET', '/gateway/bot')).url
-    if (new URL(base).protocol !== 'wss:') throw new RefusedError('the gateway has no safe address')
+    let isSessionOpen = false
     let heartbeat: NodeJS.Timeout | undefined
     let isAnswered = true
     let socket: PlatformSocket | undefined
@@ -68,21 +69,20 @@ export function createGateway(host: ImHost, token: string, ask: DiscordRest, eve
         socket?.close(RESUMABLE_CLOSE)
       } else if (op === 0) {
         if (t === 'READY') {
-          session = {
-            id: String(about.session_id),
-            resumeUrl: `${about.resume_gateway_url}/?v=10&encoding=json`,
-            sequence: 0,
-          }
+          session = { id: String(about.session_id), resumeUrl: String(about.resume_gateway_url), sequence: 0 }
           events.ready(about.user as { id: string; username: string })
         }
         if (session && typeof s === 'number') session.sequence = s
-        if (t === 'READY' || t === 'RESUMED') noteConnected()
-        else events.dispatch(String(t), about)
+        if (t === 'READY' || t === 'RESUMED') {
+          isSessionOpen = true
+          noteConnected()
+        } else events.dispatch(String(t), about)
       }
     }
 
     try {
-      socket = await openSocket(host, resumed ? base : `${base}/?v=10&encoding=json`, receive, signal)
+      if (new URL(base).protocol !== 'wss:') throw new RefusedError('the gateway has no safe address')
+      socket = await openSocket(host, `${base}/?v=10&encoding=json`, receive, signal)
       for (const frame of waiting) socket.send(frame)
       const { code, reason } = await socket.closed
       if (HOPELESS.has(code))
@@ -91,6 +91,8 @@ export function createGateway(host: ImHost, token: string, ask: DiscordRest, eve
     } finally {
       clearTimeout(heartbeat)
       clearInterval(heartbeat)
+      // The session itself may go on at the common address.
+      if (resumed && !isSessionOpen) resumed.resumeUrl = undefined
     }
   }
 }

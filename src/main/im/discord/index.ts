@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import { readBoundedBytes } from '../../foundation/boundedText'
@@ -16,6 +17,9 @@ const MAX_TEXT_CHARS = 1900
 const MAX_INBOUND_BYTES = 50 * 1024 * 1024
 const MAX_OUTBOUND_BYTES = 10 * 1024 * 1024
 const DOWNLOAD_MS = 60_000
+const MAX_DOUBTFUL = 100
+/** Later the same words are another message. */
+const SAME_MESSAGE_MS = 60_000
 
 interface DiscordMessage {
   readonly id: string
@@ -51,6 +55,8 @@ export function createDiscordConnector(host: ImHost, events: ImEvents): ImConnec
   const inOrder = createKeyedQueue()
   /** Of each person the channel of the private chat. */
   const channels = new Map<string, string>()
+  /** Messages that may have arrived though sending them has failed. */
+  const doubtful = new BoundedMap<string, { readonly nonce: string; readonly failedAt: number }>(MAX_DOUBTFUL)
   let ask: DiscordRest = () => Promise.reject(new Error('the bot is not connected'))
   let name: string | undefined
   const bot = createBot(host, events, {
@@ -62,19 +68,14 @@ export function createDiscordConnector(host: ImHost, events: ImEvents): ImConnec
     // The first part of a token is the id of its application.
     botIdOf: ({ token = '' }) => Buffer.from(token.split('.')[0] ?? '', 'base64').toString(),
     async verify({ token = '' }) {
-      try {
-        await createDiscordRest(token, network.fetch, AbortSignal.timeout(20_000))('GET', '/users/@me')
-      } catch (error) {
-        const isRefused = error instanceof DiscordError && error.status === 401
-        throwIpcError('INVALID_PARAMS', t(isRefused ? 'im.failure.token' : 'im.failure.unreachable'))
-      }
+      await createDiscordRest(host, token, AbortSignal.timeout(20_000))('GET', '/users/@me')
     },
     run,
     tell: (userId, text) => output.sendText(userId, text),
   })
 
   async function run({ token = '' }: Credentials, link: Link): Promise<void> {
-    ask = createDiscordRest(token, network.fetch, link.signal)
+    ask = createDiscordRest(host, token, link.signal)
     const connect = createGateway(host, token, ask, {
       ready(user) {
         name = user.username
@@ -108,7 +109,8 @@ export function createDiscordConnector(host: ImHost, events: ImEvents): ImConnec
     if (!(await bot.admit(author.id, text))) return
     const staged: StagedFile[] = []
     const missing: { name: string; reason: string }[] = []
-    for (const { url, filename, size, content_type } of message.attachments ?? []) {
+    const attached = [message, forwarded?.message].flatMap((one) => one?.attachments ?? [])
+    for (const { url, filename, size, content_type } of attached) {
       try {
         if (size > MAX_INBOUND_BYTES) throw new Error('too large')
         const response = await network.fetch(url, { signal: AbortSignal.timeout(DOWNLOAD_MS) })
@@ -125,23 +127,18 @@ export function createDiscordConnector(host: ImHost, events: ImEvents): ImConnec
         missing.push({ name: filename, reason: errorText(error) })
       }
     }
-    try {
-      await events.onMessage({
-        ...{ messageId: `${channel_id}:${id}`, chatId: channel_id, userId: author.id, text, attachments: staged },
-        ...(missing.length && { unavailable: missing }),
-        ...(forwarded && { isForwarded: true }),
-        ...(reply && {
-          replyTo: {
-            ...{ author: reply.author.username, isBot: reply.author.bot ?? false, text: reply.content },
-            attachmentCount: 0,
-          },
-        }),
-        interactionSource: { senderName: author.username },
-      })
-    } catch (error) {
-      await Promise.all(staged.map((file) => file.discard()))
-      throw error
-    }
+    await bot.handOver({
+      ...{ messageId: `${channel_id}:${id}`, chatId: channel_id, userId: author.id, text, attachments: staged },
+      ...(missing.length && { unavailable: missing }),
+      ...(forwarded && { isForwarded: true }),
+      ...(reply && {
+        replyTo: {
+          ...{ author: reply.author.username, isBot: reply.author.bot ?? false, text: reply.content },
+          attachmentCount: 0,
+        },
+      }),
+      interactionSource: { senderName: author.username },
+    })
   }
 
   /** Discord wants an answer within three seconds, whatever the press brings about. */
@@ -178,13 +175,20 @@ export function createDiscordConnector(host: ImHost, events: ImEvents): ImConnec
   async function post(userId: string, message: object, { replyTo }: SendPlace = {}) {
     const channel = await channelOf(userId)
     const reference = replyTo && { message_id: replyTo.split(':')[1], fail_if_not_exists: false }
-    const sent = await ask<DiscordMessage>('POST', `/channels/${channel}/messages`, {
-      ...message,
-      // A second try within minutes gives back the first message.
-      ...{ nonce: crypto.randomUUID().slice(0, 25), enforce_nonce: true, allowed_mentions: { parse: [] } },
-      ...(reference && { message_reference: reference }),
-    })
-    return { messageId: `${channel}:${sent.id}` }
+    const place = `/channels/${channel}/messages`
+    const body = { ...message, allowed_mentions: { parse: [] }, ...(reference && { message_reference: reference }) }
+    const key = JSON.stringify([place, body])
+    const { nonce: known, failedAt = 0 } = doubtful.get(key) ?? {}
+    doubtful.delete(key)
+    // By the same one Discord answers with the first message, if that has arrived.
+    const nonce = known && Date.now() - failedAt < SAME_MESSAGE_MS ? known : crypto.randomUUID().slice(0, 25)
+    try {
+      const sent = await ask<DiscordMessage>('POST', place, { ...body, nonce, enforce_nonce: true })
+      return { messageId: `${channel}:${sent.id}` }
+    } catch (error) {
+      doubtful.set(key, { nonce, failedAt: Date.now() })
+      throw error
+    }
   }
 
   const edit = (messageId: string, message: object) =>

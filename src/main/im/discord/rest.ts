@@ -1,5 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
+import { FinalError } from '../socket'
+import type { ImHost } from '../types'
 
 const BASE = 'https://discord.com/api/v10'
 const REQUEST_MS = 30_000
@@ -19,11 +21,11 @@ export class DiscordError extends Error {
 
 export type DiscordRest = ReturnType<typeof createDiscordRest>
 
-export function createDiscordRest(token: string, fetch: typeof globalThis.fetch, signal: AbortSignal) {
+export function createDiscordRest({ network, t }: Pick<ImHost, 'network' | 't'>, token: string, signal: AbortSignal) {
   return async function ask<T>(method: string, path: string, body?: object | FormData): Promise<T> {
     for (let attempt = 1; ; attempt++) {
       const isForm = body instanceof FormData
-      const response = await fetch(BASE + path, {
+      const response = await network.fetch(BASE + path, {
         method,
         headers: { authorization: `Bot ${token}`, ...(body && !isForm && { 'content-type': 'application/json' }) },
         ...(body && { body: isForm ? body : JSON.stringify(body) }),
@@ -32,6 +34,8 @@ export function createDiscordRest(token: string, fetch: typeof globalThis.fetch,
       const text = await response.text()
       if (response.ok) return (text ? JSON.parse(text) : {}) as T
       const { code, message, retry_after } = parseJsonRecord(text) ?? {}
+      // With a code of its own it is about something else, such as a press that is too old.
+      if (response.status === 401 && !code) throw new FinalError(t('im.failure.token'))
       const pause = response.status === 429 ? Number(retry_after) || 1 : 0
       if (!pause || pause > MAX_WAIT_S || attempt === 5) {
         throw new DiscordError(response.status, Number(code) || 0, `${method} failed: ${message ?? response.status}`)

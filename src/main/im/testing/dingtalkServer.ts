@@ -2,13 +2,27 @@ import type { WebSocket } from 'ws'
 import type { Service, SocketService } from '../../foundation/network/serviceProxy.testing'
 import { readBody, type StandIn } from './standIn'
 
+export interface DingTalkStandIn extends StandIn {
+  /** `more` are further parts of the message, as DingTalk names them. */
+  say(person: string, text: string, more?: object): void
+  /** Says that the connection ends soon. */
+  retire(): void
+  /** All requests get this status. */
+  refuse(status: number | undefined): void
+  /** How many were opened. */
+  readonly connections: () => number
+}
+
 /** Stands for DingTalk, as one robot sees it. */
-export function dingtalkServer(): StandIn {
+export function dingtalkServer(): DingTalkStandIn {
   const shown: string[] = []
   const requests: string[] = []
   let socket: WebSocket | undefined
   let next = 1
+  let connections = 0
+  let refusal: number | undefined
   const service: Service = async (request, response, host) => {
+    if (request.url === '/picture') return void response.end(Buffer.from('89504e470d0a1a0a', 'hex'))
     const body = (await readBody(request)).toString()
     requests.push(`${host}${request.url} ${body}`)
     const given = JSON.parse(body) as Readonly<Record<string, unknown>> & {
@@ -17,6 +31,7 @@ export function dingtalkServer(): StandIn {
     }
     const answer = (status: number, value: object) =>
       void response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(value))
+    if (refusal) return answer(refusal, { message: 'no' })
     if (host === 'oapi.dingtalk.com') {
       shown.push(given.markdown?.text ?? '')
       return answer(200, { errcode: 0, errmsg: 'ok' })
@@ -27,6 +42,9 @@ export function dingtalkServer(): StandIn {
         : answer(400, { message: 'no' })
     }
     if (request.url?.endsWith('/open')) return answer(200, { endpoint: 'wss://api.dingtalk.com/connect', ticket: 't' })
+    if (request.url?.endsWith('/messageFiles/download')) {
+      return answer(200, { downloadUrl: 'https://api.dingtalk.com/picture' })
+    }
     if (request.url?.endsWith('/batchSend')) {
       shown.push((JSON.parse(given.msgParam ?? '{}') as { readonly text: string }).text)
     }
@@ -34,13 +52,14 @@ export function dingtalkServer(): StandIn {
   }
   const talk: SocketService = (opened) => {
     socket = opened
+    connections++
   }
   return {
     credentials: { appKey: 'ding1', appSecret: 'good' },
     services: { 'api.dingtalk.com': service, 'oapi.dingtalk.com': service },
     sockets: { 'api.dingtalk.com': talk },
     requests,
-    say(person, text) {
+    say(person, text, more) {
       const data = {
         ...{
           conversationId: 'cid1',
@@ -52,11 +71,17 @@ export function dingtalkServer(): StandIn {
         ...{ robotCode: 'ding1', senderId: `$:${person}`, senderStaffId: person, senderNick: person },
         sessionWebhook: 'https://oapi.dingtalk.com/robot/sendBySession?session=1',
         sessionWebhookExpiredTime: Date.now() + 3_600_000,
+        ...more,
       }
       const headers = { topic: '/v1.0/im/bot/messages/get', messageId: `m${next}`, contentType: 'application/json' }
       socket?.send(JSON.stringify({ specVersion: '1.0', type: 'CALLBACK', headers, data: JSON.stringify(data) }))
     },
     shown: () => shown,
     cut: () => socket?.terminate(),
+    retire: () => socket?.send(JSON.stringify({ type: 'SYSTEM', headers: { topic: 'disconnect' }, data: '{}' })),
+    refuse(status) {
+      refusal = status
+    },
+    connections: () => connections,
   }
 }

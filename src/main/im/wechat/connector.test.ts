@@ -60,7 +60,7 @@ test('a login ends when the account logs in elsewhere, and a new one goes on wit
   await expect.poll(() => messages.length, soon).toBe(1)
   const { output } = connector
   if (output.kind !== 'chunked-text') throw new Error('WeChat shows texts only')
-  const answer = { userId: WECHAT_LOGIN.userId, terminal: 'done', mediaAbsPaths: [] } as const
+  const answer = { userId: WECHAT_LOGIN.userId, terminal: 'done', files: [] } as const
   const { messageId: replyTo = '' } = messages[0] ?? {}
   await output.commitFinal?.({ ...answer, replyTo, text: 'Here.' })
   await output.commitFinal?.({ ...answer, replyTo, text: 'Here.' })

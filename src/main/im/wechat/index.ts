@@ -104,7 +104,9 @@ export function createWechatConnector(host: WechatHost, events: ImEvents): ImCon
   async function connect(own: Mailbox, transport: WechatIlinkTransport, link: Link, signal: AbortSignal) {
     const over = new AbortController()
     // A poll that fails ends no answer that is on its way.
-    const delivering = own.deliver(AbortSignal.any([signal, over.signal]))
+    const until = AbortSignal.any([signal, over.signal])
+    const delivering = own.deliver(until)
+    let handingOver: Promise<void> | undefined
     try {
       await keepUp({
         ...{ host, signal, onPause: link.connecting },
@@ -112,10 +114,8 @@ export function createWechatConnector(host: WechatHost, events: ImEvents): ImCon
           try {
             await greet(transport, signal)
             link.connected()
-            for (let isWaiting = true; ; noteConnected()) {
-              if (isWaiting) isWaiting = !(await own.handOver(signal))
-              if (await own.receive(signal)) isWaiting = true
-            }
+            handingOver ??= own.keepHandingOver(until)
+            for (; ; noteConnected()) await own.receive(signal)
           } catch (error) {
             if (!(error instanceof WechatIlinkError)) throw error
             // Another computer may have logged in.
@@ -126,7 +126,7 @@ export function createWechatConnector(host: WechatHost, events: ImEvents): ImCon
       })
     } finally {
       over.abort()
-      await delivering
+      await Promise.all([delivering, handingOver])
       await transport
         .notifyStop(timeLimit(FAREWELL_MS))
         .catch((error) => log.warn('WeChat stop notification failed', { code: errorCode(error) ?? errorText(error) }))
@@ -157,7 +157,7 @@ export function createWechatConnector(host: WechatHost, events: ImEvents): ImCon
     kind: 'chunked-text',
     maxTextChars: MAX_TEXT_CHARS,
     sendText: async (userId, text) => requireMailbox().say(userId, { text }),
-    async sendFile(userId, absPath) {
+    async sendFile(userId, absPath, { name } = {}) {
       try {
         await readOutboundWechatFile(absPath)
       } catch (error) {
@@ -165,7 +165,7 @@ export function createWechatConnector(host: WechatHost, events: ImEvents): ImCon
         const isTooLarge = code === 'WECHAT_FILE_TOO_LARGE'
         return { ok: false, reason: code === 'WECHAT_FILE_EMPTY' ? 'EMPTY' : isTooLarge ? 'TOO_LARGE' : 'NOT_FOUND' }
       }
-      return { ok: true, ...(await requireMailbox().say(userId, { text: '', mediaAbsPaths: [absPath] })) }
+      return { ok: true, ...(await requireMailbox().say(userId, { text: '', files: [{ absPath, name }] })) }
     },
     whenSent: async (messageId) =>
       sent.has(messageId) ? undefined : new Promise((resolve) => waiting.set(messageId, resolve)),

@@ -91,7 +91,8 @@ async function live(world: World, watch: <T extends object>(target: T) => T): Pr
   const transport = watch(new WechatIlinkTransport({ fetch: proxy.fetch, appVersion: '1.0.0' }, WECHAT_LOGIN))
   const store = new WechatTaskStore(db, world.dataKey)
   const files = { stage: watch(world.files).stage }
-  const host = { db, files, log, network: { fetch: proxy.fetch }, t: (key: string) => key } as unknown as WechatHost
+  const outside = { network: { fetch: proxy.fetch }, deleteFile: async () => {} }
+  const host = { db, files, log, ...outside, t: (key: string) => key } as unknown as WechatHost
   const onMessage = (message: ImInboundMessage) => sessions.take(message)
   const about = { bindingEpoch: EPOCH, botId, ownerId: userId }
   const mailbox = createMailbox({ host, events: { onMessage }, store, transport, ...about })
@@ -107,8 +108,8 @@ async function live(world: World, watch: <T extends object>(target: T) => T): Pr
           await sessions.set(id, 'done')
         }
         const answer = `${'1'.repeat(3400)} ${text}-one ${'2'.repeat(3400)} ${text}-two`
-        const mediaAbsPaths = [path.join(folder, `${text}.txt`)]
-        await mailbox.answer({ userId, replyTo: id, text: answer, terminal: 'done', mediaAbsPaths })
+        const files = [{ absPath: path.join(folder, `${text}.txt`), name: `${text}.txt` }]
+        await mailbox.answer({ userId, replyTo: id, text: answer, terminal: 'done', files })
       }
       await sessions.set(id, 'told')
     }

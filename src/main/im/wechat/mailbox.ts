@@ -2,22 +2,24 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { errorText } from '../../foundation/errorCode'
 import { clientIdOf } from '../clientId'
-import type { ImEvents, ImFinal } from '../types'
+import type { ImEvents, ImFinal, StagedFile } from '../types'
 import { WechatIlinkError } from './ilink/ilinkError'
 import type { WechatIlinkTransport } from './ilink/transport'
 import type { WechatHost } from './index'
 import { readOutboundWechatFile } from './outboundFile'
 import { deliverDueChunks } from './tasks/delivery'
 import { receiveUpdates } from './tasks/receive'
-import { createReplyChunks, type Reply } from './tasks/replyChunks'
+import { fetchFiles } from './tasks/receivedFiles'
+import { createReplyChunks, MAX_FILES, type Reply } from './tasks/replyChunks'
 import { parseTaskPayload } from './tasks/taskPayload'
 import { type ExpiredTask, readActiveBinding, type WechatTask, type WechatTaskStore } from './tasks/taskStore'
 
 const IDLE_MS = 10 * 60_000
 const MIN_PAUSE_MS = 500
 const FAILURE_PAUSE_MS = 10_000
+const HAND_OVER_PAUSE_MS = 5000
 /** About a minute. */
-const MAX_TRIES = 5
+const MAX_TRIES = 12
 const MAX_NAMED_CHARS = 200
 const KINDS = { done: 'final', aborted: 'interrupted', error: 'error' } as const
 
@@ -35,9 +37,14 @@ export interface MailboxDeps {
 /** What one account receives and says. Both are stored before anything else happens, and go on with the next start. */
 export function createMailbox(deps: MailboxDeps) {
   const { host, events, store, transport, bindingEpoch, botId, ownerId, onSent } = deps
-  const { db, network, files, decodeVoice, t, log } = host
-  const partsOf = (reply: Reply) => createReplyChunks(reply, { nothing: t('im.turn.nothing'), cut: t('im.turn.cut') })
+  const { db, network, files, deleteFile, decodeVoice, t, log } = host
+  const words = {
+    ...{ nothing: t('im.turn.nothing'), cut: t('im.turn.cut') },
+    missingFiles: (count: number) => t('im.turn.missingFiles', { count: String(count) }),
+  }
+  const partsOf = (reply: Reply) => createReplyChunks(reply, words)
   let said = new AbortController()
+  let came = new AbortController()
 
   async function say(peerId: string, reply: Omit<Reply, 'kind'>): Promise<{ readonly messageId: string }> {
     const outbox = partsOf({ kind: 'notice', ...reply })
@@ -55,12 +62,19 @@ export function createMailbox(deps: MailboxDeps) {
     return partsOf({ kind: 'error', text: t('im.turn.tooOld', { messages: messages.join('\n') }) })
   }
 
+  const receivedFiles = { fetch: network.fetch, files, decodeVoice, log }
+
   /** False when it is tried again later. */
   async function hand(task: WechatTask, signal: AbortSignal): Promise<boolean> {
     const { id: taskId, payloadJson, attempts } = task
+    let staged: readonly StagedFile[] = []
     try {
-      await events.onMessage(parseTaskPayload(payloadJson))
+      const message = await fetchFiles(receivedFiles, parseTaskPayload(payloadJson), signal)
+      staged = message.attachments
+      signal.throwIfAborted()
+      await events.onMessage(message)
     } catch (error) {
+      await Promise.allSettled(staged.map((file) => file.discard()))
       log.warn('a message from WeChat has not reached its session', { task: taskId.slice(-8), error: errorText(error) })
       if (attempts < MAX_TRIES || signal.aborted) {
         await store.releaseDispatch(bindingEpoch, taskId)
@@ -76,45 +90,64 @@ export function createMailbox(deps: MailboxDeps) {
     return true
   }
 
+  /** Brings what has come into the sessions. False when some of it has to be tried again. */
+  async function handOver(signal: AbortSignal): Promise<boolean> {
+    const now = Date.now()
+    await store.endUnawaited(bindingEpoch, now)
+    await store.answerExpired({ bindingEpoch, now, describe: describeExpired })
+    while (!signal.aborted) {
+      const task = await store.leaseNextTask({ bindingEpoch, now: Date.now() })
+      if (!task) return true
+      if (!(await hand(task, signal))) break
+    }
+    return false
+  }
+
   return {
     say,
     /** Goes out once, however often it is handed over. */
-    async answer({ userId, replyTo, text, terminal, mediaAbsPaths }: ImFinal): Promise<void> {
-      if (replyTo === undefined) return void (await say(userId, { text, mediaAbsPaths }))
+    async answer({ userId, replyTo, text, terminal, files: given }: ImFinal): Promise<void> {
+      const discard = (unused: ImFinal['files']) => Promise.allSettled(unused.map(({ absPath }) => deleteFile(absPath)))
+      await discard(given.slice(MAX_FILES))
+      if (replyTo === undefined) return void (await say(userId, { text, files: given }))
       const taskId = clientIdOf({ channel: 'wechat', botContextId: botId, userId }, replyTo)
-      const outbox = partsOf({ kind: KINDS[terminal], text, mediaAbsPaths })
+      const outbox = partsOf({ kind: KINDS[terminal], text, files: given })
       const { committed } = await store.commitTerminal({ bindingEpoch, taskId, now: Date.now(), outbox })
       if (committed) said.abort()
       // Another account was connected meanwhile, and its message is forgotten.
-      else if (!(await store.wasAnswered(taskId))) await say(userId, { text, mediaAbsPaths })
+      else if (!(await store.wasAnswered(taskId))) await say(userId, { text, files: given })
+      else await discard(given)
     },
-    /** Waits for messages, for some seconds. True when something has come. */
-    async receive(signal: AbortSignal): Promise<boolean> {
+    /** Waits for messages, for some seconds. */
+    async receive(signal: AbortSignal): Promise<void> {
       const binding = await readActiveBinding(db)
       if (binding?.bindingEpoch !== bindingEpoch) throw new Error('another account is connected')
-      const receiving = { store, transport, fetch: network.fetch, botId, ownerId, files, decodeVoice, log }
-      return (await receiveUpdates({ ...receiving, busyText: t('im.turn.tooMany') }, binding, signal)) !== 'idle'
+      const receiving = { store, transport, botId, ownerId, busyText: t('im.turn.tooMany') }
+      if ((await receiveUpdates(receiving, binding, signal)) !== 'idle') came.abort()
     },
-    /** Brings what has come into the sessions. False when some of it has to be tried again. */
-    async handOver(signal: AbortSignal): Promise<boolean> {
-      const now = Date.now()
-      await store.endUnawaited(bindingEpoch, now)
-      await store.answerExpired({ bindingEpoch, now, describe: describeExpired })
+    handOver,
+    /** Does so whenever something has come, until it is aborted. */
+    async keepHandingOver(signal: AbortSignal): Promise<void> {
       while (!signal.aborted) {
-        const task = await store.leaseNextTask({ bindingEpoch, now: Date.now() })
-        if (!task) return true
-        if (!(await hand(task, signal))) break
+        const isDone = await handOver(signal).catch((error) => {
+          log.warn('messages from WeChat wait for the database', { error: errorText(error) })
+          return false
+        })
+        const rest = { signal: AbortSignal.any([signal, came.signal]), ref: false }
+        await wait(isDone ? IDLE_MS : HAND_OVER_PAUSE_MS, undefined, rest).catch(() => {}) // something has come, or it is over
+        came = new AbortController()
       }
-      return false
     },
     /** Sends what was said, until it is aborted. */
     async deliver(signal: AbortSignal): Promise<void> {
       const describeMissing = (name: string) => t('im.turn.missingFile', { name })
+      const replaced = { describeMissing, refusedText: t('im.turn.refused') }
       const delivery = {
         store,
         transport,
         readFile: readOutboundWechatFile,
-        describeMissing,
+        deleteFile,
+        ...replaced,
         log,
         ...(onSent && { onSent }),
       }

@@ -14,11 +14,14 @@ import type { ChunkedOutput, ImConnector, ImEvents, ImHost, ImInboundMessage, St
 
 const ADDRESS = 'wss://openws.work.weixin.qq.com'
 const ANSWER_MS = 15_000
+const MAX_REFUSALS = 5
 const PING_MS = 30_000
 const MAX_TEXT_CHARS = 6000
 const MAX_MEDIA_BYTES = 50 * 1024 * 1024
 const MAX_IMAGE_BYTES = 10 * 1024 * 1024
 const PIECE_BYTES = 512 * 1024
+/** There are too many requests: it says nothing about the one who asks. */
+const BUSY_CODES: ReadonlySet<unknown> = new Set([-1, 45009, 45033])
 /** A stream can be changed for six minutes. */
 const STREAM_SAFE_TIMEOUT_MS = 5 * 60_000
 
@@ -28,6 +31,17 @@ interface BegunReply {
   readonly frameId: string
   readonly streamId: string
   readonly startedAt: number
+  /** False when WeCom doesn't take it. */
+  readonly opened: Promise<boolean>
+  readonly timer: NodeJS.Timeout
+}
+
+class WecomError extends RefusedError {
+  readonly code: unknown
+  constructor(cmd: string, { errcode, errmsg }: Body) {
+    super(`${cmd}: ${errcode} ${errmsg ?? ''}`)
+    this.code = errcode
+  }
 }
 
 /** The user's own bot in WeCom. Answers go once they are whole. */
@@ -49,14 +63,8 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
     },
     botIdOf: ({ botId = '' }) => botId,
     async verify(credentials) {
-      const signal = AbortSignal.timeout(20_000)
-      try {
-        const { socket } = await open(credentials, signal, () => {})
-        socket.close()
-      } catch (error) {
-        const isRefused = error instanceof RefusedError
-        throwIpcError('INVALID_PARAMS', t(isRefused ? 'im.failure.credentials' : 'im.failure.unreachable'))
-      }
+      const { socket } = await open(credentials, AbortSignal.timeout(20_000), () => {})
+      socket.close()
     },
     run,
     tell: (userId, text) => output.sendText(userId, text),
@@ -78,7 +86,7 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
         }, ANSWER_MS)
         waiting.set(requestId, (answer) => {
           clearTimeout(timer)
-          if (answer.errcode) reject(new RefusedError(`${cmd}: ${answer.errcode} ${answer.errmsg ?? ''}`))
+          if (answer.errcode) reject(new WecomError(cmd, answer))
           else resolve(isRecord(answer.body) ? answer.body : {})
         })
         socket?.send(JSON.stringify({ cmd, headers: { req_id: requestId }, ...(body && { body }) }))
@@ -99,7 +107,8 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
       await ask('aibot_subscribe', { bot_id: botId, secret })
     } catch (error) {
       socket.close()
-      throw error
+      const isLoginRefused = error instanceof WecomError && !BUSY_CODES.has(error.code)
+      throw isLoginRefused ? new FinalError(t('im.failure.credentials')) : error
     }
     return { socket, ask }
   }
@@ -111,8 +120,8 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
       ...{ host, signal: link.signal, onPause: link.connecting },
       async connect(noteConnected) {
         const { socket, ask } = await open(credentials, link.signal, take).catch((error) => {
-          if (error instanceof RefusedError && ++refusals >= 5) throw new FinalError(t('im.failure.credentials'))
-          throw error
+          // It worked before, and no code tells for sure that it never will again.
+          throw error instanceof FinalError && ++refusals < MAX_REFUSALS ? new RefusedError(error.message) : error
         })
         refusals = 0
         request = ask
@@ -123,6 +132,8 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
         // Two computers would throw each other out for ever.
         if (isUsedElsewhere) throw new FinalError(t('im.failure.takenOver'))
       },
+    }).finally(() => {
+      for (const userId of [...begun.keys()]) takeReply(userId)
     })
   }
 
@@ -159,16 +170,11 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
       }
     }
     const replyTo = quoteContext(body)
-    try {
-      await events.onMessage({
-        ...{ messageId, chatId: userId, userId, text, attachments },
-        ...(missing.length && { unavailable: missing }),
-        ...(replyTo && { replyTo }),
-      })
-    } catch (error) {
-      await Promise.all(attachments.map((file) => file.discard()))
-      throw error
-    }
+    await bot.handOver({
+      ...{ messageId, chatId: userId, userId, text, attachments },
+      ...(missing.length && { unavailable: missing }),
+      ...(replyTo && { replyTo }),
+    })
   }
 
   /** Media come enciphered, with a key of their own. */
@@ -183,6 +189,27 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
     return files.stage({ fileName, buffer, ...(mimeType && { mimeType }) })
   }
 
+  const goesAlone = (error: unknown): false => {
+    log.info('the answer goes as a message of its own', { error: errorText(error) })
+    return false
+  }
+
+  function takeReply(userId: string): BegunReply | undefined {
+    const reply = begun.get(userId)
+    begun.delete(userId)
+    clearTimeout(reply?.timer)
+    return reply
+  }
+
+  const endReply = async ({ opened, streamId, frameId }: BegunReply, text: string): Promise<boolean> =>
+    (await opened) && request('aibot_respond_msg', stream(streamId, text, true), frameId).then(() => true, goesAlone)
+
+  /** Its answer comes too late for it, so it says that and is no empty message for ever. */
+  function leaveReply(userId: string): void {
+    const reply = takeReply(userId)
+    if (reply) void endReply(reply, t('im.turn.takesLonger'))
+  }
+
   const output: ChunkedOutput = {
     kind: 'chunked-text',
     maxTextChars: MAX_TEXT_CHARS,
@@ -190,22 +217,16 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
       const frameId = frames.get(userId)
       if (frameId === undefined) return
       frames.delete(userId)
-      const reply = { frameId, streamId: crypto.randomUUID(), startedAt: Date.now() }
-      request('aibot_respond_msg', stream(reply.streamId, ' ', false), frameId).then(
-        () => void begun.set(userId, reply),
-        (error) => log.info('the answer goes as a message of its own', { error: errorText(error) }),
-      )
+      leaveReply(userId)
+      const streamId = crypto.randomUUID()
+      const opened = request('aibot_respond_msg', stream(streamId, ' ', false), frameId).then(() => true, goesAlone)
+      const timer = setTimeout(() => leaveReply(userId), STREAM_SAFE_TIMEOUT_MS).unref()
+      begun.set(userId, { frameId, streamId, startedAt: Date.now(), opened, timer })
     },
     async sendText(userId, text) {
-      const reply = begun.get(userId)
-      begun.delete(userId)
-      if (reply && Date.now() - reply.startedAt < STREAM_SAFE_TIMEOUT_MS) {
-        try {
-          await request('aibot_respond_msg', stream(reply.streamId, text || ' ', true), reply.frameId)
-          return { messageId: reply.streamId }
-        } catch (error) {
-          log.info('the answer goes as a message of its own', { error: errorText(error) })
-        }
+      const reply = takeReply(userId)
+      if (reply && Date.now() - reply.startedAt < STREAM_SAFE_TIMEOUT_MS && (await endReply(reply, text || ' '))) {
+        return { messageId: reply.streamId }
       }
       await request('aibot_send_msg', { chatid: userId, msgtype: 'markdown', markdown: { content: text || ' ' } })
       return { messageId: crypto.randomUUID() }

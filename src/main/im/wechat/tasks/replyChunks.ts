@@ -3,13 +3,19 @@ import { MAX_OUTBOX_CHUNKS } from '../../../localDb'
 import { chunkWechatText, filterInlineCodeAware } from '../ilink/replyText'
 import type { OutboxChunk } from './taskStore'
 
-const MAX_PICTURES = 4
+/** One answer brings no more along. */
+export const MAX_FILES = 4
+
+export interface ReplyFile {
+  readonly absPath: string
+  readonly name?: string | undefined
+}
 
 export interface Reply {
   readonly kind: OutboxChunk['kind']
   /** In Markdown. */
   readonly text: string
-  readonly mediaAbsPaths?: readonly string[]
+  readonly files?: readonly ReplyFile[]
 }
 
 export interface ReplyWords {
@@ -17,18 +23,22 @@ export interface ReplyWords {
   readonly nothing: string
   /** Where the rest is read. */
   readonly cut: string
+  /** For those that are left out. */
+  readonly missingFiles: (count: number) => string
 }
 
-/** An answer in the parts in which it is sent. Each picture is one of its own: a part that comes twice is short. */
-export function createReplyChunks({ kind, text, mediaAbsPaths = [] }: Reply, words: ReplyWords): OutboxChunk[] {
-  const pictures = mediaAbsPaths.slice(0, MAX_PICTURES)
-  const room = MAX_OUTBOX_CHUNKS - pictures.length
+/** An answer in the parts in which it is sent. Each file is one of its own: a part that comes twice is short. */
+export function createReplyChunks({ kind, text, files = [] }: Reply, words: ReplyWords): OutboxChunk[] {
+  const sent = files.slice(0, MAX_FILES)
+  const leftOut = files.length - sent.length
+  const room = MAX_OUTBOX_CHUNKS - sent.length - (leftOut ? 1 : 0)
   const texts = chunkWechatText(filterInlineCodeAware(text).trim())
   if (texts.length > room) texts.splice(room - 1, texts.length, words.cut)
-  if (!texts.length && !pictures.length) texts.push(words.nothing)
+  if (!texts.length && !sent.length) texts.push(words.nothing)
   const parts = [
     ...texts.map((part) => ({ text: part })),
-    ...pictures.map((absPath) => ({ text: '', mediaJson: JSON.stringify([{ absPath, clientId: randomUUID() }]) })),
+    ...sent.map((file) => ({ text: '', mediaJson: JSON.stringify([{ ...file, clientId: randomUUID() }]) })),
+    ...(leftOut ? [{ text: words.missingFiles(leftOut) }] : []),
   ]
   return parts.map((part, chunkIndex) => ({ id: randomUUID(), clientId: randomUUID(), kind, chunkIndex, ...part }))
 }

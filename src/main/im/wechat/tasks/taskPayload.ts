@@ -1,23 +1,23 @@
-import { isRecord, type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
-import type { ImAttachment, ImInboundMessage } from '../../types'
+import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
+import type { ImInboundMessage } from '../../types'
+import type { InboundMedia } from '../ilink/messages'
 
-/** A message as it waits for its session. */
-export function parseTaskPayload(text: string): ImInboundMessage {
+/** A message as it waits for its session. Its files are still where the service keeps them. */
+export interface StoredMessage extends Omit<ImInboundMessage, 'attachments' | 'unavailable'> {
+  readonly media?: readonly InboundMedia[]
+  /** Of the message that it answers: a picture is mostly meant by a reply to it. */
+  readonly quotedMedia?: readonly InboundMedia[]
+}
+
+export function parseTaskPayload(text: string): StoredMessage {
   const payload = parseJsonRecord(text)
-  const { attachments } = payload ?? {}
+  const { media = [], quotedMedia = [] } = payload ?? {}
   const isSound =
     [payload?.messageId, payload?.chatId, payload?.userId, payload?.text].every((part) => typeof part === 'string') &&
-    Array.isArray(attachments) &&
-    attachments.every(isWechatTaskAttachment)
-  if (isSound) return payload as unknown as ImInboundMessage
+    [media, quotedMedia].every((list) => Array.isArray(list) && list.every(isInboundMedia))
+  if (isSound) return payload as unknown as StoredMessage
   throw Object.assign(new Error('A stored message is not understood.'), { code: 'WECHAT_TASK_PAYLOAD_INVALID' })
 }
 
-function isWechatTaskAttachment(value: unknown): value is ImAttachment {
-  const { kind, absPath, name, mimeType, url }: JsonRecord = isRecord(value) ? value : {}
-  return (
-    (kind === 'image' || kind === 'file') &&
-    [absPath, name, mimeType].every((text) => typeof text === 'string') &&
-    (url === undefined || typeof url === 'string')
-  )
-}
+const isInboundMedia = (value: unknown): value is InboundMedia =>
+  isRecord(value) && /^(?:image|video|file|voice)$/.test(String(value.kind)) && typeof value.encryptedQuery === 'string'

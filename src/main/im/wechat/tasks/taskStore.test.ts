@@ -8,6 +8,7 @@ import { type ExpiredTask, WechatTaskStore } from './taskStore'
 
 const DAY_MS = 24 * 60 * 60_000
 const bindingEpoch = 'e1'
+const WORDS = { nothing: '-', cut: '…', missingFiles: (count: number) => `${count} files more` }
 let database: TestDatabase
 let store: WechatTaskStore
 beforeEach(async () => {
@@ -36,7 +37,7 @@ async function answer(text: string, now = 10): Promise<void> {
   const task = await store.leaseNextTask({ bindingEpoch, now })
   if (!task) throw new Error('nothing waits')
   await store.markAccepted(bindingEpoch, task.id)
-  const outbox = createReplyChunks({ kind: 'final', text }, { nothing: '-', cut: '…' })
+  const outbox = createReplyChunks({ kind: 'final', text }, WORDS)
   await store.commitTerminal({ bindingEpoch, taskId: task.id, now, outbox })
 }
 
@@ -57,7 +58,7 @@ test('an answer goes out with the newest token of its person, in order, and hold
   await store.refreshPendingOutboxContext({ bindingEpoch, peerId: 'ada', contextToken: 'new', now: 11 })
   expect(await due(11)).toEqual(['first by new', 'second by new', 'third by token of other'])
   await receive(['later'], { now: 12 })
-  const outbox = createReplyChunks({ kind: 'notice', text: 'news' }, { nothing: '-', cut: '…' })
+  const outbox = createReplyChunks({ kind: 'notice', text: 'news' }, WORDS)
   expect(await store.commitNotice({ bindingEpoch, peerId: 'ada', now: 12, outbox })).toBe(true)
   expect((await due(12)).at(-1)).toBe('news by token of later')
   expect(await store.commitNotice({ bindingEpoch, peerId: 'unknown', now: 12, outbox })).toBe(false)
@@ -88,7 +89,7 @@ test('with a new key the old messages answer nobody, and hold nothing up', async
   await store.endUnawaited(bindingEpoch, 10)
   store = new WechatTaskStore(database.client, createDataKey())
   const notice = () => {
-    const outbox = createReplyChunks({ kind: 'notice', text: 'news' }, { nothing: '-', cut: '…' })
+    const outbox = createReplyChunks({ kind: 'notice', text: 'news' }, WORDS)
     return store.commitNotice({ bindingEpoch, peerId: 'ada', now: 10, outbox })
   }
   expect([await notice(), await due(), await store.findNextDue(bindingEpoch)]).toEqual([true, [], undefined])
@@ -100,10 +101,7 @@ test('after a week off, last week’s orders are named and not run', async () =>
   await receive(['deploy', 'delete it'], { now, writtenAt: DAY_MS })
   await receive(['hello'], { now, writtenAt: now - DAY_MS / 2 })
   const describe = (tasks: readonly ExpiredTask[]) =>
-    createReplyChunks(
-      { kind: 'error', text: `Too old: ${tasks.map((task) => task.payloadJson)}` },
-      { nothing: '', cut: '' },
-    )
+    createReplyChunks({ kind: 'error', text: `Too old: ${tasks.map((task) => task.payloadJson)}` }, WORDS)
   await store.answerExpired({ bindingEpoch, now, describe })
   await store.answerExpired({ bindingEpoch, now, describe })
   expect(await due(now)).toEqual(['Too old: deploy,delete it by token of delete it'])
@@ -113,36 +111,63 @@ test('after a week off, last week’s orders are named and not run', async () =>
   })
 })
 
-test('an answer arrives whatever becomes of its pictures', async () => {
+/** Sends all that is due in a day. `refuses` names what the service doesn't take. */
+async function deliver(refuses: (text: string) => boolean, from = 10, until = DAY_MS) {
   const said: string[] = []
+  const deleted: string[] = []
   let refusals = 0
+  let now = from
+  const take = (text: string) => {
+    if (refuses(text)) throw new WechatIlinkError('REFUSED', `no: ${++refusals}`, true)
+    said.push(text)
+  }
   const deps: DeliveryDeps = {
     store,
     transport: {
-      sendMessage: async ({ text }) => void said.push(text),
+      sendMessage: async ({ text }) => take(text),
       uploadMedia: async ({ fileName, kind }) => ({ kind, fileName, encryptedQuery: 'q', aesKeyBase64: 'k' }),
-      async sendMedia({ uploaded }) {
-        if (uploaded.fileName !== 'good.png') throw new WechatIlinkError('REFUSED', `no: ${++refusals}`, true)
-        said.push(uploaded.fileName)
-      },
+      sendMedia: async ({ uploaded }) => take(uploaded.fileName),
     },
-    readFile: async (file) => {
-      if (file === '/gone.png') throw Object.assign(new Error('gone'), { code: 'ENOENT' })
-      return { bytes: Buffer.from('x'), fileName: file.slice(1), kind: 'image' }
+    readFile: async (file, fileName = '?') => {
+      if (file === '/gone.bin') throw Object.assign(new Error('gone'), { code: 'ENOENT' })
+      return { bytes: Buffer.from('x'), fileName, kind: 'file' }
     },
+    deleteFile: async (file) => void deleted.push(file),
     describeMissing: (name) => `without ${name}`,
+    refusedText: 'see your computer',
     log: { warn: () => {} },
     now: () => now,
   }
-  let now = 10
-  await receive(['draw'])
-  await store.markAccepted(bindingEpoch, (await store.leaseNextTask({ bindingEpoch, now }))?.id ?? '')
-  const mediaAbsPaths = ['/gone.png', '/refused.png', '/good.png']
-  const outbox = createReplyChunks({ kind: 'final', text: '**Done**', mediaAbsPaths }, { nothing: '', cut: '' })
-  await store.commitTerminal({ bindingEpoch, taskId: 'draw', now, outbox })
   const { signal } = new AbortController()
-  for (; now < DAY_MS && said.length < 4; now += 60_000) await deliverDueChunks(deps, bindingEpoch, signal)
-  expect(said).toEqual(['Done', 'without gone.png', 'without refused.png', 'good.png'])
+  for (; now < until; now += 60_000) await deliverDueChunks(deps, bindingEpoch, signal)
+  return { said, deleted, refusals }
+}
+
+test('an answer arrives whatever becomes of its files', async () => {
+  await receive(['draw'])
+  await store.markAccepted(bindingEpoch, (await store.leaseNextTask({ bindingEpoch, now: 10 }))?.id ?? '')
+  const files = ['gone', 'refused', 'good', 'fine', 'fifth', 'sixth'].map((name) => ({ absPath: `/${name}.bin`, name }))
+  const outbox = createReplyChunks({ kind: 'final', text: '**Done**', files }, WORDS)
+  await store.commitTerminal({ bindingEpoch, taskId: 'draw', now: 10, outbox })
+  const { said, deleted, refusals } = await deliver((text) => text === 'refused')
+  expect(said).toEqual(['Done', 'without gone', 'without refused', 'good', 'fine', '2 files more'])
+  expect(deleted).toEqual(['/gone.bin', '/refused.bin', '/good.bin', '/fine.bin'])
   expect(refusals).toBeGreaterThan(1)
   expect(refusals).toBeLessThan(6)
+})
+
+test('a text that the service refuses holds up no other one', async () => {
+  await receive(['one', 'two'])
+  await answer('forbidden')
+  await answer('second')
+  expect((await deliver((text) => text === 'forbidden')).said).toEqual(['see your computer', 'second'])
+})
+
+test('while the service refuses everything, answers wait until the person writes again', async () => {
+  await receive(['one', 'two'])
+  await answer('first')
+  await answer('second')
+  expect((await deliver(() => true)).said).toEqual([])
+  await store.refreshPendingOutboxContext({ bindingEpoch, peerId: 'ada', contextToken: 'new', now: DAY_MS })
+  expect((await deliver(() => false, DAY_MS, DAY_MS + 1)).said).toEqual(['first', 'second'])
 })
