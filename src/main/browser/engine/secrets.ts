@@ -219,9 +219,9 @@ export class PageSecrets {
       return Promise.all(
         fields.map(async (field) => {
           const [value, given] = await Promise.all([field.inputValue(), field.getAttribute('value')])
-          // Single signs of a code are no proof: the agent may have typed each of them somewhere.
-          const isOfAgent = value.length >= TELLING_LENGTH && this.#reach.ofAgent.has(value)
-          return value !== '' && value !== given && !isOfAgent
+          // A single sign is no proof: the agent may have typed it somewhere.
+          const isOfAgent = value.length > 1 && this.#reach.ofAgent.has(value)
+          return isFilledByPeople(value, given) && !isOfAgent
         }),
       )
     })
@@ -235,6 +235,10 @@ export class PageSecrets {
     return { values: said.flat().filter(Boolean), isWhole }
   }
 }
+
+/** Many pages write what is typed into the attribute as well. Only a single sign is more often one of theirs. */
+export const isFilledByPeople = (value: string, given: string | null | undefined): boolean =>
+  value.length > 1 || (value !== '' && value !== given)
 
 /** The same without these texts, wherever they stand in it. */
 export function withoutSecrets<T>(answer: T, typed: Iterable<string>): T {

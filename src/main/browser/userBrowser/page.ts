@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord, parseJson, recordOf, textOf } from '@marnu/maker-shared/records'
 import { PageRefusal } from '../engine/refusal'
 import { refuseWhileSecret } from '../engine/scripts'
-import { CODE, PASSWORD, SECRET, withoutSecrets } from '../engine/secrets'
+import { CODE, isFilledByPeople, PASSWORD, SECRET, withoutSecrets } from '../engine/secrets'
 import { FIELD_ROLES, HIDDEN, type SnapshotRefs } from '../engine/snapshotText'
 import type { CallTool } from './chromeMcp'
 
@@ -114,7 +114,7 @@ export class UserPage {
       for (const { value, given } of [...shown, ...others].filter(isKept)) {
         if (!value || memory.ofAgents.has(value)) continue
         memory.secrets.add(value)
-        if (value !== given) look.isEntered = true
+        if (isFilledByPeople(value, given)) look.isEntered = true
       }
       look.password ||= shown.some(({ isPassword }) => isPassword)
       look.code ||= shown.some(({ isCode }) => isCode)

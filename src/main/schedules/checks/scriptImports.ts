@@ -38,7 +38,9 @@ function withEndings(place: string): readonly string[] {
 /** Python looks beside the script that was started, which can lie in a folder above. */
 function pythonModules(text: string, start: string, project: string): readonly string[] {
   const modules = new Set<string>()
-  for (const line of text.split('\n')) {
+  // Names in brackets can stand on lines of their own.
+  const lines = text.replace(/#.*/g, '').replace(/\([^()]*\)/g, (names) => names.replaceAll('\n', ' '))
+  for (const line of lines.split('\n')) {
     const [, from = '', names = ''] = /^\s*(?:from\s+([.\w]+)\s+)?import\s([^#;]{1,1000})/.exec(line) ?? []
     const base = from.replace(/^\.+/, '')
     for (const name of [base, ...(names.match(/[.\w]+/g) ?? []).map((name) => (base ? `${base}.${name}` : name))]) {

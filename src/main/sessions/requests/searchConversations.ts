@@ -150,8 +150,11 @@ async function findOfProjects(owner: OwnerWork, query: string, scope: Scope): Pr
   const workingDirs = (await listProjectFolders(owner)).filter((folder) => {
     const project = projectFolderOf(folder)
     const name = aliasOf.get(projectIdentityOf(project)) ?? baseName(project)
-    const at = foldCase(name).indexOf(wanted)
-    return at >= 0 && isWordBoundary(name, at)
+    const folded = foldCase(name)
+    for (let at = folded.indexOf(wanted); at >= 0; at = folded.indexOf(wanted, at + 1)) {
+      if (isWordBoundary(name, at)) return true
+    }
+    return false
   })
   if (!workingDirs.length) return []
   const { sql, params } = sessionConditions({ ...scope, workingDirs })

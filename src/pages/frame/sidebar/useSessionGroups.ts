@@ -22,7 +22,7 @@ export function useSessionGroups(newestFirst: readonly SessionRow[], phases: Ses
   // A tag that is gone filters nothing.
   const filter = useMemo(() => tags.filter(({ id }) => tagFilter.includes(id)), [tags, tagFilter])
   // Whoever waits for the user has to be seen, whatever he looks for.
-  const waiting = filter.length ? idsOf(newestFirst, (id) => phases[id] === 'needs-interaction') : ''
+  const waiting = filter.length ? idsOf(newestFirst, (id) => wantsUser(phases[id])) : ''
   const filtered = useMemo(() => {
     if (!filter.length) return newestFirst
     const ids = new Set(waiting.split(' '))
