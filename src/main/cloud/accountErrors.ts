@@ -21,6 +21,7 @@ export function throwAuthAccountIpcError(error: unknown): never {
   const code = errorCode(error)
   const text = error instanceof Error ? error.message : GENERAL
   if (code !== undefined && TOLD.has(code) && isIpcErrorCode(code)) return throwIpcError(code, text)
-  const isUnreached = error instanceof AuthApiError && (UNREACHED.has(error.code) || error.status >= 500)
+  const isUnreached =
+    error instanceof AuthApiError && (UNREACHED.has(error.code) || error.status === 429 || error.status >= 500)
   return isUnreached ? throwIpcError('AUTH_SERVICE_UNAVAILABLE', text) : throwIpcError('INTERNAL', GENERAL)
 }

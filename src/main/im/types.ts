@@ -58,6 +58,8 @@ export interface ImSpeaker {
 export interface ImInboundMessage {
   /** The platform's id, as the connector encodes it. The same message that comes again has the same one. */
   readonly messageId: string
+  /** When the bot heard of it, if that lies back: it can mean nothing that came later. */
+  readonly cameAt?: number
   readonly chatId: string
   /** The conversation within the bot: the owner's id in a private chat, the id of a lane in a group. */
   readonly userId: string

@@ -80,7 +80,7 @@ export class HostDraftStorage implements DraftStorage {
   /** They leave the browser only when the host has them for sure. */
   async #takeOver(browser: Storage): Promise<void> {
     const old = Array.from({ length: browser.length }, (_, index) => browser.key(index) ?? '').filter((key) =>
-      key.startsWith(BROWSER_PREFIX),
+      key.startsWith(`${BROWSER_PREFIX}${this.#ownerId}.`),
     )
     if (!old.length) return
     for (const name of old) {

@@ -89,7 +89,7 @@ export function createOrchestrator(deps: OrchestratorDeps) {
   /** One that comes again while it is being taken waits for the same. */
   function take(given: ImInboundMessage): Promise<void> {
     const conversation = conversationOf(given.userId, given.scopeKey)
-    const asked = questions.lastIn(conversation)
+    const asked = questions.lastIn(conversation, given.cameAt ?? Date.now())
     const clientId = clientIdOf(conversation, given.messageId)
     const known = beingTaken.get(clientId)
     if (known) return known
@@ -109,9 +109,12 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     // An order is one also while something is asked.
     const heard = await commands.run(conversation, given, noteHandled)
     if (!heard) return
-    const isOnlyWords = !heard.isForwarded && !heard.attachments.length && !heard.unavailable?.length
-    if (isOnlyWords && (await questions.answerInWords(asked, heard.text))) return void (await noteHandled())
     const found = await conversations.find(conversation)
+    // What stands behind an order is none, either.
+    const mayAnswer = heard === given && !heard.isForwarded && !heard.attachments.length && !heard.unavailable?.length
+    if (mayAnswer && (await questions.answerInWords(asked, heard.text, found?.sessionId))) {
+      return void (await noteHandled())
+    }
     const { sessionId } = found ?? (await conversations.begin(conversation, { isGroup: heard.speaker !== undefined }))
     if (found && !found.isTakenOver) await conversations.followDefaults(conversation, sessionId)
     const lane = heard.groupContext ? undefined : laneOf(conversation)
@@ -220,8 +223,8 @@ export function createOrchestrator(deps: OrchestratorDeps) {
       const { ownerId, ownerCode } = connector.describe()
       const { botContextId } = connector
       const before = served
-      // Without a code to become the owner, he is only out of sight: his name can't be read, or the bot is gone.
-      const isKnown = ownerId !== undefined || ownerCode !== undefined
+      // Without a code to become the owner, he is only out of sight: his name can't be read.
+      const isKnown = ownerId !== undefined || ownerCode !== undefined || !botContextId
       served = isKnown ? { botContextId, ownerId } : before
       if (served.ownerId === before.ownerId || before.ownerId === undefined) return
       await leaveOwner(before.botContextId).catch((error) =>

@@ -36,6 +36,7 @@ interface Shown {
   messageId: string | undefined
   /** Its place among all questions, by when they got there. Until then no word can mean it. */
   arrival: number | undefined
+  arrivedAt: number
   isOnItsWay: boolean
   failures: number
   cancelRetry: (() => void) | undefined
@@ -81,7 +82,7 @@ export function createQuestions(deps: QuestionsDeps) {
     const entry: Shown = {
       ...{ key, sessionId, request, conversation, place: { threadTs: conversation.scopeKey || undefined } },
       ...{ card: undefined, messageId: undefined, selections: new Map(), answers: [] },
-      ...{ arrival: undefined, isOnItsWay: false, failures: 0, cancelRetry: undefined },
+      ...{ arrival: undefined, arrivedAt: 0, isOnItsWay: false, failures: 0, cancelRetry: undefined },
     }
     shown.set(key, entry)
     await tellShown(entry, t('im.question.waiting'))
@@ -107,6 +108,7 @@ export function createQuestions(deps: QuestionsDeps) {
     try {
       await send(entry)
       entry.arrival = ++arrivals
+      entry.arrivedAt = Date.now()
     } catch (error) {
       log.warn('a question did not get to its chat', { error: errorText(error) })
       const delay = Math.min(RETRY_MS * 2 ** entry.failures++, MAX_RETRY_MS)
@@ -287,19 +289,23 @@ export function createQuestions(deps: QuestionsDeps) {
       }
       return true
     },
-    /** The question that stands last in a chat. To be asked for when a message comes in: it can mean no later one. */
-    lastIn({ userId, scopeKey }: Pick<Conversation, 'userId' | 'scopeKey'>): number | undefined {
-      const there = [...shown.values()].flatMap(({ conversation, arrival }) =>
-        conversation.userId === userId && conversation.scopeKey === scopeKey && arrival !== undefined ? [arrival] : [],
+    /** The question that stood last in a chat when a message came in: it can mean no later one. */
+    lastIn({ userId, scopeKey }: Pick<Conversation, 'userId' | 'scopeKey'>, cameAt: number): number | undefined {
+      const there = [...shown.values()].flatMap(({ conversation, arrival, arrivedAt }) =>
+        conversation.userId === userId && conversation.scopeKey === scopeKey && arrivedAt <= cameAt && arrival
+          ? [arrival]
+          : [],
       )
       return there.length ? Math.max(...there) : undefined
     },
     /** True when a message answers that question: then it is no order of its own. */
-    async answerInWords(last: number | undefined, text: string): Promise<boolean> {
+    async answerInWords(last: number | undefined, text: string, current?: string): Promise<boolean> {
       const entry = last === undefined ? undefined : [...shown.values()].find(({ arrival }) => arrival === last)
       if (!entry || !text.trim()) return false
       const { request, answers } = entry
       if (request.kind === 'ask_user_question') {
+        // In a new session any text is an order.
+        if (current !== undefined && current !== entry.sessionId) return false
         const question = request.questions[answers.length]
         if (question) answers.push(readAnswer(question, text))
         if (answers.length >= request.questions.length) answer(entry, answerAll(request, answers))

@@ -294,13 +294,15 @@ export function createReplies(deps: RepliesDeps) {
     current.handle = undefined
     const { reply } = current
     const opened = await handle
+    // It could not begin: then all comes at the end.
+    if (!opened) return
     try {
-      await opened?.finalize(text || t('im.turn.working'))
+      await opened.finalize(text || t('im.turn.working'))
       current.from = said.length
       reply.sentChars = said.length
     } catch (error) {
       log.info('what an answer says above a question comes below it', { error: errorText(error) })
-      opened?.close()
+      opened.close()
     }
     reply.liveMessageId = null
     await openReplies.note(reply)

@@ -174,13 +174,14 @@ export function createDingTalkConnector(host: ImHost, events: ImEvents): ImConne
     if (!envelope || envelope.robotCode !== credentials.appKey || !seen.add(envelope.messageId)) return
     // In groups others read and write: there it is of no use yet.
     if (envelope.isGroup) return
-    inOrder(envelope.senderId, () => handle(envelope)).catch((error) => {
+    const cameAt = Date.now()
+    inOrder(envelope.senderId, () => handle(envelope, cameAt)).catch((error) => {
       seen.forget(envelope.messageId)
       log.warn('a message from DingTalk was lost', { error: errorText(error) })
     })
   }
 
-  async function handle(envelope: DingTalkEnvelope): Promise<void> {
+  async function handle(envelope: DingTalkEnvelope, cameAt: number): Promise<void> {
     const { senderId, webhook, messageId, conversationId, senderName } = envelope
     targets.set(senderId, { webhook, staffId: senderId })
     const { text, downloadCodes, unsupported } = parseInboundContent(envelope)
@@ -195,7 +196,7 @@ export function createDingTalkConnector(host: ImHost, events: ImEvents): ImConne
       }
     }
     await bot.handOver({
-      ...{ messageId, chatId: conversationId, userId: senderId, text: text.trim(), attachments },
+      ...{ messageId, cameAt, chatId: conversationId, userId: senderId, text: text.trim(), attachments },
       ...(missing.length && { unavailable: missing }),
       interactionSource: { senderName },
     })

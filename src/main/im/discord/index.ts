@@ -97,12 +97,13 @@ export function createDiscordConnector(host: ImHost, events: ImEvents): ImConnec
 
   function take(message: DiscordMessage): void {
     if (message.guild_id || message.author.bot) return
-    inOrder(message.channel_id, () => handle(message)).catch((error) =>
+    const cameAt = Date.now()
+    inOrder(message.channel_id, () => handle(message, cameAt)).catch((error) =>
       log.warn('a message from Discord was lost', { error: errorText(error) }),
     )
   }
 
-  async function handle(message: DiscordMessage): Promise<void> {
+  async function handle(message: DiscordMessage, cameAt: number): Promise<void> {
     const { id, channel_id, author, referenced_message: reply, message_snapshots: [forwarded] = [] } = message
     channels.set(author.id, channel_id)
     const text = message.content || (forwarded?.message?.content ?? '')
@@ -129,6 +130,7 @@ export function createDiscordConnector(host: ImHost, events: ImEvents): ImConnec
     }
     await bot.handOver({
       ...{ messageId: `${channel_id}:${id}`, chatId: channel_id, userId: author.id, text, attachments: staged },
+      cameAt,
       ...(missing.length && { unavailable: missing }),
       ...(forwarded && { isForwarded: true }),
       ...(reply && {

@@ -110,13 +110,14 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
     const { message_id: id, chat_id } = message
     const known = taken.get(id)
     if (known) return known
-    const work = inOrder(chat_id, () => handle(userId, message))
+    const cameAt = Date.now()
+    const work = inOrder(chat_id, () => handle(userId, message, cameAt))
     taken.set(id, work)
     work.catch(() => taken.delete(id))
     return work
   }
 
-  async function handle(userId: string, message: FeishuMessage): Promise<void> {
+  async function handle(userId: string, message: FeishuMessage, cameAt: number): Promise<void> {
     const { message_id: messageId, chat_id: chatId, thread_id, root_id } = message
     const isForwarded = message.message_type === 'merge_forward' && bot.owner.isOwner(userId)
     const content = isForwarded ? await readForwarded(messageId) : readContent(message)
@@ -126,7 +127,7 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
     const { attachments, missing } = await download(messageId, content)
     const replyTo = await readAnswered(message)
     const inbound: ImInboundMessage = {
-      ...{ messageId, chatId, userId, text, attachments },
+      ...{ messageId, cameAt, chatId, userId, text, attachments },
       ...(scopeKey && { scopeKey }),
       ...(isForwarded && { isForwarded }),
       ...(missing.length && { unavailable: missing }),

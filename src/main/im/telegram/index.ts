@@ -197,6 +197,7 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
     const reply = message.reply_to_message
     return {
       ...{ messageId: idOf(message), chatId: String(chat.id), userId, text, attachments: [] },
+      cameAt: Date.now(),
       ...(message.has_protected_content && { protectedContent: true }),
       ...(message.forward_origin && { isForwarded: true }),
       ...(reply && {

@@ -82,7 +82,8 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
       new Promise<Body>((resolve, reject) => {
         const timer = setTimeout(() => {
           waiting.delete(requestId)
-          reject(new Error(`WeCom did not answer ${cmd} in time`))
+          // It may have done it all the same.
+          reject(Object.assign(new Error(`WeCom did not answer ${cmd} in time`), { name: 'TimeoutError' }))
         }, ANSWER_MS)
         waiting.set(requestId, (answer) => {
           clearTimeout(timer)
@@ -149,13 +150,18 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
     if (cmd !== 'aibot_msg_callback' || !userId || !messageId || body.chattype !== 'single' || !seen.add(messageId))
       return
     frames.set(userId, frameId)
-    inOrder(userId, () => handle(userId, messageId, body)).catch((error) => {
+    const cameAt = Date.now()
+    inOrder(userId, () => handle({ userId, messageId, cameAt }, body)).catch((error) => {
       seen.forget(messageId)
       log.warn('a message from WeCom was lost', { error: errorText(error) })
     })
   }
 
-  async function handle(userId: string, messageId: string, body: Body): Promise<void> {
+  async function handle(
+    about: Required<Pick<ImInboundMessage, 'userId' | 'messageId' | 'cameAt'>>,
+    body: Body,
+  ): Promise<void> {
+    const { userId } = about
     const parts = partsOf(body)
     const text = parts.flatMap((part) => ('text' in part ? [part.text] : [])).join('\n')
     if (!(await bot.admit(userId, text))) return
@@ -171,7 +177,7 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
     }
     const replyTo = quoteContext(body)
     await bot.handOver({
-      ...{ messageId, chatId: userId, userId, text, attachments },
+      ...{ ...about, chatId: userId, text, attachments },
       ...(missing.length && { unavailable: missing }),
       ...(replyTo && { replyTo }),
     })

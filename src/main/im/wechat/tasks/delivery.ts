@@ -76,7 +76,7 @@ async function sendChunk(deps: DeliveryDeps, chunk: DueChunk, signal: AbortSigna
       await sendFile(deps, to, media, signal)
     } catch (error) {
       signal.throwIfAborted()
-      if (mayStillArrive(error, chunk.attempts)) throw error
+      if (chunk.attempts < MAX_TRIES && mayStillArrive(error, chunk.attempts)) throw error
       const fileName = media.name ?? path.basename(media.absPath)
       deps.log.warn('a file of an answer can not be sent to WeChat', { code: codeOf(error) })
       await deps.transport.sendMessage({ ...to, text: deps.describeMissing(fileName) }, signal)
