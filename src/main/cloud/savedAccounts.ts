@@ -18,7 +18,7 @@ import {
 import type { VaultFiles } from './vault/vaultFiles'
 
 /** So long a switch waits to hear whether the sign-in still holds. */
-const LONGEST_CHECK_MS = 2000
+const LONGEST_CHECK_MS = 5000
 
 export interface SavedAccounts {
   list(): readonly SavedAccount[]

@@ -4,6 +4,7 @@ import { hostBridge } from '../../host'
 import { extractIpcError } from '../../ipcError'
 import { account } from '../../stores/account'
 import { appSession } from '../../stores/appSession'
+import { sessionActivity } from '../../stores/sessions/sessionActivity'
 import { translate } from '../../texts'
 import { notices } from '../../ui/notices'
 import { SIGN_IN_PATH } from '../places'
@@ -49,7 +50,13 @@ function offerToCancel(name: string): () => void {
     const onSelect = () => void hostBridge.account.cancelSwitch()
     notice = notices.loading(translate('account.switching', { name }), { label: translate('ui.cancel'), onSelect })
   }, PATIENCE_MS)
+  // What begins meanwhile nobody has agreed to stop.
+  const wasWorking = sessionActivity.hasAgentsAtWork()
+  const stopWatching = sessionActivity.subscribe(() => {
+    if (!wasWorking && sessionActivity.hasAgentsAtWork()) void hostBridge.account.cancelSwitch()
+  })
   const end = () => {
+    stopWatching()
     clearTimeout(timer)
     notice?.dismiss()
     stop()

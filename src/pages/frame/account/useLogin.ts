@@ -5,6 +5,7 @@ import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
 import { account } from '../../stores/account'
 import { appSession, ownerKey } from '../../stores/appSession'
+import { sessionActivity } from '../../stores/sessions/sessionActivity'
 
 export interface Login {
   /** Undefined while the page prepares itself. */
@@ -79,10 +80,14 @@ export function useLogin(): Login {
 
   const act = useCallback(
     async (action: LoginAction): Promise<boolean> => {
-      // Who signs in to the same account once more loses nothing.
-      if (LEADING_IN.has(action.type) && !hasAgreed.current && !account.getSnapshot().state?.mustSignInAgain) {
+      const { mustSignInAgain, user } = account.getSnapshot().state ?? {}
+      const at = shown.current
+      // Who signs in to the same account once more loses nothing. In the browser it can become another one.
+      const isSame = mustSignInAgain && at?.step === 'code' && at.email === user?.email
+      if (LEADING_IN.has(action.type) && !hasAgreed.current && !isSame) {
+        const isWorking = sessionActivity.hasAgentsAtWork()
         if (!(await confirmAccountSwitchWhenRunning()) || isGone.current) return false
-        hasAgreed.current = true
+        hasAgreed.current = isWorking
       }
       return ask(() => login.act(action))
     },
