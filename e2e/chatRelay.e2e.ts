@@ -44,10 +44,11 @@ async function begin(rules: readonly Rule[]) {
 
 test('a task from Slack, from the binding to the answer, with a command that waits for the desk, and a kill', async () => {
   const { cloud, model, page, folder, openedPage, app, home, env } = await begin([
+    // After the kill the agent can hear of the long work again, with the next task.
+    { user: 'How is the air', answer: { text: 'The air is **clear**.' } },
     { user: 'Work long', answer: { text: ['Half of it', ' and more'], until: () => false } },
     { toolResult: 'made', answer: { text: 'There it is.' } },
     bash('Make a file', 'touch made.txt && echo made'),
-    { user: 'How is the air', answer: { text: 'The air is **clear**.' } },
   ])
   const { slack } = cloud.chatRelays
   await page.getByRole('switch', { name: 'Slack' }).click()

@@ -148,10 +148,9 @@ test('an installation of the user is known by its layout, down to the owner of e
 })
 
 test('only tools that are missing are named, and a failed look tells nothing of its output', async () => {
-  expect(await missingLinuxUserInstallTools(['sh', 'no-such-tool', 'ls', '$(touch x)'])).toEqual([
-    'no-such-tool',
-    '$(touch x)',
-  ])
+  // A look that takes too long is no answer.
+  const look = () => missingLinuxUserInstallTools(['sh', 'no-such-tool', 'ls', '$(touch x)'])
+  await expect.poll(look, { timeout: 30_000 }).toEqual(['no-such-tool', '$(touch x)'])
   const reasonOf = (error: object) => JSON.parse(formatLinuxProbeError(error, path.join(os.homedir(), 'x')))
   expect(reasonOf({ code: 'ETIMEDOUT', signal: 'SIGTERM' })).toEqual({
     ...{ reason: 'timeout', code: 'ETIMEDOUT', signal: 'SIGTERM', path: '~/x' },

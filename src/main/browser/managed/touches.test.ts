@@ -39,6 +39,8 @@ test('an agent takes no page away on which somebody types in the window of the b
   await engine.run({ tabId: 'a', action: 'act', fields: { request: press } } as never)
   await expect.poll(() => touches, { timeout: 15_000 }).toBeGreaterThan(0)
   await engine.rest({ tabIds: ['a'] } as never)
+  // What comes right behind a deed counts as its echo.
+  await wait(1000)
 
   let left = 25
   const typing = async () => {
