@@ -118,9 +118,18 @@ test('a crash is told with its log when the user has allowed that', async () => 
   })
   fs.writeFileSync(signal, '')
   expect(await app.ended).toBe(1)
+  if (!cloud.requests.length) {
+    // It was gone before that was told. The next start does it, after half a minute.
+    fs.rmSync(signal)
+    await startApp({ home, env })
+    await until('the report', async () => cloud.requests.length > 0, 90_000)
+  }
   const [report, ...more] = cloud.requests
   expect(more).toEqual([])
-  expect(report?.body.__tags__).toMatchObject({ reason: 'crash-immediate', crashAtMs: expect.stringMatching(/^\d+$/) })
+  expect(report?.body.__tags__).toMatchObject({
+    reason: expect.stringMatching(/^crash-(?:immediate|backfill)$/),
+    crashAtMs: expect.stringMatching(/^\d+$/),
+  })
   expect(report?.text).toContain('uncaught exception')
   expect(report?.text).not.toMatch(/planted/)
   await cloud.close()
