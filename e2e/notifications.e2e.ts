@@ -71,9 +71,11 @@ test.runIf(isReliable)('who looks at the settings hears that an agent waits, whi
     if (member !== 'Notify') return { signature: 'as', body: [['actions']] }
     return { signature: 'u', body: [shown.push(`${body[3]}: ${body[4]}`)] }
   })
+  let isAway = false
+  const another = bash('Another', 'echo more > note.txt')
   const model = await modelServer([
     bash('Make a note', 'echo noted > note.txt'),
-    bash('Another', 'echo more > note.txt'),
+    { ...another, answer: { ...another.answer, until: () => isAway } },
   ])
   const app = await startApp({ env: { DBUS_SESSION_BUS_ADDRESS: bus.address } })
   const { page } = app
@@ -87,6 +89,9 @@ test.runIf(isReliable)('who looks at the settings hears that an agent waits, whi
   await page.evaluate(() => {
     location.hash = '#/settings'
   })
+  await page.getByPlaceholder('Search settings').waitFor()
+  await page.waitForTimeout(500)
+  isAway = true
   await until('the question', async () => shown[0])
   expect(shown).toEqual(['Marnu · Another: Waiting for you'])
   await model.close()
