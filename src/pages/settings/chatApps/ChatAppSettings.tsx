@@ -23,7 +23,7 @@ export function ChatAppSettings() {
         {bots?.map((bot: ImBot) => (
           <BotRows key={bot.channel} bot={bot} onChange={accept} />
         ))}
-        <WecomGroupRow />
+        {bots && <WecomGroupRow />}
       </SettingGroup>
       {connected.length > 0 && <ChatDefaults channels={connected} />}
       <RelaySettings />
