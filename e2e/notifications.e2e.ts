@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { dictionary } from '../src/shell/desktop/busValues'
 import { startTestBus, type TestBus } from '../src/shell/desktop/desktop.testing'
 import { beginSession } from './support/allAgents'
@@ -9,8 +9,17 @@ import { modelServer } from './support/modelServer'
 const place = { path: '/org/freedesktop/Notifications', interface: 'org.freedesktop.Notifications' }
 
 let bus: TestBus
+let desktop: Awaited<ReturnType<TestBus['play']>>
+const shown: string[] = []
 beforeAll(async () => {
   bus = await startTestBus()
+  desktop = await bus.play(place.interface, place.path, (_interface, member, body) => {
+    if (member !== 'Notify') return { signature: 'as', body: [['actions']] }
+    return { signature: 'u', body: [shown.push(`${body[3]}: ${body[4]}`)] }
+  })
+})
+beforeEach(() => {
+  shown.length = 0
 })
 afterAll(() => bus.stop())
 
@@ -21,11 +30,6 @@ const isReliable = !process.env.CI
 test.runIf(isReliable)(
   'who left the window hears that the agent waits and is done, and a click leads back',
   async () => {
-    const shown: string[] = []
-    const desktop = await bus.play(place.interface, place.path, (_interface, member, body) => {
-      if (member !== 'Notify') return { signature: 'as', body: [['actions']] }
-      return { signature: 'u', body: [shown.push(`${body[3]}: ${body[4]}`)] }
-    })
     const model = await modelServer([
       { user: 'hello', answer: { text: 'Hello.' } },
       bash('Make a note', 'echo noted > note.txt'),
@@ -66,11 +70,6 @@ test.runIf(isReliable)(
 )
 
 test.runIf(isReliable)('who looks at the settings hears that an agent waits, which nothing shows there', async () => {
-  const shown: string[] = []
-  await bus.play(place.interface, place.path, (_interface, member, body) => {
-    if (member !== 'Notify') return { signature: 'as', body: [['actions']] }
-    return { signature: 'u', body: [shown.push(`${body[3]}: ${body[4]}`)] }
-  })
   let isAway = false
   const another = bash('Another', 'echo more > note.txt')
   const model = await modelServer([
