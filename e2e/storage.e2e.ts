@@ -91,7 +91,7 @@ test('old archived sessions go over a restart, and the space with them', { timeo
   await dialog.getByText('Archived sessions').waitFor()
   await dialog.getByRole('button', { name: 'Restart and free up' }).click()
   const question = await until('the question', async () => dialogOf(first))
-  await question.getByText('No copy is kept').waitFor()
+  await question.getByText('No copy of them is kept').waitFor()
   await question.getByRole('button', { name: 'Restart and free up' }).click()
 
   const { app, pid } = await restarted(first)
