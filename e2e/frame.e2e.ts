@@ -108,9 +108,7 @@ test('a session that waits for the user is marked whatever the list shows', asyn
 
   // The conversation itself says it, too.
   await page.keyboard.press('Control+Backslash')
-  const button = page.getByRole('button', { name: /^Show sidebar/ })
-  await button.waitFor()
-  expect(await button.getAttribute('aria-label')).toBe('Show sidebar')
+  await page.getByRole('button', { name: 'Show sidebar', exact: true }).waitFor()
   await page.evaluate(() => {
     location.hash = '#/cc-agent/new'
   })
