@@ -1,12 +1,11 @@
-import fs from 'node:fs'
 import path from 'node:path'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, onTestFinished, test } from 'vitest'
 import { startCloud, type TestCloud } from '../src/main/cloud/testing'
 import { freshHome, type RunningApp, startApp, until } from './support/app'
 import { openSession, say } from './support/conversation'
-import { pathWith } from './support/host'
 import { modelServer } from './support/modelServer'
+import { notingBrowser } from './support/notingBrowser'
 
 type Page = RunningApp['page']
 
@@ -19,14 +18,9 @@ async function prepare() {
     await model.close()
   })
   const home = freshHome()
-  const programs = path.join(home, 'bin')
-  const opened = path.join(home, 'opened')
-  fs.mkdirSync(programs)
-  fs.writeFileSync(path.join(programs, 'xdg-open'), `#!/bin/sh\necho "$1" >> "${opened}"\n`, { mode: 0o755 })
-  const env = { ...cloud.environment(), PATH: pathWith(programs) }
-  const openedAddress = () =>
-    until('the browser', async () => fs.existsSync(opened) && fs.readFileSync(opened, 'utf8').trim())
-  return { cloud, model, openedAddress, start: () => startApp({ home, env }) }
+  const browser = notingBrowser(home)
+  const env = { ...cloud.environment(), ...browser.env }
+  return { cloud, model, openedAddress: browser.openedAddress, start: () => startApp({ home, env }) }
 }
 
 const menuOf = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(`^Menu – ${name}`) })

@@ -5,8 +5,8 @@ import { expect, onTestFinished, test } from 'vitest'
 import { startCloud } from '../src/main/cloud/testing'
 import { freshHome, startApp, until } from './support/app'
 import { bash, openSession } from './support/conversation'
-import { pathWith } from './support/host'
 import { modelServer, type Rule } from './support/modelServer'
+import { notingBrowser } from './support/notingBrowser'
 import { signIn } from './support/signIn'
 
 type Bridge = { readonly hostBridge: HostBridge }
@@ -22,11 +22,8 @@ async function begin(rules: readonly Rule[]) {
     await model.close()
   })
   const home = freshHome()
-  const programs = path.join(home, 'bin')
-  const opened = path.join(home, 'opened')
-  fs.mkdirSync(programs)
-  fs.writeFileSync(path.join(programs, 'xdg-open'), `#!/bin/sh\necho "$1" >> "${opened}"\n`, { mode: 0o755 })
-  const env = { ...cloud.environment(), PATH: pathWith(programs) }
+  const browser = notingBrowser(home)
+  const env = { ...cloud.environment(), ...browser.env }
   const app = await startApp({ home, env })
   const { page } = app
   const isOffered = () => page.evaluate(() => (globalThis as unknown as Bridge).hostBridge.hookControl.isOffered())
@@ -38,8 +35,7 @@ async function begin(rules: readonly Rule[]) {
     await (globalThis as unknown as Bridge).hostBridge.hookControl.addWorkspace(chosen)
     location.hash = '#/settings?tab=im-bot'
   }, folder)
-  const openedPage = () => until('the browser', async () => fs.existsSync(opened) && fs.readFileSync(opened, 'utf8'))
-  return { cloud, model, home, env, app, page, folder, openedPage }
+  return { cloud, model, home, env, app, page, folder, openedPage: browser.openedAddress }
 }
 
 test('a task from Slack, from the binding to the answer, with a command that waits for the desk, and a kill', async () => {
