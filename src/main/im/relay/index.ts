@@ -115,8 +115,9 @@ export function createHookControlManager(options: RelayOptions) {
       removeWorkspace: (_, name) => choose(withoutWorkspace(settings.get(), requireString(name, 'name'))),
       setDefaultWorkspace(_, provider, name) {
         const chosen = name === null ? undefined : requireEnum(name, Object.keys(settings.get().workspaces), 'name')
-        const { [serviceOf(provider).provider]: __, ...others } = settings.get().defaultWorkspaces
-        return choose({ defaultWorkspaces: chosen === undefined ? others : { ...others, x: chosen } })
+        const { provider: service } = serviceOf(provider)
+        const { [service]: __, ...others } = settings.get().defaultWorkspaces
+        return choose({ defaultWorkspaces: chosen === undefined ? others : { ...others, [service]: chosen } })
       },
       listModels: () =>
         AGENT_KINDS.flatMap((agentKind) =>
