@@ -82,6 +82,7 @@ test('a session that waits for the user is marked whatever the list shows', asyn
   const model = await modelServer([bash('tidy up', 'rm -rf old')])
   const app = await openApp()
   const { page } = app
+  await likeNew(app)
   await openSession(app, model, ownFolder(app))
   await say(page, 'tidy up')
   await page.getByText('Run this command?').waitFor()

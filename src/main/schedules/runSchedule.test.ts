@@ -38,7 +38,7 @@ test.each([
   const schedule = { id: 's', preRunHook: { command }, executionMode: 'script', scriptConfig: { command: 'echo done' } }
   const deps = {
     store: { workingDirOf: async () => null },
-    homeFolder: os.tmpdir(),
+    homeFolder: makeTestDir(),
     checksFolder: makeTestDir(),
     processName: () => processName,
     environment: async () => process.env,
