@@ -1,7 +1,13 @@
+/** Where a plug-in may rule on a message before it goes on, and what it may watch. */
+export const GHOST_HOOKS = ['will-user-message', 'did-assistant-reply'] as const
+export const GHOST_TOPICS = ['session'] as const
+/** What the host does for a plug-in, by group. */
+export const GHOST_JOBS = { media: ['deposit'], image: ['generate', 'edit'], text: ['oneshot'] } as const
+
 /** What a plug-in says of itself in its `ghost.json`, as it is once it was validated. */
 export interface GhostManifest {
-  /** 3: an ability is declared by its key. 2 is the older form, which lists them in `slots`. */
-  readonly schemaVersion: 2 | 3
+  /** An ability is declared by its key. */
+  readonly schemaVersion: 3
   readonly id: string
   readonly name: string
   readonly version: string
@@ -19,13 +25,15 @@ export interface GhostManifest {
   readonly manual?: { readonly items: readonly GhostManualItem[] }
   readonly recommendations?: readonly GhostRecommendation[]
   readonly setup?: { readonly requires: readonly { readonly anyOf: readonly GhostRequirement[] }[] }
-  readonly slots?: readonly string[]
 
-  readonly marnu?: Readonly<Record<string, readonly string[]>>
+  readonly marnu?: { readonly [Group in keyof typeof GHOST_JOBS]?: readonly (typeof GHOST_JOBS)[Group][number][] }
   readonly agent?: Readonly<Partial<Record<'background' | 'errand' | 'schedule' | 'tasks', boolean>>>
   readonly node?: GhostNodeDeclaration
   readonly tools?: readonly GhostTool[]
-  readonly subscribe?: { readonly hooks?: readonly string[]; readonly topics?: readonly string[] }
+  readonly subscribe?: {
+    readonly hooks?: readonly (typeof GHOST_HOOKS)[number][]
+    readonly topics?: readonly (typeof GHOST_TOPICS)[number][]
+  }
   readonly card?: { readonly externalLinks?: boolean }
   readonly network?: GhostNetworkDeclaration
   readonly preview?: { readonly hosts: readonly string[] }

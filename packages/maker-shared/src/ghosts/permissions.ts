@@ -50,3 +50,92 @@ export interface InspectedGhost {
   readonly manifest: GhostManifest
   readonly packageSha256: string
 }
+
+/**
+ * All that a manifest lets a plug-in do, the gravest first: a program of its own can do whatever the user can, so that
+ * must not stand as one line among ten.
+ */
+export function listGhostPermissions(manifest: GhostManifest): readonly GhostPermissionItem[] {
+  const { node, subscribe, agent, marnu, network, preview, skill, tools } = manifest
+  return [
+    ...(node ? [item('node', 'program', { detailKey: 'nodeDetail', detailArgs: { entry: node.entry } })] : []),
+    ...(node?.secretBindings ?? []).map(({ key, label, hint }) => named('node:secret', key, 'secret', label, hint)),
+    ...(subscribe?.hooks ?? []).map((name) => item(`hook:${name}`, 'hook')),
+    ...(subscribe?.topics ?? []).map((name) => item(`topic:${name}`, 'hook')),
+    ...AGENT_ABILITIES.filter((ability) => agent?.[ability] === true).map((ability) =>
+      item(`agent:${ability}`, 'agent'),
+    ),
+    ...(network?.hosts ?? []).map((host) => named('network:host', host, 'network', host)),
+    ...(network?.secrets ?? []).map(({ key, label, hint }) => named('network:secret', key, 'secret', label, hint)),
+    ...(network?.connections ?? []).map(({ key, label }) => named('network:connection', key, 'secret', label)),
+    ...Object.entries(marnu ?? {}).flatMap(([group, items]) =>
+      items.map((one) => item(`marnu:${group}.${one}`, 'job')),
+    ),
+    ...SWITCHES.filter((ability) => manifest[ability] === true).map((ability) => item(ability, ability)),
+    ...(preview?.hosts ?? []).map((host) => named('preview:host', host, 'network', host)),
+    ...(manifest.card ? [item(manifest.card.externalLinks ? 'card:links' : 'card', 'card')] : []),
+    ...(skill?.items ?? []).map(({ name, description }) => named('skill', name, 'skill', name, description)),
+    ...(tools ?? []).map(({ name, description }) => named('tool', name, 'tool', name, description)),
+  ]
+}
+
+const AGENT_ABILITIES = ['tasks', 'errand', 'background', 'schedule'] as const
+const SWITCHES = ['workspace', 'fs', 'library', 'notify', 'badge', 'confirm'] as const
+
+function item(key: string, kind: string, more: Partial<GhostPermissionItem> = {}): GhostPermissionItem {
+  return { key, kind, labelKey: key.replace(/[:.-](\w)/g, (_, letter: string) => letter.toUpperCase()), ...more }
+}
+
+/** What the author has named: the text says what kind of thing it is. */
+function named(group: string, key: string, kind: string, name: string, detail?: string): GhostPermissionItem {
+  return { ...item(group, kind), key: `${group}:${key}`, labelArgs: { name }, ...(detail && { detail }) }
+}
+
+export interface GhostPermissionDiff {
+  readonly added: readonly GhostPermissionItem[]
+  readonly removed: readonly GhostPermissionItem[]
+  readonly unchanged: readonly GhostPermissionItem[]
+  readonly builtinOauthClientChanged: boolean
+}
+
+/** Compares what the user reads: an item that reads otherwise is new, and the old one is gone. */
+export function diffGhostPermissionItems(old: GhostManifest, next: GhostManifest): GhostPermissionDiff {
+  const [before, after] = [listGhostPermissions(old), listGhostPermissions(next)]
+  const [known, wanted] = [before, after].map((items) => new Set(items.map(projectionOf))) as [Set<string>, Set<string>]
+  return {
+    added: after.filter((one) => !known.has(projectionOf(one))),
+    removed: before.filter((one) => !wanted.has(projectionOf(one))),
+    unchanged: after.filter((one) => known.has(projectionOf(one))),
+    builtinOauthClientChanged: changedBuiltinOauthClientSecretKeys(old, next).length > 0,
+  }
+}
+
+const projectionOf = ({ key, labelKey, labelArgs, detailKey, detailArgs, detail }: GhostPermissionItem) =>
+  JSON.stringify([key, labelKey, labelArgs, detailKey, detailArgs, detail])
+
+/** The secrets whose logins now belong to another program of the provider's. */
+export function changedBuiltinOauthClientSecretKeys(old: GhostManifest, next: GhostManifest): readonly string[] {
+  if (old.id !== next.id) return []
+  return (next.network?.secrets ?? []).flatMap(({ key, oauth }) => {
+    const before = old.network?.secrets?.find((secret) => secret.key === key)?.oauth
+    if (!oauth || !before || oauth.tokenBroker || before.tokenBroker) return []
+    const clientId = before.clientId?.trim()
+    return clientId && clientId !== oauth.clientId?.trim() ? [key] : []
+  })
+}
+
+/** What has to be asked before the package may take its place; null when there is nothing new to agree to. */
+export function evaluateGhostInstallConsent(
+  installed: GhostManifest | null,
+  next: GhostManifest,
+): GhostConsentFacts | null {
+  const { id: ghostId, name, version } = next
+  if (!installed) return { kind: 'install', ghostId, name, version, permissions: listGhostPermissions(next) }
+  const { added, removed, unchanged, builtinOauthClientChanged } = diffGhostPermissionItems(installed, next)
+  const [more, fewer, same] = [added, removed, unchanged].map((items) => items.filter(({ kind }) => kind !== 'tool'))
+  if (!more?.length && !builtinOauthClientChanged) return null
+  return {
+    ...{ kind: 'update', ghostId, name, version, previousVersion: installed.version },
+    ...{ added: more ?? [], removed: fewer ?? [], unchangedCount: same?.length ?? 0, builtinOauthClientChanged },
+  }
+}

@@ -11,6 +11,7 @@ import customizations from '../../../../resources/texts/en/customizations.json'
 import database from '../../../../resources/texts/en/database.json'
 import errors from '../../../../resources/texts/en/errors.json'
 import frame from '../../../../resources/texts/en/frame.json'
+import ghosts from '../../../../resources/texts/en/ghosts.json'
 import github from '../../../../resources/texts/en/github.json'
 import goals from '../../../../resources/texts/en/goals.json'
 import help from '../../../../resources/texts/en/help.json'
@@ -41,6 +42,7 @@ import { mergeTexts } from './merge'
 export default mergeTexts(
   errors,
   frame,
+  ghosts,
   window,
   settings,
   privacy,

@@ -11,6 +11,7 @@ import customizations from '../../../../resources/texts/ja/customizations.json'
 import database from '../../../../resources/texts/ja/database.json'
 import errors from '../../../../resources/texts/ja/errors.json'
 import frame from '../../../../resources/texts/ja/frame.json'
+import ghosts from '../../../../resources/texts/ja/ghosts.json'
 import github from '../../../../resources/texts/ja/github.json'
 import goals from '../../../../resources/texts/ja/goals.json'
 import help from '../../../../resources/texts/ja/help.json'
@@ -41,6 +42,7 @@ import window from '../../../../resources/texts/ja/window.json'
 export default [
   errors,
   frame,
+  ghosts,
   window,
   settings,
   privacy,

@@ -11,6 +11,7 @@ import customizations from '../../../../resources/texts/ko/customizations.json'
 import database from '../../../../resources/texts/ko/database.json'
 import errors from '../../../../resources/texts/ko/errors.json'
 import frame from '../../../../resources/texts/ko/frame.json'
+import ghosts from '../../../../resources/texts/ko/ghosts.json'
 import github from '../../../../resources/texts/ko/github.json'
 import goals from '../../../../resources/texts/ko/goals.json'
 import help from '../../../../resources/texts/ko/help.json'
@@ -41,6 +42,7 @@ import window from '../../../../resources/texts/ko/window.json'
 export default [
   errors,
   frame,
+  ghosts,
   window,
   settings,
   privacy,

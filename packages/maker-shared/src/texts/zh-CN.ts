@@ -11,6 +11,7 @@ import customizations from '../../../../resources/texts/zh-CN/customizations.jso
 import database from '../../../../resources/texts/zh-CN/database.json'
 import errors from '../../../../resources/texts/zh-CN/errors.json'
 import frame from '../../../../resources/texts/zh-CN/frame.json'
+import ghosts from '../../../../resources/texts/zh-CN/ghosts.json'
 import github from '../../../../resources/texts/zh-CN/github.json'
 import goals from '../../../../resources/texts/zh-CN/goals.json'
 import help from '../../../../resources/texts/zh-CN/help.json'
@@ -41,6 +42,7 @@ import window from '../../../../resources/texts/zh-CN/window.json'
 export default [
   errors,
   frame,
+  ghosts,
   window,
   settings,
   privacy,

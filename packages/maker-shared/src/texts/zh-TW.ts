@@ -11,6 +11,7 @@ import customizations from '../../../../resources/texts/zh-TW/customizations.jso
 import database from '../../../../resources/texts/zh-TW/database.json'
 import errors from '../../../../resources/texts/zh-TW/errors.json'
 import frame from '../../../../resources/texts/zh-TW/frame.json'
+import ghosts from '../../../../resources/texts/zh-TW/ghosts.json'
 import github from '../../../../resources/texts/zh-TW/github.json'
 import goals from '../../../../resources/texts/zh-TW/goals.json'
 import help from '../../../../resources/texts/zh-TW/help.json'
@@ -41,6 +42,7 @@ import window from '../../../../resources/texts/zh-TW/window.json'
 export default [
   errors,
   frame,
+  ghosts,
   window,
   settings,
   privacy,
