@@ -12,11 +12,11 @@ import type {
 import { afterEach, beforeEach, expect, it, test } from 'vitest'
 import { createLogger } from '../../foundation/logger'
 import { makeTestDir } from '../../foundation/testProcesses'
+import type { ZippedFile } from '../../foundation/zip'
 import { SkillActivation } from '../activation'
 import { KeptSkills } from '../kept'
 import { refusalOf } from '../refusal'
 import { skillPlaces } from '../skillPlaces'
-import type { ZippedFile } from '../zip'
 import { type PublishedSkill, startHub } from './hub.testing'
 import { createSkillHub } from './index'
 

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import http, { type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { type ZippedFile, zip } from '../zip'
+import { type ZippedFile, zip } from '../../foundation/zip'
 
 export interface PublishedSkill {
   readonly name: string
