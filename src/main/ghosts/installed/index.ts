@@ -1,0 +1,231 @@
+import { randomUUID } from 'node:crypto'
+import path from 'node:path'
+import { ghostKeyOf } from '@marnu/maker-shared/ghosts/identity'
+import type { GhostInstallOrigin } from '@marnu/maker-shared/ghosts/permissions'
+import type { GhostTrust } from '@marnu/maker-shared/ghosts/types'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
+import { errorText } from '../../foundation/errorCode'
+import { Listeners } from '../../foundation/listeners'
+import type { Logger } from '../../foundation/types'
+import { findGhostLocale, localizeGhostManifest } from '../manifest/locales'
+import { GhostInstallError, type GhostPackage, openGhostPackage } from '../packages'
+import type { InstalledGhost, InstalledGhosts } from '../types'
+import { type GhostConsentPolicy, obtainGhostInstallConsent } from './consent'
+import { createReceipts, type GhostInstallReceipt } from './receipts'
+import { createSwap } from './swap'
+
+export type { GhostConsentPolicy, GhostConsentPrompt } from './consent'
+export { GhostInstallConsentRequiredError } from './consent'
+
+const UNVERIFIED: GhostTrust = {
+  ...{ level: 'unverified', publisherSigned: false, publisherVerified: false, reviewed: false },
+}
+
+interface Deps {
+  /** Of the data owner. */
+  readonly ownerDir: string
+  readonly language: () => string
+  /** Ends whatever runs for a plug-in: its files are about to change. */
+  readonly stop: (key: string) => Promise<void>
+  /** Removes its keys, settings and private files. It may be asked again for what it has removed. */
+  readonly removeData: (key: string) => Promise<void>
+  readonly log: Logger
+}
+
+interface InstallRequest {
+  readonly consent: GhostConsentPolicy
+  readonly origin: GhostInstallOrigin
+  readonly namespace?: string | null
+  /** Of the package that was looked at before. */
+  readonly expectedPackageSha256?: string
+  readonly trust?: GhostTrust
+}
+
+export type GhostInstallations = Awaited<ReturnType<typeof createGhostInstallations>>
+
+/** The plug-ins of one data owner: what is installed, and every way to change that. */
+export async function createGhostInstallations({ ownerDir, language, stop, removeData, log }: Deps) {
+  const stateDir = path.join(ownerDir, 'ghost-install-state')
+  const receipts = createReceipts(path.join(stateDir, 'receipts'))
+  const swap = createSwap({ contentRoot: path.join(ownerDir, 'marnu-brain'), stateDir, receipts, removeData })
+  const inOrder = createWorkQueue()
+  const listeners = new Listeners<[readonly InstalledGhost[]]>('plug-ins changed', log)
+  const approved = new Map<string, GhostInstallReceipt>()
+  let listed: readonly InstalledGhost[] | undefined
+  let isOver = false
+
+  await swap.recover()
+  for (const key of await receipts.keys()) {
+    try {
+      const receipt = receipts.read(key)
+      if (receipt) approved.set(key, receipt)
+    } catch (error) {
+      log.error('a plug-in is left out', { key, error: errorText(error) })
+    }
+  }
+
+  const list = () => {
+    listed ??= [...approved].map(([key, receipt]) => describe(key, receipt))
+    return listed
+  }
+  const find = (key: string) => list().find((ghost) => ghost.key === key)
+
+  function describe(key: string, receipt: GhostInstallReceipt): InstalledGhost {
+    const { manifest, localeResources, enabled, namespace, trust, revision, iconDataUrl } = receipt
+    const locale = findGhostLocale(manifest.locales, language())
+    return {
+      ...{ key, enabled, namespace, trust, revision, dir: swap.contentOf(key) },
+      manifest: localizeGhostManifest(manifest, locale === undefined ? undefined : localeResources[locale]),
+      builtin: receipt.installOrigin === 'builtin',
+      ...(manifest.skill && { approvedSkillRoot: swap.skillsOf(key, revision) }),
+      ...(receipt.taskCapabilityApproved && { taskCapabilityApproved: true }),
+      ...(iconDataUrl && { iconDataUrl }),
+    }
+  }
+
+  function changed() {
+    listed = undefined
+    listeners.call(list())
+  }
+
+  /** Changes are made one after the other, and none begins once the owner leaves. */
+  const change = <T>(work: () => Promise<T>): Promise<T> =>
+    inOrder(() => {
+      if (isOver) throwIpcError('PRECONDITION_FAILED', '账号已切换，已取消本次 Plugin 操作')
+      return work()
+    })
+
+  function requireReceipt(key: string, revision?: string): GhostInstallReceipt {
+    const receipt = approved.get(key)
+    if (!receipt) throw new GhostInstallError('not-installed', '目标插件实例已不存在')
+    if (revision !== undefined && receipt.revision !== revision) {
+      throw new GhostInstallError('state-changed', '插件内容在确认后发生了变化，请重新安装')
+    }
+    return receipt
+  }
+
+  async function keep(key: string, receipt: GhostInstallReceipt): Promise<InstalledGhost> {
+    await receipts.write(key, receipt)
+    approved.set(key, receipt)
+    changed()
+    return requireGhost(key)
+  }
+
+  function requireGhost(key: string): InstalledGhost {
+    const ghost = find(key)
+    if (!ghost) throw new GhostInstallError('not-installed', '目标插件实例已不存在')
+    return ghost
+  }
+
+  async function put(
+    key: string,
+    found: GhostPackage,
+    { origin, namespace = null, trust = UNVERIFIED }: InstallRequest,
+    kept: Pick<GhostInstallReceipt, 'enabled' | 'taskCapabilityApproved'>,
+  ): Promise<InstalledGhost> {
+    const { manifest, locales, skillContentSha256, packageSha256, iconDataUrl } = found
+    assertFreeCommand(key, manifest.command)
+    const receipt: GhostInstallReceipt = {
+      ...{ schemaVersion: 1, revision: randomUUID(), namespace, manifest, localeResources: locales, trust },
+      ...{ skillContentSha256, packageSha256, installOrigin: origin, ...kept, ...(iconDataUrl && { iconDataUrl }) },
+    }
+    await stop(key)
+    await swap.put(key, receipt, found.files)
+    approved.set(key, receipt)
+    changed()
+    return requireGhost(key)
+  }
+
+  function assertFreeCommand(key: string, command: string | undefined) {
+    const taken = [...approved].find(
+      ([other, { manifest }]) => other !== key && command && manifest.command?.toLowerCase() === command.toLowerCase(),
+    )
+    if (taken) throw new GhostInstallError('command-conflict', `/${command} belongs to ${taken[1].manifest.name}`)
+  }
+
+  const operations = {
+    /** Installs what the user has agreed to. The package was read before he was asked, so nobody can exchange it. */
+    async install(
+      found: GhostPackage,
+      request: InstallRequest & { readonly enable: boolean },
+    ): Promise<InstalledGhost> {
+      const { id: ghostId, name } = found.manifest
+      const key = ghostKeyOf({ namespace: request.namespace ?? null, ghostId })
+      const assertFree = () => {
+        if (approved.has(key)) throw new GhostInstallError('already-installed', `意识 ${name} 已装入`)
+      }
+      assertExpected(found, request)
+      assertFree()
+      await obtainGhostInstallConsent(request.consent, null, found.manifest)
+      return change(async () => {
+        assertFree()
+        return put(key, found, request, { enabled: request.enable })
+      })
+    },
+    /** Keeps keys, settings, files and the switch. */
+    async update(
+      key: string,
+      found: GhostPackage,
+      request: InstallRequest & { readonly expectedRevision?: string },
+    ): Promise<InstalledGhost> {
+      const before = requireReceipt(key, request.expectedRevision)
+      assertExpected(found, request)
+      if (before.manifest.id !== found.manifest.id) {
+        throw new GhostInstallError('file-invalid', `the package is ${found.manifest.id}, not ${before.manifest.id}`)
+      }
+      await obtainGhostInstallConsent(request.consent, before.manifest, found.manifest)
+      return change(() => {
+        const { enabled, taskCapabilityApproved, namespace } = requireReceipt(key, before.revision)
+        const mayStartTasks = taskCapabilityApproved && found.manifest.agent?.tasks
+        const kept = { enabled, ...(mayStartTasks && { taskCapabilityApproved }) }
+        return put(key, found, { ...request, namespace }, kept)
+      })
+    },
+    setEnabled: (key: string, enabled: boolean, revision?: string): Promise<InstalledGhost> =>
+      change(async () => {
+        const receipt = requireReceipt(key, revision)
+        if (receipt.enabled === enabled) return requireGhost(key)
+        if (!enabled) await stop(key)
+        return keep(key, { ...receipt, enabled })
+      }),
+    /** Its keys, settings and private files go with it. The Library stays for a later installation. */
+    uninstall: (key: string): Promise<void> =>
+      change(async () => {
+        requireReceipt(key)
+        await stop(key)
+        approved.delete(key)
+        changed()
+        await swap.remove(key)
+      }),
+    /** False: it is no longer what the user was asked about. */
+    approveTaskCapability: (key: string, revision: string): Promise<boolean> =>
+      change(async () => {
+        const receipt = approved.get(key)
+        if (receipt?.revision !== revision || !receipt.enabled || !receipt.manifest.agent?.tasks) return false
+        if (!receipt.taskCapabilityApproved) await keep(key, { ...receipt, taskCapabilityApproved: true })
+        return true
+      }),
+  }
+
+  const ghosts: InstalledGhosts = { list, find, onChanged: (listener) => listeners.add(listener) }
+  return {
+    ...ghosts,
+    ...operations,
+    open: openGhostPackage,
+    /** The app speaks another language now. */
+    refreshLocalization: changed,
+    /** Waits for the change that is being made. */
+    async dispose() {
+      isOver = true
+      listeners.clear()
+      await inOrder(() => {})
+    },
+  }
+}
+
+function assertExpected(found: GhostPackage, { expectedPackageSha256 }: InstallRequest) {
+  if (expectedPackageSha256 !== undefined && found.packageSha256 !== expectedPackageSha256) {
+    throw new GhostInstallError('state-changed', '插件内容在确认后发生了变化，请重新安装')
+  }
+}

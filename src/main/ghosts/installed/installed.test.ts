@@ -1,0 +1,152 @@
+import fs from 'node:fs'
+import promises from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
+import path from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { makeTestDir } from '../../foundation/testProcesses'
+import { type ZippedFile, zip } from '../../foundation/zip'
+import { createGhostInstallations, type GhostConsentPolicy } from '.'
+
+const log = { debug() {}, info() {}, warn() {}, error() {} } as never
+const agreed: GhostConsentPolicy = { mode: 'prompt', initiator: 'user', origin: 'local-file', prompt: async () => true }
+
+async function pack(version: string, more: object = {}, files: readonly ZippedFile[] = []): Promise<string> {
+  const skill = { dir: 'skills/notes', name: 'notes', description: `Notes ${version}` }
+  const manifest = { schemaVersion: 3, id: 'notes', name: 'Notes', version, skill: { items: [skill] }, ...more }
+  const file = path.join(makeTestDir(), 'notes.marnu')
+  const skillText = `---\nname: notes\ndescription: Notes ${version}\n---\n`
+  const all = [
+    { name: 'ghost.json', content: JSON.stringify(manifest) },
+    { name: 'version.txt', content: version },
+    { name: 'skills/notes/SKILL.md', content: skillText },
+    ...files,
+  ]
+  fs.writeFileSync(file, await zip(all))
+  return file
+}
+
+const removed: string[] = []
+const open = (ownerDir: string) =>
+  createGhostInstallations({
+    ...{ ownerDir, log, language: () => 'en', stop: async () => {} },
+    removeData: async (key) => void removed.push(key),
+  })
+
+const { rename, rm, mkdir, writeFile, open: openFile } = promises
+const restore = () => {
+  Object.assign(promises, { rename, rm, mkdir, writeFile, open: openFile })
+  syncBuiltinESMExports()
+}
+afterEach(restore)
+
+/** From the given change of the disk on, nothing happens any more. Resolves when that is so, or when all was done. */
+async function killedAfter(changes: number, act: () => Promise<unknown>): Promise<boolean> {
+  let count = 0
+  let kill = (_: true) => {}
+  const killed = new Promise<true>((resolve) => {
+    kill = resolve
+  })
+  const upTo =
+    (real: (...args: never[]) => unknown) =>
+    (...args: never[]) => {
+      if (count++ < changes) return real(...args)
+      kill(true)
+      return new Promise(() => {})
+    }
+  const all = { rename, rm, mkdir, writeFile, open: openFile }
+  Object.assign(promises, Object.fromEntries(Object.entries(all).map(([name, real]) => [name, upTo(real as never)])))
+  syncBuiltinESMExports()
+  const isKilled = await Promise.race([killed, act().then(() => false)])
+  restore()
+  return isKilled
+}
+
+test('killed at any step, the next start has the old plug-in or the new one, whole', async () => {
+  const [first, second] = [await pack('1.0.0'), await pack('2.0.0')]
+  const seen = { install: new Set<string>(), update: new Set<string>(), uninstall: new Set<string>() }
+  for (const kind of ['install', 'update', 'uninstall'] as const) {
+    for (let changes = 0, isKilled = true; isKilled; changes++) {
+      const ownerDir = makeTestDir()
+      const before = await open(ownerDir)
+      const install = async (ghosts: typeof before) =>
+        ghosts.install(await ghosts.open(first), { enable: true, consent: agreed, origin: 'local-file' })
+      if (kind !== 'install') await install(before)
+      const next = await before.open(second)
+      isKilled = await killedAfter(changes, () => {
+        if (kind === 'install') return install(before)
+        if (kind === 'uninstall') return before.uninstall('_root__notes')
+        return before.update('_root__notes', next, { consent: agreed, origin: 'local-file' })
+      })
+      const after = await open(ownerDir)
+      const [ghost] = after.list()
+      seen[kind].add(ghost?.manifest.version ?? 'none')
+      const root = path.join(ownerDir, 'marnu-brain')
+      if (!ghost) {
+        expect(fs.existsSync(path.join(root, '_ns/_root/notes')), `${kind} ${changes}`).toBe(false)
+      } else {
+        const skill = fs.readFileSync(path.join(ghost.approvedSkillRoot ?? '', 'skills/notes/SKILL.md'), 'utf8')
+        expect(fs.readFileSync(path.join(ghost.dir, 'version.txt'), 'utf8')).toBe(ghost.manifest.version)
+        expect(skill).toContain(`Notes ${ghost.manifest.version}`)
+      }
+      expect(fs.existsSync(root) ? fs.readdirSync(root).filter((name) => name.startsWith('.')) : []).toEqual([])
+    }
+  }
+  expect(seen).toEqual({
+    install: new Set(['none', '1.0.0']),
+    update: new Set(['1.0.0', '2.0.0']),
+    uninstall: new Set(['1.0.0', 'none']),
+  })
+  expect(removed).toContain('_root__notes')
+}, 60_000)
+
+test('nothing is installed that the user has not agreed to, or that was exchanged after the question', async () => {
+  const ghosts = await open(makeTestDir())
+  const found = await ghosts.open(await pack('1.0.0', { notify: true }))
+  const asked: unknown[] = []
+  const answer = (isAgreed: boolean): GhostConsentPolicy => ({
+    ...agreed,
+    ...{ mode: 'prompt', initiator: 'user', origin: 'local-file' },
+    prompt: async ({ facts }) => {
+      asked.push(facts)
+      return isAgreed
+    },
+  })
+  const request = { enable: true, origin: 'local-file' } as const
+  await expect(ghosts.install(found, { ...request, consent: answer(false) })).rejects.toThrow('用户取消了插件安装')
+  await expect(ghosts.install(found, { ...request, consent: { mode: 'automatic' } })).rejects.toThrow('consent')
+  const other = { ...request, expectedPackageSha256: '0'.repeat(64) }
+  await expect(ghosts.install(found, { ...other, consent: answer(true) })).rejects.toThrow('发生了变化')
+  expect(ghosts.list()).toEqual([])
+  const { revision } = await ghosts.install(found, { ...request, consent: answer(true) })
+
+  // An update that asks for nothing new needs no answer, but while the user thinks another one may come first.
+  const later = await ghosts.open(await pack('1.1.0', { notify: true, badge: true }))
+  const meanwhile: GhostConsentPolicy = {
+    ...{ mode: 'prompt', initiator: 'user', origin: 'local-file' },
+    prompt: async () => {
+      await ghosts.update('_root__notes', await ghosts.open(await pack('1.2.0', { notify: true })), {
+        ...{ consent: answer(true), origin: 'local-file' },
+      })
+      return true
+    },
+  }
+  await expect(ghosts.update('_root__notes', later, { consent: meanwhile, origin: 'local-file' })).rejects.toThrow(
+    '发生了变化',
+  )
+  expect(ghosts.find('_root__notes')?.manifest.version).toBe('1.2.0')
+  await expect(ghosts.setEnabled('_root__notes', false, revision)).rejects.toThrow('发生了变化')
+  expect(asked.map((facts) => (facts as { kind: string }).kind)).toEqual(['install', 'install', 'update'])
+})
+
+test.each([
+  [{ version: '1' }, [], 'version'],
+  [{ icon: 'icon.png' }, [], 'icon.png is missing'],
+  [{ tools: [{ name: 'find', description: 'Finds' }] }, [], 'main.js is missing'],
+  [{ skill: { items: [{ dir: 'skills/notes', name: 'other', description: 'Notes' }] } }, [], 'frontmatter name'],
+  [{}, [{ name: '../outside.txt', content: '' }], 'unsafe'],
+  [{}, [{ name: 'VERSION.TXT', content: '' }], 'unsafe'],
+  [{}, [{ name: 'link', content: '/etc/passwd', mode: 0o120777 }], 'unsafe'],
+])('a package with %j and %j is refused: %s', async (manifest, files, reason) => {
+  const ghosts = await open(makeTestDir())
+  await expect(ghosts.open(await pack('1.0.0', manifest, files))).rejects.toThrow(reason)
+})
