@@ -230,7 +230,10 @@ export function createIm(options: ImOptions) {
     /** The group in which a session is called. */
     async laneOf(sessionId: string) {
       const conversation = await conversations.of(sessionId)
-      return conversation && laneOf(conversation)
+      const lane = conversation && laneOf(conversation)
+      if (!lane) return undefined
+      const { groupArchive: archive } = (await botOf(conversation.channel)).connector
+      return { ...lane, ...(archive && { archive }) }
     },
     /** Rejects when it did not get there. */
     async tellOwner(channel: ImChannel, markdown: string): Promise<{ readonly messageId: string }> {

@@ -48,6 +48,7 @@ async function startOwned<Server extends StandIn>(...given: Parameters<typeof st
   await isConnected()
   platform.say('ann', String(connector.describe().ownerCode))
   await expect.poll(() => connector.describe().ownerId, soon).toBe('ann')
+  await expect.poll(platform.shown, soon).toContain('im.owner.welcome')
   return started
 }
 

@@ -20,11 +20,14 @@ export interface PlatformSocket {
   close(code?: number): void
 }
 
-/** A web socket by the app's own way out. It ends with the signal, and when the line goes dead. */
+/**
+ * A web socket by the app's own way out. It ends with the signal, and when the line goes dead. `onMessage` gets it, too: the
+ * first message can be there before anybody else has it.
+ */
 export async function openSocket(
   { network }: Pick<ImHost, 'network'>,
   url: string,
-  onMessage: (data: string | Uint8Array) => void,
+  onMessage: (data: string | Uint8Array, socket: PlatformSocket) => void,
   signal: AbortSignal,
   headers: Readonly<Record<string, string>> = {},
 ): Promise<PlatformSocket> {
@@ -55,11 +58,16 @@ export async function openSocket(
     socket.close()
   }
   signal.addEventListener('abort', stop, { once: true })
+  const opened: PlatformSocket = {
+    send: (data) => socket.send(data),
+    closed,
+    close: (code = 1000) => socket.close(code),
+  }
   socket.addEventListener('message', ({ data }) => {
     heardAt = Date.now()
     if (typeof data === 'string') {
-      if (data.length <= MAX_FRAME_CHARS) onMessage(data)
-    } else onMessage(new Uint8Array(data as ArrayBuffer))
+      if (data.length <= MAX_FRAME_CHARS) onMessage(data, opened)
+    } else onMessage(new Uint8Array(data as ArrayBuffer), opened)
   })
   await new Promise<void>((resolve, reject) => {
     socket.addEventListener('open', () => resolve())
@@ -71,7 +79,7 @@ export async function openSocket(
       reject(new Error(`the connection was refused: ${code} ${reason}`))
     })
   })
-  return { send: (data) => socket.send(data), closed, close: (code = 1000) => socket.close(code) }
+  return opened
 }
 
 /** The platform says no, and will say so again soon: it is asked less and less. */

@@ -49,6 +49,13 @@ export interface ImHost {
   readonly log: Logger
 }
 
+/** Something that came with a message. It is fetched only for an agent that gets it. */
+export interface SentFile {
+  readonly name: string
+  readonly isPicture?: boolean
+  readonly stage: () => Promise<StagedFile>
+}
+
 export interface ImSpeaker {
   readonly id: string
   readonly name: string
@@ -83,6 +90,7 @@ export interface ImInboundMessage {
   }
   /** The message that this one answers. */
   readonly replyTo?: {
+    readonly messageId?: string
     readonly author: string
     readonly isBot: boolean
     readonly text: string
@@ -196,10 +204,21 @@ export interface GroupMessage {
   readonly messageId: string
   readonly chatName?: string
   readonly author: string
+  /** The platform's id of a person. */
+  readonly authorId?: string
   readonly isBot: boolean
   readonly text: string
   readonly fileNames?: readonly string[]
+  readonly files?: readonly SentFile[]
   readonly sentAt: number
+  /** The bot itself has said it. */
+  readonly isOwn?: boolean
+}
+
+/** What a platform itself knows of its groups. Nothing of it is kept here. */
+export interface GroupArchive {
+  /** What was said there, the newest first, as far back as somebody reads on. Fails where the bot may not know it. */
+  read(chatId: string, threadId: string): AsyncIterable<GroupMessage>
 }
 
 /** What a connector tells the core. */
@@ -241,6 +260,8 @@ export interface ImConnector {
     answer(code: string): Promise<void>
     cancel(): Promise<void>
   }
+  /** Where the platform tells a bot what was said before. Else `ImEvents.onGroupMessage` hears it. */
+  readonly groupArchive?: GroupArchive
   /** Marks a message of the owner. Answers what was set, or null. */
   reactToMessage?(messageId: string, emoji: string): Promise<string | null>
   removeMessageReaction?(messageId: string, reaction: string): Promise<void>

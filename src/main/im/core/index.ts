@@ -5,7 +5,7 @@ import type { InputCoordinator, InputRecords } from '../../engine'
 import { errorText } from '../../foundation/errorCode'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { clientIdOf } from '../clientId'
-import { type GroupWindow, laneOf, providerOf } from '../groups'
+import { type GroupWindow, laneOf, providerOf, withRecentFiles } from '../groups'
 import type { GroupMessage, ImCardAction, ImInboundMessage } from '../types'
 import { agentTextOf, contextSnapshotOf } from './agentNotes'
 import { type CommandsDeps, createCommands } from './commands'
@@ -118,8 +118,8 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     const { sessionId } = found ?? (await conversations.begin(conversation, { isGroup: heard.speaker !== undefined }))
     if (found && !found.isTakenOver) await conversations.followDefaults(conversation, sessionId)
     const lane = heard.groupContext ? undefined : laneOf(conversation)
-    const said = lane && (await groups.since(lane, heard.messageId))
-    const message = said?.messageCount ? { ...heard, groupContext: said } : heard
+    const said = lane && (await groups.since(lane, heard.messageId, connector.groupArchive))
+    const message = said?.messageCount ? await withRecentFiles(heard, said) : heard
     const createOpts = await inputRecords.readCreateOptions(sessionId)
     if (!createOpts?.model) {
       await output.sendText(message.userId, t('im.noModel'), { threadTs: message.scopeKey })

@@ -1,4 +1,6 @@
 import { isRecord, textOf } from '@marnu/maker-shared/records'
+import { looksLikePromptInjection, WITHHELD } from '../groups'
+import type { ImInboundMessage } from '../types'
 
 export interface DingTalkEnvelope {
   readonly conversationId: string
@@ -8,6 +10,11 @@ export interface DingTalkEnvelope {
   readonly robotCode: string
   readonly senderId: string
   readonly senderName: string
+  /** Of a group. */
+  readonly chatName: string | undefined
+  readonly sentAt: number
+  /** In a group the robot is meant only where it is named. */
+  readonly isCalled: boolean
   readonly webhook: { readonly url: string; readonly expiresAt: number } | undefined
   readonly raw: Readonly<Record<string, unknown>>
 }
@@ -29,13 +36,27 @@ export function parseInboundEnvelope(raw: Readonly<Record<string, unknown>> | un
   if (conversationType !== '1' && conversationType !== '2') return undefined
   const url = textOf(raw.sessionWebhook)
   const isOwn = url !== undefined && URL.canParse(url) && new URL(url).origin === 'https://oapi.dingtalk.com'
-  const expiresAt = Number(raw.sessionWebhookExpiredTime) || 0
   return {
     ...{ conversationId, messageId, messageType, robotCode, senderId, raw, isGroup: conversationType === '2' },
-    senderName: textOf(raw.senderNick) || '钉钉用户',
-    // Some give seconds.
-    webhook: isOwn ? { url, expiresAt: expiresAt < 1e12 ? expiresAt * 1000 : expiresAt } : undefined,
+    ...{ senderName: textOf(raw.senderNick) || '钉钉用户', chatName: textOf(raw.conversationTitle) },
+    ...{ sentAt: inMs(raw.createAt) || Date.now(), isCalled: raw.isInAtList !== false },
+    webhook: isOwn ? { url, expiresAt: inMs(raw.sessionWebhookExpiredTime) } : undefined,
   }
+}
+
+/** Some give seconds. */
+function inMs(given: unknown): number {
+  const time = Number(given) || 0
+  return time < 1e12 ? time * 1000 : time
+}
+
+/** The message that this one answers. */
+export function readAnswered({ raw, isGroup }: Pick<DingTalkEnvelope, 'raw' | 'isGroup'>): ImInboundMessage['replyTo'] {
+  const { repliedMsg } = isRecord(raw.text) ? raw.text : {}
+  if (!isRecord(repliedMsg)) return undefined
+  const said = (isRecord(repliedMsg.content) && textOf(repliedMsg.content.text)) || '[引用正文不可用]'
+  const text = isGroup && looksLikePromptInjection(said) ? WITHHELD : said
+  return { author: '引用消息', isBot: false, text, attachmentCount: 0 }
 }
 
 export function parseInboundContent({

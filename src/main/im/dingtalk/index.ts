@@ -1,31 +1,41 @@
+import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
+import { type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
-import { readBoundedBytes, readBoundedText } from '../../foundation/boundedText'
+import { readBoundedText } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
+import { timeLimit } from '../../foundation/timeLimit'
 import { type Credentials, createBot, type Link } from '../bot'
+import { fetchSentFile, readOutgoing, stageFiles } from '../files'
+import { groupOf, groupUserId } from '../groups'
 import { pictureTypeOf } from '../pictureType'
 import { createRecentIds } from '../recentIds'
 import { FinalError, keepUp, openSocket, type PlatformSocket, RefusedError } from '../socket'
-import type { ChunkedOutput, ImConnector, ImEvents, ImHost, StagedFile } from '../types'
-import { type DingTalkEnvelope, parseInboundContent, parseInboundEnvelope } from './content'
+import type { ChunkedOutput, ImConnector, ImEvents, ImHost, SentFile, StagedFile } from '../types'
+import {
+  type DingTalkContent,
+  type DingTalkEnvelope,
+  parseInboundContent,
+  parseInboundEnvelope,
+  readAnswered,
+} from './content'
 
 const API = 'https://api.dingtalk.com'
+const OLDER_API = 'https://oapi.dingtalk.com'
 const TOPIC = '/v1.0/im/bot/messages/get'
 const REQUEST_MS = 30_000
+const UPLOAD_MS = 3 * 60_000
 const MAX_ANSWER_CHARS = 1_000_000
-const MAX_IMAGE_BYTES = 20 * 1024 * 1024
+const MAX_MEDIA_BYTES = 20 * 1024 * 1024
+const PHOTO_TYPES = ['image/png', 'image/jpeg', 'image/gif']
 const MAX_TEXT_CHARS = 4000
 /** DingTalk ends a connection ten seconds after it has said so. */
 const TAKE_OVER_PAUSE_MS = 1000
 /** Before an address that is about to end takes an answer into nowhere. */
 const WEBHOOK_MARGIN_MS = 60_000
-
-interface Target {
-  readonly webhook: DingTalkEnvelope['webhook']
-  readonly staffId: string
-}
+const MAX_TARGETS = 1000
 
 /** An answer that says no. */
 class DingTalkError extends Error {
@@ -45,19 +55,26 @@ interface Line {
 
 /** A robot of the user's own in DingTalk, which speaks in texts. */
 export function createDingTalkConnector(host: ImHost, events: ImEvents): ImConnector {
-  const { network, files, t, log } = host
+  const { network, t, log } = host
   const inOrder = createKeyedQueue()
   const seen = createRecentIds()
-  const targets = new Map<string, Target>()
+  /** By which each conversation is answered at once. */
+  const webhooks = new BoundedMap<string, NonNullable<DingTalkEnvelope['webhook']>>(MAX_TARGETS)
   let credentials: Credentials = {}
   let lifetime = AbortSignal.abort()
   let access: { readonly token: string; readonly until: number } | undefined
 
-  async function ask(url: string, body: object, headers: Readonly<Record<string, string>> = {}) {
+  async function ask(
+    url: string,
+    body: object,
+    signal = lifetime,
+    headers: Readonly<Record<string, string>> = {},
+  ): Promise<JsonRecord> {
+    const isForm = body instanceof FormData
     const response = await network.fetch(url, {
-      ...{ method: 'POST', body: JSON.stringify(body) },
-      headers: { 'content-type': 'application/json', accept: 'application/json', ...headers },
-      signal: AbortSignal.any([lifetime, AbortSignal.timeout(REQUEST_MS)]),
+      ...{ method: 'POST', body: isForm ? body : JSON.stringify(body) },
+      headers: { accept: 'application/json', ...(!isForm && { 'content-type': 'application/json' }), ...headers },
+      signal: AbortSignal.any([signal, timeLimit(isForm ? UPLOAD_MS : REQUEST_MS)]),
     })
     const answer = parseJsonRecord(await readBoundedText(response, MAX_ANSWER_CHARS)) ?? {}
     // Its older half says no with a good status.
@@ -66,9 +83,9 @@ export function createDingTalkConnector(host: ImHost, events: ImEvents): ImConne
   }
 
   /** For requests that bring the secret along. */
-  async function logIn(path: string, body: object) {
+  async function logIn(place: string, body: object, signal: AbortSignal) {
     try {
-      return await ask(API + path, body)
+      return await ask(API + place, body, signal)
     } catch (error) {
       if (!(error instanceof DingTalkError)) throw error
       if (error.status === 400 || error.status === 401) throw new FinalError(t('im.failure.credentials'))
@@ -76,14 +93,20 @@ export function createDingTalkConnector(host: ImHost, events: ImEvents): ImConne
     }
   }
 
-  async function accessHeader() {
+  async function accessToken(): Promise<string> {
     if (!access || access.until < Date.now()) {
       const { appKey, appSecret } = credentials
-      const { accessToken, expireIn } = await logIn('/v1.0/oauth2/accessToken', { appKey, appSecret })
-      access = { token: String(accessToken), until: Date.now() + (Number(expireIn) || 7200) * 1000 - 120_000 }
+      const given = await logIn('/v1.0/oauth2/accessToken', { appKey, appSecret }, lifetime)
+      const until = Date.now() + (Number(given.expireIn) || 7200) * 1000 - 120_000
+      access = { token: String(given.accessToken), until }
     }
-    return { 'x-acs-dingtalk-access-token': access.token }
+    return access.token
   }
+
+  const askAsRobot = async (place: string, body: object) =>
+    ask(`${API}/v1.0/robot/${place}`, { ...body, robotCode: credentials.appKey }, lifetime, {
+      'x-acs-dingtalk-access-token': await accessToken(),
+    })
 
   const bot = createBot(host, events, {
     parse({ appKey = '', appSecret = '' }) {
@@ -94,13 +117,7 @@ export function createDingTalkConnector(host: ImHost, events: ImEvents): ImConne
     },
     botIdOf: ({ appKey = '' }) => appKey,
     async verify({ appKey, appSecret }) {
-      const before = lifetime
-      lifetime = new AbortController().signal
-      try {
-        await logIn('/v1.0/oauth2/accessToken', { appKey, appSecret })
-      } finally {
-        lifetime = before
-      }
+      await logIn('/v1.0/oauth2/accessToken', { appKey, appSecret }, timeLimit(REQUEST_MS))
     },
     run,
     tell: (userId, text) => output.sendText(userId, text),
@@ -126,10 +143,9 @@ export function createDingTalkConnector(host: ImHost, events: ImEvents): ImConne
   }
 
   async function openLine({ appKey, appSecret }: Credentials, signal: AbortSignal): Promise<Line> {
-    const { endpoint, ticket } = await logIn('/v1.0/gateway/connections/open', {
-      ...{ clientId: appKey, clientSecret: appSecret, ua: 'marnu/1' },
-      subscriptions: [{ type: 'CALLBACK', topic: TOPIC }],
-    })
+    const subscriptions = [{ type: 'CALLBACK', topic: TOPIC }]
+    const about = { clientId: appKey, clientSecret: appSecret, ua: 'marnu/1', subscriptions }
+    const { endpoint, ticket } = await logIn('/v1.0/gateway/connections/open', about, signal)
     const url = new URL(String(endpoint))
     if (url.protocol !== 'wss:') throw new RefusedError('the connection has no safe address')
     url.searchParams.set('ticket', String(ticket))
@@ -140,14 +156,14 @@ export function createDingTalkConnector(host: ImHost, events: ImEvents): ImConne
     const socket = await openSocket(
       host,
       url.href,
-      (data) => {
+      (data, opened) => {
         const frame = parseJsonRecord(String(data))
         const headers = (frame?.headers ?? {}) as Readonly<Record<string, unknown>>
         if (headers.topic === 'disconnect') return leave()
         // It is sent once only, so it is acknowledged before the work on it begins.
         const answer = frame?.type === 'SYSTEM' ? frame.data : '{"response":null}'
         const { messageId } = headers
-        socket.send(
+        opened.send(
           JSON.stringify({
             ...{ code: 200, message: 'OK', headers: { messageId, contentType: 'application/json' }, data: answer },
           }),
@@ -172,47 +188,78 @@ export function createDingTalkConnector(host: ImHost, events: ImEvents): ImConne
 
   function take(envelope: DingTalkEnvelope | undefined): void {
     if (!envelope || envelope.robotCode !== credentials.appKey || !seen.add(envelope.messageId)) return
-    // In groups others read and write: there it is of no use yet.
-    if (envelope.isGroup) return
+    const { isGroup, conversationId, senderId } = envelope
+    const userId = isGroup ? groupUserId(conversationId) : senderId
     const cameAt = Date.now()
-    inOrder(envelope.senderId, () => handle(envelope, cameAt)).catch((error) => {
+    inOrder(userId, () => handle(userId, envelope, cameAt)).catch((error) => {
       seen.forget(envelope.messageId)
       log.warn('a message from DingTalk was lost', { error: errorText(error) })
     })
   }
 
-  async function handle(envelope: DingTalkEnvelope, cameAt: number): Promise<void> {
-    const { senderId, webhook, messageId, conversationId, senderName } = envelope
-    targets.set(senderId, { webhook, staffId: senderId })
-    const { text, downloadCodes, unsupported } = parseInboundContent(envelope)
-    if (!(await bot.admit(senderId, text))) return
-    const attachments: StagedFile[] = []
-    const missing = [...unsupported]
-    for (const [index, downloadCode] of downloadCodes.entries()) {
-      try {
-        attachments.push(await download(downloadCode, index))
-      } catch (error) {
-        missing.push({ name: `图片 ${index + 1}`, reason: errorText(error) })
-      }
-    }
+  async function handle(userId: string, envelope: DingTalkEnvelope, cameAt: number): Promise<void> {
+    const { isGroup, senderId, webhook, messageId, conversationId, senderName, chatName } = envelope
+    if (webhook) webhooks.set(userId, webhook)
+    const content = parseInboundContent(envelope)
+    const text = content.text.trim()
+    const pictures = content.downloadCodes.map((code, index) => ({
+      ...{ name: t('im.turn.picture', { number: index + 1 }), isPicture: true },
+      stage: () => download(code, index),
+    }))
+    if (isGroup) await hear(envelope, content, pictures)
+    // In a group nobody but the owner gets an answer: others would only make the bot talk.
+    const isMeant = isGroup ? envelope.isCalled && bot.owner.isOwner(senderId) : await bot.admit(senderId, text)
+    if (!isMeant) return
+    const { attachments, missing } = await stageFiles(pictures)
+    const unavailable = [...content.unsupported, ...missing]
+    const replyTo = readAnswered(envelope)
     await bot.handOver({
-      ...{ messageId, cameAt, chatId: conversationId, userId: senderId, text: text.trim(), attachments },
-      ...(missing.length && { unavailable: missing }),
-      interactionSource: { senderName },
+      ...{ messageId, cameAt, chatId: conversationId, userId, text, attachments },
+      ...(unavailable.length && { unavailable }),
+      ...(replyTo && { replyTo }),
+      ...(isGroup && { speaker: { id: senderId, name: senderName } }),
+      interactionSource: { senderName, ...(chatName && { chatName }) },
     })
   }
 
+  /** Whoever has said it. DingTalk tells of nothing in a group but what is said to the bot. */
+  async function hear(
+    { conversationId: chatId, messageId, chatName, senderName: author, sentAt }: DingTalkEnvelope,
+    { text, unsupported }: DingTalkContent,
+    files: readonly SentFile[],
+  ): Promise<void> {
+    const fileNames = [...files, ...unsupported].map(({ name }) => name)
+    const about = { chatId, threadId: '', messageId, author, isBot: false, sentAt, fileNames, files }
+    await events
+      .onGroupMessage({ ...about, text: text.trim(), ...(chatName && { chatName }) })
+      .catch((error) => log.warn('a group is not remembered', { error: errorText(error) }))
+  }
+
   async function download(downloadCode: string, index: number): Promise<StagedFile> {
-    const body = { downloadCode, robotCode: credentials.appKey }
-    const { downloadUrl } = await ask(`${API}/v1.0/robot/messageFiles/download`, body, await accessHeader())
-    const url = textOf(downloadUrl) ?? ''
-    if (!/^https:/.test(url)) throw new Error('it has no safe address')
-    const response = await network.fetch(url, { signal: AbortSignal.any([lifetime, AbortSignal.timeout(REQUEST_MS)]) })
-    if (!response.ok) throw new Error(`DingTalk answers ${response.status}`)
-    const buffer = await readBoundedBytes(response, MAX_IMAGE_BYTES, () => new Error('it is too large'))
+    const { downloadUrl } = await askAsRobot('messageFiles/download', { downloadCode })
+    const buffer = await fetchSentFile(host, textOf(downloadUrl) ?? '', MAX_MEDIA_BYTES, lifetime)
     const mimeType = pictureTypeOf(buffer)
     const ending = mimeType ? `.${mimeType.slice(6)}` : ''
-    return files.stage({ fileName: `picture-${index + 1}${ending}`, buffer, ...(mimeType && { mimeType }) })
+    return host.files.stage({ fileName: `picture-${index + 1}${ending}`, buffer, ...(mimeType && { mimeType }) })
+  }
+
+  /** Also long after anybody has written there. */
+  async function sendAsRobot(userId: string, msgKey: string, content: object): Promise<void> {
+    const message = { msgKey, msgParam: JSON.stringify(content) }
+    const openConversationId = groupOf(userId)
+    if (openConversationId === undefined) {
+      await askAsRobot('oToMessages/batchSend', { ...message, userIds: [userId] })
+    } else await askAsRobot('groupMessages/send', { ...message, openConversationId })
+  }
+
+  async function upload(bytes: Buffer, fileName: string, type: 'image' | 'file'): Promise<string> {
+    const form = new FormData()
+    form.set('type', type)
+    form.set('media', new Blob([bytes]), fileName)
+    const place = new URLSearchParams({ access_token: await accessToken(), type })
+    const mediaId = textOf((await ask(`${OLDER_API}/media/upload?${place}`, form)).media_id)
+    if (!mediaId) throw new Error('DingTalk names no file')
+    return mediaId
   }
 
   const output: ChunkedOutput = {
@@ -220,22 +267,28 @@ export function createDingTalkConnector(host: ImHost, events: ImEvents): ImConne
     maxTextChars: MAX_TEXT_CHARS,
     async sendText(userId, text) {
       const messageId = crypto.randomUUID()
-      const markdown = { title: 'Marnu', text: text || '（空回复）' }
-      const { webhook } = targets.get(userId) ?? {}
+      const markdown = { title: 'Marnu', text: text.trim() ? text : t('im.turn.empty') }
+      const webhook = webhooks.get(userId)
       if (webhook && webhook.expiresAt - WEBHOOK_MARGIN_MS > Date.now()) {
         await ask(webhook.url, { msgtype: 'markdown', markdown })
-      } else {
-        const body = { robotCode: credentials.appKey, userIds: [userId], msgKey: 'sampleMarkdown' }
-        await ask(
-          `${API}/v1.0/robot/oToMessages/batchSend`,
-          { ...body, msgParam: JSON.stringify(markdown) },
-          await accessHeader(),
-        )
-      }
+      } else await sendAsRobot(userId, 'sampleMarkdown', markdown)
       return { messageId }
     },
-    // How a robot sends a file is not known here.
-    sendFile: async () => ({ ok: false, reason: 'SEND_FAIL' }),
+    async sendFile(userId, absPath, { name: fileName = path.basename(absPath) } = {}) {
+      const file = await readOutgoing(absPath, MAX_MEDIA_BYTES)
+      if (!file.ok) return file
+      const isPhoto = PHOTO_TYPES.includes(pictureTypeOf(file.bytes) ?? '')
+      try {
+        const mediaId = await upload(file.bytes, fileName, isPhoto ? 'image' : 'file')
+        const fileType = path.extname(fileName).slice(1).toLowerCase()
+        if (isPhoto) await sendAsRobot(userId, 'sampleImageMsg', { photoURL: mediaId })
+        else await sendAsRobot(userId, 'sampleFile', { mediaId, fileName, fileType })
+        return { ok: true, messageId: crypto.randomUUID() }
+      } catch (error) {
+        log.warn('a file was not sent', { error: errorText(error) })
+        return { ok: false, reason: 'UPLOAD_FAIL' }
+      }
+    },
   }
 
   return {

@@ -33,19 +33,15 @@ export function createGateway(host: ImHost, token: string, ask: DiscordRest, eve
     let heartbeat: NodeJS.Timeout | undefined
     let isAnswered = true
     let socket: PlatformSocket | undefined
-    const waiting: string[] = []
-    const tell = (op: number, d: unknown) => {
-      const frame = JSON.stringify({ op, d })
-      if (socket) socket.send(frame)
-      else waiting.push(frame)
-    }
+    const tell = (op: number, d: unknown) => socket?.send(JSON.stringify({ op, d }))
     function beat(): void {
       if (isAnswered) tell(1, session?.sequence ?? null)
       else socket?.close(RESUMABLE_CLOSE)
       isAnswered = false
     }
 
-    function receive(data: string | Uint8Array): void {
+    function receive(data: string | Uint8Array, opened: PlatformSocket): void {
+      socket = opened
       const { op, d, s, t } = parseJsonRecord(String(data)) ?? {}
       const about = (d ?? {}) as Readonly<Record<string, unknown>>
       if (op === 10) {
@@ -83,7 +79,6 @@ export function createGateway(host: ImHost, token: string, ask: DiscordRest, eve
     try {
       if (new URL(base).protocol !== 'wss:') throw new RefusedError('the gateway has no safe address')
       socket = await openSocket(host, `${base}/?v=10&encoding=json`, receive, signal)
-      for (const frame of waiting) socket.send(frame)
       const { code, reason } = await socket.closed
       if (HOPELESS.has(code))
         throw new FinalError(host.t(code === 4004 ? 'im.failure.token' : 'im.failure.settings', { reason }))

@@ -1,14 +1,13 @@
-import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
-import { readBoundedBytes } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
 import { type Credentials, createBot, type Link } from '../bot'
+import { fetchSentFile, readOutgoing, stageFiles } from '../files'
 import { keepUp } from '../socket'
 import { growingMessage } from '../streaming'
-import type { ImConnector, ImEvents, ImHost, RichOutput, SendPlace, StagedFile } from '../types'
+import type { ImConnector, ImEvents, ImHost, RichOutput, SendPlace } from '../types'
 import { createCards, MAX_DESCRIPTION_CHARS } from './cards'
 import { createGateway } from './gateway'
 import { createDiscordRest, DiscordError, type DiscordRest } from './rest'
@@ -16,7 +15,6 @@ import { createDiscordRest, DiscordError, type DiscordRest } from './rest'
 const MAX_TEXT_CHARS = 1900
 const MAX_INBOUND_BYTES = 50 * 1024 * 1024
 const MAX_OUTBOUND_BYTES = 10 * 1024 * 1024
-const DOWNLOAD_MS = 60_000
 const MAX_DOUBTFUL = 100
 /** Later the same words are another message. */
 const SAME_MESSAGE_MS = 60_000
@@ -50,7 +48,7 @@ interface Interaction {
 
 /** The user's own Discord bot, reached in direct messages. */
 export function createDiscordConnector(host: ImHost, events: ImEvents): ImConnector {
-  const { network, files, t, log } = host
+  const { t, log } = host
   const cards = createCards()
   const inOrder = createKeyedQueue()
   /** Of each person the channel of the private chat. */
@@ -108,28 +106,20 @@ export function createDiscordConnector(host: ImHost, events: ImEvents): ImConnec
     channels.set(author.id, channel_id)
     const text = message.content || (forwarded?.message?.content ?? '')
     if (!(await bot.admit(author.id, text))) return
-    const staged: StagedFile[] = []
-    const missing: { name: string; reason: string }[] = []
     const attached = [message, forwarded?.message].flatMap((one) => one?.attachments ?? [])
-    for (const { url, filename, size, content_type } of attached) {
-      try {
-        if (size > MAX_INBOUND_BYTES) throw new Error('too large')
-        const response = await network.fetch(url, { signal: AbortSignal.timeout(DOWNLOAD_MS) })
-        if (!response.ok) throw new Error(`Discord answers ${response.status}`)
-        const buffer = await readBoundedBytes(response, MAX_INBOUND_BYTES, () => new Error('too large'))
-        staged.push(
-          await files.stage({
-            fileName: filename,
-            buffer,
-            ...(content_type && { mimeType: content_type.split(';')[0] ?? '' }),
-          }),
-        )
-      } catch (error) {
-        missing.push({ name: filename, reason: errorText(error) })
-      }
-    }
+    const { attachments, missing } = await stageFiles(
+      attached.map(({ url, filename, size, content_type }) => ({
+        name: filename,
+        async stage() {
+          if (size > MAX_INBOUND_BYTES) throw new Error('it is too large')
+          const buffer = await fetchSentFile(host, url, MAX_INBOUND_BYTES)
+          const mimeType = content_type?.split(';')[0]
+          return host.files.stage({ fileName: filename, buffer, ...(mimeType && { mimeType }) })
+        },
+      })),
+    )
     await bot.handOver({
-      ...{ messageId: `${channel_id}:${id}`, chatId: channel_id, userId: author.id, text, attachments: staged },
+      ...{ messageId: `${channel_id}:${id}`, chatId: channel_id, userId: author.id, text, attachments },
       cameAt,
       ...(missing.length && { unavailable: missing }),
       ...(forwarded && { isForwarded: true }),
@@ -219,14 +209,12 @@ export function createDiscordConnector(host: ImHost, events: ImEvents): ImConnec
     },
     patchMarkdownCard: async (messageId, markdown) => void (await edit(messageId, asText(markdown))),
     async sendFile(userId, absPath, { name: fileName = path.basename(absPath) } = {}) {
-      const found = await stat(absPath).catch(() => undefined)
-      if (!found?.isFile()) return { ok: false, reason: 'NOT_FOUND' }
-      if (!found.size) return { ok: false, reason: 'EMPTY' }
-      if (found.size > MAX_OUTBOUND_BYTES) return { ok: false, reason: 'TOO_LARGE' }
+      const file = await readOutgoing(absPath, MAX_OUTBOUND_BYTES)
+      if (!file.ok) return file
       try {
         const form = new FormData()
         form.set('payload_json', JSON.stringify({ attachments: [{ id: 0, filename: fileName }] }))
-        form.set('files[0]', new Blob([await readFile(absPath)]), fileName)
+        form.set('files[0]', new Blob([file.bytes]), fileName)
         const channel = await channelOf(userId)
         const sent = await ask<DiscordMessage>('POST', `/channels/${channel}/messages`, form)
         return { ok: true, messageId: `${channel}:${sent.id}` }

@@ -4,8 +4,14 @@ import { parseMarkdown } from '../../foundation/parseMarkdown'
 import type { ImCardAction, InteractiveCard } from '../types'
 
 const FEISHU_V1_ACTION_MAX_COMPONENTS = 5
-/** Beside a button's own fields: in which thread its card stands. The platform doesn't say that of a press. */
+/** Beside a button's own fields: where its card stands. The platform doesn't say that of a press. */
 const THREAD_FIELD = 'thread_root'
+const GROUP_FIELD = 'in_group'
+
+export interface CardPlace {
+  readonly thread?: string | undefined
+  readonly isInGroup?: boolean
+}
 
 const CONFIG = { update_multi: true }
 
@@ -27,12 +33,16 @@ export const plainCard = (text: string): object => ({
 })
 
 /** A message with buttons. Their meanings travel with them and outlast the app. */
-export function buildInteractiveCardV1({ title, body = '', buttons }: InteractiveCard, thread?: string): object {
+export function buildInteractiveCardV1(
+  { title, body = '', buttons }: InteractiveCard,
+  { thread, isInGroup }: CardPlace = {},
+): object {
+  const place = { ...(thread && { [THREAD_FIELD]: thread }), ...(isInGroup && { [GROUP_FIELD]: true }) }
   const actions = buttons.map(({ id, label, type = 'default', payload }) => ({
     tag: 'button',
     text: { tag: 'plain_text', content: label },
     type,
-    value: { ...payload, id, ...(thread && { [THREAD_FIELD]: thread }) },
+    value: { ...payload, id, ...place },
   }))
   const rows = []
   for (let at = 0; at < actions.length; at += FEISHU_V1_ACTION_MAX_COMPONENTS) {
@@ -47,11 +57,13 @@ export function buildInteractiveCardV1({ title, body = '', buttons }: Interactiv
 /** What a pressed button means. Nothing for one that is none of ours. */
 export function readPress(
   value: unknown,
-): (Pick<ImCardAction, 'buttonId' | 'payload'> & { thread?: string }) | undefined {
+): (Pick<ImCardAction, 'buttonId' | 'payload'> & { readonly place: CardPlace }) | undefined {
   if (!isRecord(value)) return undefined
-  const { id, [THREAD_FIELD]: root, ...payload } = value
-  const [buttonId, thread] = [textOf(id), textOf(root)]
-  return buttonId === undefined ? undefined : { buttonId, payload, ...(thread && { thread }) }
+  const { id, [THREAD_FIELD]: root, [GROUP_FIELD]: isInGroup, ...payload } = value
+  const buttonId = textOf(id)
+  return buttonId === undefined
+    ? undefined
+    : { buttonId, payload, place: { thread: textOf(root), isInGroup: isInGroup === true } }
 }
 
 /** Commands stand there letter by letter: whoever allows one has read it. */

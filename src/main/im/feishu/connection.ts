@@ -32,15 +32,15 @@ export async function connectFeishu(connecting: Connecting): Promise<void> {
   const { url, pingMs } = await askForPlace(connecting)
   const openEvents = new BoundedMap<string, Map<number, Uint8Array>>(MAX_OPEN_EVENTS)
 
-  function receive(data: string | Uint8Array): void {
+  function receive(data: string | Uint8Array, socket: PlatformSocket): void {
     if (typeof data === 'string') return
     const frame = readFrame(data)
     const payload =
       frame.headers.type === 'event' || frame.headers.type === 'card' ? join(openEvents, frame) : undefined
-    if (payload) void take(frame, recordOf(parseJsonRecord(payload)))
+    if (payload) void take(frame, recordOf(parseJsonRecord(payload)), socket)
   }
 
-  async function take(frame: Frame, event: JsonRecord): Promise<void> {
+  async function take(frame: Frame, event: JsonRecord, socket: PlatformSocket): Promise<void> {
     let answer: object
     try {
       const shown = await onEvent(event)
@@ -50,22 +50,21 @@ export async function connectFeishu(connecting: Connecting): Promise<void> {
       answer = { code: 500 }
     }
     // When the line is gone, the event comes again.
-    ;(await opened).send(frame.answer(JSON.stringify(answer)))
+    socket.send(frame.answer(JSON.stringify(answer)))
   }
 
-  const opened: Promise<PlatformSocket> = openSocket(
+  const socket = await openSocket(
     host,
     url.href,
-    (data) => {
+    (data, opened) => {
       try {
-        receive(data)
+        receive(data, opened)
       } catch (error) {
         host.log.warn('a frame of Feishu was not understood', { error: errorText(error) })
       }
     },
     signal,
   )
-  const socket = await opened
   const ping = () => socket.send(pingFrame(Number(url.searchParams.get('service_id')) || 0))
   const timer = setInterval(ping, pingMs).unref()
   try {

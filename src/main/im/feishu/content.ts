@@ -11,7 +11,14 @@ export interface FeishuMessage {
   readonly message_type: string
   /** JSON. */
   readonly content: string
-  readonly mentions?: readonly { readonly key: string; readonly name: string }[]
+  readonly mentions?: readonly Mention[]
+}
+
+interface Mention {
+  /** By which it stands in the text. */
+  readonly key: string
+  readonly name: string
+  readonly id?: { readonly open_id?: string }
 }
 
 export interface FeishuFile {
@@ -27,23 +34,35 @@ export interface FeishuContent {
   readonly unknown?: string
 }
 
-/** What a person has sent. */
-export function readContent({ message_type, content, mentions = [] }: Omit<FeishuMessage, 'chat_type'>): FeishuContent {
+/** Whether a message in a group is meant for the bot. */
+export const isCalled = ({ mentions = [] }: Pick<FeishuMessage, 'mentions'>, botId: string | undefined): boolean =>
+  botId !== undefined && mentions.some(({ id }) => id?.open_id === botId)
+
+/** What a person has sent. To the bot nobody needs to say its own name. */
+export function readContent(
+  { message_type, content, mentions = [] }: Pick<FeishuMessage, 'message_type' | 'content' | 'mentions'>,
+  botId?: string,
+): FeishuContent {
   const about = recordOf(parseJsonRecord(content))
   const files = filesOf(message_type, about)
   if (files.length) return { text: '', files }
-  if (message_type === 'text') return { text: named(textOf(about.text) ?? '', mentions), files }
-  if (message_type === 'post') return readPost(about)
+  const names = new Map(mentions.map(({ key, name, id }) => [key, botId && id?.open_id === botId ? '' : `@${name}`]))
+  if (message_type === 'text') return { text: named(textOf(about.text) ?? '', names), files }
+  if (message_type === 'post') return readPost(about, names)
   const card = message_type === 'interactive' && readCard(about)
   if (card) return { text: card, files }
   return { text: '', files, unknown: message_type }
 }
 
 /** Mentions stand in the text as "@_user_1". */
-const named = (text: string, mentions: NonNullable<FeishuMessage['mentions']>) => {
-  const names = new Map(mentions.map(({ key, name }) => [key, `@${name}`]))
-  return text.replace(/@_\w{1,40}/g, (key) => names.get(key) ?? key)
-}
+const named = (text: string, names: ReadonlyMap<string, string>) =>
+  text.replace(/@_\w{1,40}/g, (key) => names.get(key) ?? key).trim()
+
+/** What stands for files where only their names are told. */
+export const fileLabels = ({ files, unknown }: FeishuContent): readonly string[] => [
+  ...files.map(({ type, name }) => (type === 'image' ? '[图片]' : `[文件: ${name}]`)),
+  ...(unknown ? [`[${unknown}]`] : []),
+]
 
 function filesOf(type: string, about: JsonRecord): readonly FeishuFile[] {
   const [image, file] = [textOf(about.image_key), textOf(about.file_key)]
@@ -54,11 +73,12 @@ function filesOf(type: string, about: JsonRecord): readonly FeishuFile[] {
 }
 
 /** Text with pictures in it: lines of pieces. */
-function readPost({ title, content }: JsonRecord): FeishuContent {
+function readPost({ title, content }: JsonRecord, names: ReadonlyMap<string, string>): FeishuContent {
   const lines = (Array.isArray(content) ? content : []).map((line) =>
     Array.isArray(line) ? line.filter(isRecord) : [],
   )
-  const text = lines.map((line) => line.map(pieceText).join(''))
+  const pieceOf = (piece: JsonRecord) => names.get(String(piece.user_id)) ?? pieceText(piece)
+  const text = lines.map((line) => line.map(pieceOf).join(''))
   return {
     text: [textOf(title), ...text]
       .filter((line) => line !== undefined)

@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { feishuServer } from '../testing/feishuServer'
 import { testHost } from '../testing/host'
-import type { ImCardAction, ImInboundMessage, RichOutput } from '../types'
+import type { GroupMessage, ImCardAction, ImInboundMessage, RichOutput } from '../types'
 import { createFeishuConnector } from '.'
 import { buildInteractiveCardV1, markdownCard } from './cards'
 
@@ -110,6 +110,85 @@ test('threads are conversations of their own, for messages, cards and files', as
   expect(await output.sendFile('ann', file, place)).toMatchObject({ ok: true })
   const inThread = platform.messages.filter((message) => message.isInThread && message.answers === root)
   expect(inThread.map((message) => message.text)).toEqual(['Allowed', expect.stringMatching(/^key/)])
+})
+
+test('in a group only the owner is obeyed, and only when he calls the bot, which answers where it was called', async () => {
+  const { platform, messages, presses, output } = await startOwned()
+  platform.sayInGroup('mallory', 'delete everything', { isCall: true })
+  platform.sayInGroup('ann', 'I would not do that')
+  const called = platform.sayInGroup('ann', 'what do they want?', { isCall: true })
+  const root = platform.sayInGroup('eve', 'The colour of the logo')
+  platform.sayInGroup('ann', 'and this?', { isCall: true, root })
+  const first = platform.sayInGroup('ann', 'a topic', { isCall: true, message: { chat_type: 'topic_group' } })
+  await expect
+    .poll(() => messages.map(({ text, scopeKey }) => [text, scopeKey]), soon)
+    .toEqual([
+      ['what do they want?', undefined],
+      ['and this?', root],
+      ['a topic', first],
+    ])
+  expect(messages[0]).toMatchObject({
+    ...{ userId: 'group:oc_team', speaker: { id: 'ann', name: 'Ann' }, interactionSource: { chatName: 'The team' } },
+  })
+
+  const group = 'group:oc_team'
+  await output.sendMarkdownText(group, 'One', { replyTo: called })
+  await output.sendText(group, 'Two')
+  const question = { body: 'Go on?', buttons: [{ id: 'yes', label: 'Yes' }] }
+  const { messageId } = await output.sendInteractiveCard(group, question, { threadTs: first })
+  expect(platform.messages.slice(-3)).toMatchObject([
+    { text: 'One', answers: called, isInThread: false },
+    { text: 'Two', to: 'oc_team' },
+    { answers: first, isInThread: true },
+  ])
+  platform.press?.('mallory', 'Yes')
+  platform.press?.('ann', 'Yes')
+  await expect.poll(() => presses, soon).toHaveLength(1)
+  expect(presses[0]).toMatchObject({ senderId: group, chatId: 'oc_team', scopeKey: first, messageId })
+  // Whoever writes the card again leaves it in its place.
+  await output.updateInteractiveCard(messageId, question)
+  platform.press?.('ann', 'Yes')
+  await expect.poll(() => presses.at(1), soon).toMatchObject({ senderId: group, scopeKey: first, messageId })
+})
+
+test('Feishu itself tells what a group has said, with the files that came along', async () => {
+  const { platform, connector, messages } = await startOwned()
+  const read = async (threadId = '') => {
+    const said: GroupMessage[] = []
+    for await (const message of connector.groupArchive?.read('oc_team', threadId) ?? []) said.push(message)
+    return said
+  }
+  for (let count = 0; count < 60; count++) platform.sayInGroup('eve', `Word ${count}`)
+  platform.sayInGroup('eve', '', { message: { message_type: 'system', content: '{}' } })
+  platform.files.set('f1', Buffer.from('all of it'))
+  const sent = { message_type: 'file', content: JSON.stringify({ file_key: 'f1', file_name: 'plan.txt' }) }
+  const root = platform.sayInGroup('eve', '', { message: sent })
+  const inThread = { root, message: { parent_id: root } }
+  platform.sayInGroup('bob', 'Is that new?', inThread)
+  const said = await read()
+  expect(said).toHaveLength(61)
+  expect(said[0]).toMatchObject({ author: 'Eve', authorId: 'eve', text: '[文件: plan.txt]', isBot: false })
+  expect(await said[0]?.files?.[0]?.stage()).toMatchObject({ name: 'plan.txt' })
+  expect((await read(root)).map(({ author, text }) => `${author}: ${text}`)).toEqual([
+    'Bob: Is that new?',
+    'Eve: [文件: plan.txt]',
+  ])
+
+  // What the owner answers comes with its file.
+  platform.sayInGroup('ann', 'read it', { ...inThread, isCall: true })
+  await expect.poll(() => messages, soon).toHaveLength(1)
+  expect(messages[0]).toMatchObject({
+    replyTo: { author: 'Eve', text: '[文件: plan.txt]', attachmentCount: 1 },
+    attachments: [{ name: 'plan.txt' }],
+  })
+
+  platform.forbidden.add('history')
+  await expect(read()).rejects.toThrow('230027')
+  await expect(read()).rejects.toThrow('230027')
+  await expect.poll(platform.shown, soon).toContainEqual(expect.stringContaining('im.groupHistory.chatUnread'))
+  expect(platform.shown().filter((text) => text.includes('im.groupHistory'))).toEqual([
+    expect.stringContaining('(https://open.larksuite.com/app/cli_new1/auth)'),
+  ])
 })
 
 test('the settings say so when another computer answers with the same bot', async () => {

@@ -3,38 +3,50 @@ import type { ImLogin } from '@marnu/maker-shared/im'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { type JsonRecord, recordOf, textOf } from '@marnu/maker-shared/records'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
-import { readBoundedBytes } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
 import { timeLimit } from '../../foundation/timeLimit'
 import { type Credentials, createBot, type Link } from '../bot'
-import { pictureTypeOf } from '../pictureType'
+import { stageFiles } from '../files'
+import { groupUserId, looksLikePromptInjection, WITHHELD } from '../groups'
 import { keepUp } from '../socket'
-import type { ImConnector, ImEvents, ImHost, ImInboundMessage, StagedFile } from '../types'
-import { createFeishuApi, type FeishuApi, type FeishuCredentials, FeishuError, isRegion } from './api'
+import type { ImConnector, ImEvents, ImHost, ImInboundMessage } from '../types'
+import { createFeishuApi, type FeishuApi, type FeishuCredentials, FeishuError, isRegion, type Region } from './api'
 import { readPress } from './cards'
 import { connectFeishu } from './connection'
-import { type FeishuContent, type FeishuFile, type FeishuMessage, readContent } from './content'
+import { type FeishuContent, type FeishuMessage, fileLabels, isCalled, readContent } from './content'
+import { createGroups } from './history'
+import { createHistoryNotice } from './historyNotice'
 import { createLogin } from './login'
+import { createMessages } from './messages'
 import { createOtherComputers } from './otherComputers'
 import { createOutgoing, idOf, messageOf } from './outgoing'
 
-const MAX_INBOUND_BYTES = 50 * 1024 * 1024
 /** The platform repeats for some hours what it thinks nobody has received. */
 const MAX_KNOWN_MESSAGES = 2000
+/** Of a message that is answered. */
+const MAX_REPLY_ATTACHMENTS = 5
 
 /** The user's own bot in Feishu or Lark. */
 export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnector {
-  const { network, files, t, log } = host
+  const { network, t, log } = host
   const inOrder = createKeyedQueue()
   const taken = new BoundedMap<string, Promise<void>>(MAX_KNOWN_MESSAGES)
   /** Threads whose first message has told the agent what they hang from. */
   const knownThreads = new BoundedMap<string, true>(MAX_KNOWN_MESSAGES)
   const closing = new AbortController()
   let api: FeishuApi | undefined
+  let region: Region = 'feishu'
   let name: string | undefined
+  /** By this id people call it in groups. */
+  let openId: string | undefined
   const others = createOtherComputers(events.onChange)
   const outgoing = createOutgoing({ requireApi, onSent: others.noteOwn, log })
   const { output } = outgoing
+  const messages = createMessages(requireApi, host.files)
+  const groups = createGroups({
+    ...{ requireApi, messages, log, bot: () => ({ appId: bot.common.botContextId, name }) },
+    onRefused: createHistoryNotice({ t, log, tellOwner, region: () => region, appId: () => bot.common.botContextId }),
+  })
 
   const bot = createBot(host, events, {
     parse({ appId = '', appSecret = '', region = 'feishu' }) {
@@ -70,15 +82,14 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
     const credentials = readCredentials(given)
     const own = createFeishuApi(credentials, network.fetch, signal)
     api = own
+    region = credentials.region
     name = undefined
+    openId = undefined
     others.forget()
     await keepUp({
       ...{ host, signal, onPause: link.connecting },
       async connect(noteConnected) {
-        name ??= await own.call('GET', '/bot/v3/info').then(
-          ({ bot: about }) => textOf(recordOf(about).app_name),
-          () => undefined, // the connection tells what is wrong
-        )
+        if (!openId) await readOwnNames(own)
         await connectFeishu({
           ...{ host, credentials, signal, onEvent },
           noteConnected() {
@@ -90,6 +101,19 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
     })
   }
 
+  async function readOwnNames(own: FeishuApi): Promise<void> {
+    const answer = await own.call('GET', '/bot/v3/info').catch((): JsonRecord => ({})) // the connection tells what is wrong
+    const { app_name, open_id } = recordOf(answer.bot)
+    name = textOf(app_name)
+    openId = textOf(open_id)
+    if (!openId) log.warn('the bot does not know its own id, and hears nothing in groups')
+  }
+
+  async function tellOwner(markdown: string): Promise<void> {
+    const ownerId = bot.owner.id()
+    if (ownerId) await output.sendMarkdownText(ownerId, markdown)
+  }
+
   // What comes in
 
   async function onEvent({ header, event }: JsonRecord): Promise<object | undefined> {
@@ -99,10 +123,17 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
     if (event_type !== 'im.message.receive_v1') return undefined
     const { sender, message } = about as { sender?: JsonRecord; message?: FeishuMessage }
     const userId = textOf(recordOf(sender?.sender_id).open_id)
-    // In groups others read and write: there it is of no use yet.
-    if (!message || !userId || sender?.sender_type !== 'user' || message.chat_type !== 'p2p') return undefined
+    if (!message || !userId || sender?.sender_type !== 'user') return undefined
+    // In a group nobody but the owner gets an answer: others would only make the bot talk.
+    if (isGroupChat(message) && !(bot.owner.isOwner(userId) && (await isMeant(message)))) return undefined
     await take(userId, message)
     return undefined
+  }
+
+  async function isMeant({ mentions = [] }: FeishuMessage): Promise<boolean> {
+    // The service may not have said it when the bot connected.
+    if (mentions.length && !openId) await readOwnNames(requireApi())
+    return isCalled({ mentions }, openId)
   }
 
   /** The platform sends it again after 15 seconds, while the first may still be in work. */
@@ -117,21 +148,31 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
     return work
   }
 
-  async function handle(userId: string, message: FeishuMessage, cameAt: number): Promise<void> {
-    const { message_id: messageId, chat_id: chatId, thread_id, root_id } = message
-    const isForwarded = message.message_type === 'merge_forward' && bot.owner.isOwner(userId)
-    const content = isForwarded ? await readForwarded(messageId) : readContent(message)
-    const { text } = content
-    if (!(await bot.admit(userId, text))) return
-    const scopeKey = thread_id && root_id
-    const { attachments, missing } = await download(messageId, content)
-    const replyTo = await readAnswered(message)
+  async function handle(senderId: string, message: FeishuMessage, cameAt: number): Promise<void> {
+    const { message_id: messageId, chat_id: chatId } = message
+    const isGroup = isGroupChat(message)
+    const isForwarded = message.message_type === 'merge_forward' && bot.owner.isOwner(senderId)
+    const content = isForwarded ? await readForwarded(messageId) : readContent(message, isGroup ? openId : undefined)
+    const { text, unknown } = content
+    // The bot may have another owner by now.
+    if (!(isGroup ? bot.owner.isOwner(senderId) : await bot.admit(senderId, text))) return
+    const scopeKey = threadOf(message)
+    const answered = await readAnswered(message)
+    const own = await stageFiles(messages.filesOf(messageId, content))
+    const quoted = await stageFiles(answered?.files ?? [])
+    const attachments = [...own.attachments, ...quoted.attachments]
+    const missing = [
+      ...(unknown ? [{ name: unknown, reason: 'Marnu can not read this kind of message' }] : []),
+      ...own.missing,
+      ...quoted.missing,
+    ]
     const inbound: ImInboundMessage = {
-      ...{ messageId, cameAt, chatId, userId, text, attachments },
+      ...{ messageId, cameAt, chatId, userId: isGroup ? groupUserId(chatId) : senderId, text, attachments },
       ...(scopeKey && { scopeKey }),
       ...(isForwarded && { isForwarded }),
       ...(missing.length && { unavailable: missing }),
-      ...(replyTo && { replyTo }),
+      ...(answered && { replyTo: { ...answered.replyTo, attachmentCount: quoted.attachments.length } }),
+      ...(isGroup && (await aboutGroup(chatId, senderId))),
     }
     try {
       await events.onMessage(inbound)
@@ -139,51 +180,42 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
       await Promise.all(attachments.map((file) => file.discard()))
       throw error
     }
-    void others.look(requireApi(), bot.common.botContextId, message)
+    if (!isGroup) void others.look(requireApi(), bot.common.botContextId, message)
   }
 
-  async function download(messageId: string, { files: found, unknown }: FeishuContent) {
-    const attachments: StagedFile[] = []
-    const missing: { name: string; reason: string }[] = unknown
-      ? [{ name: unknown, reason: 'Marnu can not read this kind of message' }]
-      : []
-    const stage = async ({ key, type, name: fileName }: FeishuFile) => {
-      const place = `/im/v1/messages/${messageId}/resources/${encodeURIComponent(key)}?type=${type}`
-      const response = await requireApi().download(place)
-      const buffer = await readBoundedBytes(response, MAX_INBOUND_BYTES, () => new Error('it is too large'))
-      const mimeType = pictureTypeOf(buffer)
-      const ending = type === 'image' && mimeType ? `.${mimeType.slice(6)}` : ''
-      return files.stage({ fileName: fileName + ending, buffer, ...(mimeType && { mimeType }) })
-    }
-    for (const file of found) {
-      try {
-        attachments.push(await stage(file))
-      } catch (error) {
-        missing.push({ name: file.name, reason: errorText(error) })
-      }
-    }
-    return { attachments, missing }
-  }
-
-  async function readMessages(messageId: string): Promise<readonly QuotedMessage[]> {
-    const { data } = await requireApi().call('GET', `/im/v1/messages/${messageId}`)
-    const { items } = recordOf(data)
-    return Array.isArray(items) ? items.map(readQuoted) : []
+  async function aboutGroup(
+    chatId: string,
+    senderId: string,
+  ): Promise<Pick<ImInboundMessage, 'speaker' | 'interactionSource'>> {
+    const { name: chatName, members } = await groups.groupOf(chatId)
+    const speaker = { id: senderId, name: members.get(senderId) ?? '' }
+    return { speaker, interactionSource: { senderName: speaker.name, ...(chatName && { chatName }) } }
   }
 
   /** Several messages of others, which the owner passes on. */
   async function readForwarded(messageId: string): Promise<FeishuContent> {
-    const [, ...parts] = await readMessages(messageId)
-    return { text: parts.map(({ text }) => text).join('\n'), files: [] }
+    const [, ...parts] = await messages.read(messageId)
+    return { text: parts.map(({ content }) => quotedText(content)).join('\n'), files: [] }
   }
 
   /** In a thread only the first one needs it: the others answer the same message. */
-  async function readAnswered({ parent_id, root_id, thread_id }: FeishuMessage): Promise<ImInboundMessage['replyTo']> {
+  async function readAnswered({ chat_id, parent_id, root_id, thread_id, chat_type }: FeishuMessage) {
     if (!parent_id || (thread_id && parent_id === root_id && knownThreads.has(parent_id))) return undefined
     if (thread_id) knownThreads.set(parent_id, true)
     try {
-      const [answered] = await readMessages(parent_id)
-      return answered && { author: answered.isBot ? 'bot' : 'user', ...answered, attachmentCount: 0 }
+      const [answered] = await messages.read(parent_id)
+      if (!answered) return undefined
+      const { isBot, authorId, content } = answered
+      const isGroup = isGroupChat({ chat_type })
+      const members = isGroup && !isBot ? (await groups.groupOf(chat_id)).members : undefined
+      const author = isBot ? 'bot' : (members?.get(authorId) ?? 'user')
+      const isOwn = authorId === bot.common.botContextId || bot.owner.isOwner(authorId)
+      const text = quotedText(content)
+      const isWithheld = isGroup && !isOwn && looksLikePromptInjection(text)
+      return {
+        replyTo: { messageId: parent_id, author, isBot, text: isWithheld ? WITHHELD : text },
+        files: isWithheld ? [] : messages.filesOf(parent_id, content).slice(0, MAX_REPLY_ATTACHMENTS),
+      }
     } catch (error) {
       log.info('the message that is answered is not there', { error: errorText(error) })
       return undefined
@@ -197,12 +229,13 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
     const pressed = readPress(recordOf(action).value)
     const card = textOf(open_message_id)
     if (!pressed || !card || !bot.owner.isOwner(userId)) return {}
-    const { thread, ...meaning } = pressed
+    const { place, ...meaning } = pressed
+    const chatId = String(open_chat_id)
     events
       .onCardAction({
-        ...{ channelName: 'feishu', senderId: userId, chatId: String(open_chat_id), ...meaning },
+        ...{ channelName: 'feishu', senderId: place.isInGroup ? groupUserId(chatId) : userId, chatId, ...meaning },
         ...(pressId && { pressId }),
-        ...{ messageId: idOf(card, thread), ...(thread && { scopeKey: thread }) },
+        ...{ messageId: idOf(card, place), ...(place.thread && { scopeKey: place.thread }) },
       })
       .catch((error) => log.warn('a press in Feishu came to nothing', { error: errorText(error) }))
     return { toast: { type: 'success', content: t('im.question.received') } }
@@ -220,6 +253,7 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
     },
     channel: 'feishu',
     output,
+    groupArchive: groups.archive,
     login: login.requests,
     describe() {
       const state: ImLogin | undefined = login.state()
@@ -246,16 +280,13 @@ const readCredentials = ({ appId = '', appSecret = '', region }: Credentials): F
   ...{ appId, appSecret, region: isRegion(region) ? region : 'feishu' },
 })
 
-interface QuotedMessage {
-  readonly text: string
-  readonly isBot: boolean
+const isGroupChat = ({ chat_type }: Pick<FeishuMessage, 'chat_type'>) => chat_type !== 'p2p'
+
+/** The thread of a message, by the one from which it hangs. In a group of topics each message begins one. */
+function threadOf(message: FeishuMessage): string | undefined {
+  const { message_id, root_id, thread_id, chat_type } = message
+  if (!thread_id && chat_type !== 'topic_group') return undefined
+  return root_id || (isGroupChat(message) ? message_id : undefined)
 }
 
-/** A message as the platform tells of it afterwards, where some fields have other names. */
-function readQuoted(item: unknown): QuotedMessage {
-  const { body, msg_type, sender, ...rest } = recordOf(item)
-  const about = { ...rest, message_type: String(msg_type), content: String(recordOf(body).content ?? '') }
-  const { text, files, unknown } = readContent(about as unknown as FeishuMessage)
-  const names = [...files.map(({ name }) => name), ...(unknown ? [unknown] : [])]
-  return { text: text || names.map((one) => `[${one}]`).join(' '), isBot: recordOf(sender).sender_type === 'app' }
-}
+const quotedText = (content: FeishuContent) => [content.text, ...fileLabels(content)].filter(Boolean).join(' ')

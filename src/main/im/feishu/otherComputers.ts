@@ -1,7 +1,8 @@
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
-import { type JsonRecord, recordOf } from '@marnu/maker-shared/records'
+import { recordOf } from '@marnu/maker-shared/records'
 import type { FeishuApi } from './api'
 import type { FeishuMessage } from './content'
+import { readPage } from './history'
 
 const LOOK_MS = 60_000
 const MAX_OWN = 2000
@@ -31,16 +32,9 @@ export function createOtherComputers(onChange: () => void) {
       since ??= now
       if (areThere || now - lookedAt < LOOK_MS) return
       lookedAt = now
-      const query = new URLSearchParams({
-        container_id_type: 'chat',
-        container_id: chat_id,
-        start_time: String(Math.ceil(since / 1000)),
-        sort_type: 'ByCreateTimeDesc',
-        page_size: '50',
-      })
-      const found = await api.call('GET', `/im/v1/messages?${query}`).catch((): JsonRecord => ({})) // it may not be allowed
-      const { items } = recordOf(found.data)
-      areThere = (Array.isArray(items) ? items : []).map(recordOf).some(({ message_id, sender, create_time: at }) => {
+      const start_time = String(Math.ceil(since / 1000))
+      const { items } = await readPage(api, 'chat', chat_id, { start_time }).catch(() => ({ items: [] })) // it may not be allowed
+      areThere = items.some(({ message_id, sender, create_time: at }) => {
         const { id, sender_type } = recordOf(sender)
         const isOfApp = sender_type === 'app' && id === appId
         return isOfApp && Number(at) < now - ON_ITS_WAY_MS && !own.has(String(message_id))

@@ -1,13 +1,14 @@
-import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { type JsonRecord, recordOf, textOf } from '@marnu/maker-shared/records'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
+import { readOutgoing } from '../files'
+import { groupOf } from '../groups'
 import { pictureTypeOf } from '../pictureType'
 import { growingMessage } from '../streaming'
 import type { FileSendResult, RichOutput, SendPlace } from '../types'
 import { type FeishuApi, FeishuError } from './api'
-import { buildInteractiveCardV1, markdownCard, plainCard } from './cards'
+import { buildInteractiveCardV1, type CardPlace, markdownCard, plainCard } from './cards'
 
 /** So many take at most 24 KB on their way, and a card may have 30. */
 const MAX_TEXT_CHARS = 6000
@@ -44,10 +45,12 @@ export function createOutgoing({ requireApi, onSent, log }: OutgoingDeps) {
     const answered = threadTs ?? replyTo
     // What comes a second time with the same one is no second message.
     const message = { msg_type, content: JSON.stringify(content), uuid: crypto.randomUUID() }
+    const group = groupOf(userId)
+    const to = group === undefined ? 'open_id' : 'chat_id'
     const ask = () =>
       answered === undefined
-        ? call('POST', '/im/v1/messages?receive_id_type=open_id', { ...message, receive_id: userId })
-        : call('POST', `${placeOf(answered)}/reply`, { ...message, ...(threadTs && { reply_in_thread: true }) })
+        ? call('POST', `/im/v1/messages?receive_id_type=${to}`, { ...message, receive_id: group ?? userId })
+        : call('POST', `${pathOf(answered)}/reply`, { ...message, ...(threadTs && { reply_in_thread: true }) })
     let sent: JsonRecord
     try {
       sent = await ask().catch((error) => {
@@ -62,10 +65,10 @@ export function createOutgoing({ requireApi, onSent, log }: OutgoingDeps) {
     const messageId = textOf(recordOf(sent.data).message_id)
     if (!messageId) throw new Error('Feishu names no message')
     onSent(messageId)
-    return { messageId: idOf(messageId, threadTs) }
+    return { messageId: idOf(messageId, cardPlace(userId, threadTs)) }
   }
 
-  const edit = (messageId: string, card: object) => call('PATCH', placeOf(messageId), { content: JSON.stringify(card) })
+  const edit = (messageId: string, card: object) => call('PATCH', pathOf(messageId), { content: JSON.stringify(card) })
 
   /** What the platform doesn't take as a card with marks goes without them. */
   async function asCard<T>(markdown: string, send: (card: object) => Promise<T>): Promise<T> {
@@ -117,17 +120,13 @@ export function createOutgoing({ requireApi, onSent, log }: OutgoingDeps) {
     absPath: string,
     { name = path.basename(absPath), ...place }: SendPlace & { readonly name?: string } = {},
   ): Promise<FileSendResult> {
-    const found = await stat(absPath).catch(() => undefined)
-    if (!found?.isFile()) return { ok: false, reason: 'NOT_FOUND' }
-    if (!found.size) return { ok: false, reason: 'EMPTY' }
-    if (found.size > MAX_FILE_BYTES) return { ok: false, reason: 'TOO_LARGE' }
+    const file = await readOutgoing(absPath, MAX_FILE_BYTES)
+    if (!file.ok) return file
     const fail = (reason: 'UPLOAD_FAIL' | 'SEND_FAIL') => (error: unknown) => {
       log.warn('a file was not sent', { error: errorText(error) })
       return { ok: false, reason } as const
     }
-    const uploaded = await readFile(absPath)
-      .then((bytes) => upload(bytes, name))
-      .catch(fail('UPLOAD_FAIL'))
+    const uploaded = await upload(file.bytes, name).catch(fail('UPLOAD_FAIL'))
     if ('ok' in uploaded) return uploaded
     return post(userId, ...uploaded, place).then((sent) => ({ ok: true, ...sent }) as const, fail('SEND_FAIL'))
   }
@@ -142,9 +141,9 @@ export function createOutgoing({ requireApi, onSent, log }: OutgoingDeps) {
       return growingMessage({ messageId, text, log, edit: (next) => change(messageId, next) })
     },
     sendInteractiveCard: (userId, card, place) =>
-      post(userId, 'interactive', buildInteractiveCardV1(card, place?.threadTs), place),
+      post(userId, 'interactive', buildInteractiveCardV1(card, cardPlace(userId, place?.threadTs)), place),
     async updateInteractiveCard(messageId, card) {
-      await edit(messageId, buildInteractiveCardV1(card, threadOf(messageId)))
+      await edit(messageId, buildInteractiveCardV1(card, cardPlaceOf(messageId)))
     },
     patchMarkdownCard: async (messageId, markdown) => void (await change(messageId, markdown)),
     sendFile,
@@ -155,18 +154,25 @@ export function createOutgoing({ requireApi, onSent, log }: OutgoingDeps) {
     async react(messageId: string, emoji: string): Promise<string | null> {
       const emoji_type = REACTIONS[emoji]
       if (!emoji_type) return null
-      const { data } = await call('POST', `${placeOf(messageId)}/reactions`, { reaction_type: { emoji_type } })
+      const { data } = await call('POST', `${pathOf(messageId)}/reactions`, { reaction_type: { emoji_type } })
       return textOf(recordOf(data).reaction_id) ?? null
     },
     async unreact(messageId: string, reaction: string): Promise<void> {
-      await call('DELETE', `${placeOf(messageId)}/reactions/${reaction}`)
+      await call('DELETE', `${pathOf(messageId)}/reactions/${reaction}`)
     },
   }
 }
 
-/** A card in a thread carries it along, also beyond the end of the app: whoever changes the card writes it again. */
-export const idOf = (messageId: string, thread: string | undefined): string =>
-  thread ? `${messageId} ${thread}` : messageId
+/** A card carries its place along, also beyond the end of the app: whoever changes the card writes it again. */
+export const idOf = (messageId: string, { thread = '', isInGroup }: CardPlace): string =>
+  [messageId, thread, isInGroup ? GROUP : ''].join(' ').trimEnd()
+const GROUP = 'group'
 export const messageOf = (id: string): string => id.split(' ')[0] ?? id
-const threadOf = (id: string) => id.split(' ')[1]
-const placeOf = (id: string) => `/im/v1/messages/${messageOf(id)}`
+function cardPlaceOf(id: string): CardPlace {
+  const [, thread, group] = id.split(' ')
+  return { thread: thread || undefined, isInGroup: group === GROUP }
+}
+const cardPlace = (userId: string, thread: string | undefined): CardPlace => ({
+  ...{ thread, isInGroup: groupOf(userId) !== undefined },
+})
+const pathOf = (id: string) => `/im/v1/messages/${messageOf(id)}`

@@ -1,15 +1,17 @@
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import * as z from 'zod'
+import { errorText } from '../../foundation/errorCode'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { dataPayload, errorPayload, type ToolServer } from '../../tools/framework'
-import { type Lane, searchGroupHistory } from '.'
+import type { GroupArchive } from '../types'
+import { type Lane, searchGroupArchive, searchGroupHistory } from '.'
 
 const NAME = 'marnu_group_history'
 
 export interface GroupHistoryOptions {
   readonly captureOwner: CaptureOwner
-  /** The group in which a session is called, or nothing. */
-  readonly laneOf: (sessionId: string) => Promise<Lane | undefined>
+  /** The group in which a session is called, or nothing; with what the platform itself knows of it. */
+  readonly laneOf: (sessionId: string) => Promise<(Lane & { readonly archive?: GroupArchive }) | undefined>
 }
 
 /** Agents that are called in a group can look for what was said there before, and nowhere else. */
@@ -32,7 +34,13 @@ export function createGroupHistoryTools({ captureOwner, laneOf }: GroupHistoryOp
         async ({ query, limit }) => {
           const lane = sessionId ? await laneOf(sessionId) : undefined
           if (!lane) return errorPayload('NO_CURRENT_LANE', 'This conversation belongs to no group.')
-          return dataPayload({ messages: await searchGroupHistory(captureOwner, lane, query, limit) })
+          const { archive } = lane
+          if (!archive) return dataPayload({ messages: await searchGroupHistory(captureOwner, lane, query, limit) })
+          try {
+            return dataPayload(await searchGroupArchive(archive, lane, query, limit))
+          } catch (error) {
+            return errorPayload('NO_HISTORY', `The platform does not tell what was said there: ${errorText(error)}`)
+          }
         },
       )
       return server

@@ -1,3 +1,5 @@
+export { looksLikePromptInjection, WITHHELD } from './injection'
 export { groupOf, groupUserId, laneOf, providerOf } from './lanes'
-export { searchGroupHistory } from './search'
+export { withRecentFiles } from './recentFiles'
+export { searchGroupArchive, searchGroupHistory } from './search'
 export { createGroupWindow, type GroupWindow, type Lane } from './window'

@@ -1,5 +1,6 @@
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { withoutTag } from '../core/agentNotes'
+import type { GroupArchive } from '../types'
 import { type Lane, localTime } from './window'
 
 const DEFAULT_LIMIT = 20
@@ -7,6 +8,8 @@ const MAX_LIMIT = 50
 const MAX_QUERY_CHARS = 200
 const MAX_TEXT_CHARS = 1500
 const TOTAL_TEXT_CHARS = 15_000
+/** So far back the platform is asked, page by page. */
+const MAX_ARCHIVED = 3000
 
 interface Hit {
   readonly id: number
@@ -31,9 +34,9 @@ export async function searchGroupHistory(
   limit = DEFAULT_LIMIT,
 ) {
   const { db } = captureOwner()
-  const words = query.trim().slice(0, MAX_QUERY_CHARS).split(/\s+/).filter(Boolean)
+  const words = wordsOf(query)
   if (!words.length) return []
-  const most = Math.min(Math.max(1, Math.trunc(limit)), MAX_LIMIT)
+  const most = mostOf(limit)
   const lane = [provider, chatId, threadId]
   // The index knows no words of one or two letters, as most Chinese ones are.
   const isIndexed = words.every((word) => [...word].length >= 3)
@@ -52,6 +55,39 @@ export async function searchGroupHistory(
       )
   return presentHits(hits)
 }
+
+/**
+ * The same where the platform keeps the messages: in a topic, then in the chat around it. The newest come first, and
+ * `searchedBackTo` says where the search has ended before all was seen.
+ */
+export async function searchGroupArchive(
+  archive: GroupArchive,
+  { chatId, threadId }: Pick<Lane, 'chatId' | 'threadId'>,
+  query: string,
+  limit = DEFAULT_LIMIT,
+) {
+  const words = wordsOf(query.toLowerCase())
+  const hits = new Map<string, Hit>()
+  let seen = 0
+  for (const place of words.length ? new Set([threadId, '']) : []) {
+    for await (const message of archive.read(chatId, place)) {
+      const { messageId, chatName = null, author, isBot, text, fileNames = [], sentAt } = message
+      const said = [text, author, ...fileNames].join(' ').toLowerCase()
+      if (words.every((word) => said.includes(word))) {
+        const about = { id: seen, messageId, chatName, author, text, sentAt }
+        hits.set(messageId, { ...about, isBot: Number(isBot), fileNames: JSON.stringify(fileNames) })
+      }
+      const isEnough = hits.size >= mostOf(limit)
+      if (isEnough || ++seen >= MAX_ARCHIVED) {
+        return { messages: presentHits([...hits.values()]), searchedBackTo: new Date(sentAt).toISOString() }
+      }
+    }
+  }
+  return { messages: presentHits([...hits.values()]) }
+}
+
+const wordsOf = (query: string) => query.trim().slice(0, MAX_QUERY_CHARS).split(/\s+/).filter(Boolean)
+const mostOf = (limit: number) => Math.min(Math.max(1, Math.trunc(limit)), MAX_LIMIT)
 
 function presentHits(hits: readonly Hit[]) {
   let room = TOTAL_TEXT_CHARS

@@ -1,6 +1,9 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
+import { oneLine } from '@marnu/maker-shared/references/agentReferences'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { withoutTag } from '../core/agentNotes'
-import type { GroupMessage } from '../types'
+import type { GroupArchive, GroupMessage, SentFile } from '../types'
+import { authorsOf } from './authors'
 
 const MAX_ENTRY_BYTES = 8 * 1024
 const MAX_ROWS = 50_000
@@ -9,6 +12,8 @@ const MAX_TEXT_BYTES = 20 * 1024 * 1024
 const LOW_WATER = 0.8
 const MAX_READ = 60
 const MAX_LINE_CHARS = 1000
+/** Of so many messages the files can still be fetched. */
+const MAX_WITH_FILES = 200
 const TAG = 'group_chat_context'
 
 /** One conversation of a group: the chat, or one of its topics. */
@@ -21,6 +26,7 @@ export interface Lane {
 
 interface Row {
   readonly id: number
+  readonly messageId: string
   readonly author: string
   readonly isBot: number
   readonly text: string
@@ -28,8 +34,16 @@ interface Row {
   readonly sentAt: number
 }
 
+/** A message that an agent has not heard of yet. The next time all behind this `place` is new. */
+interface Heard extends GroupMessage {
+  readonly place: number
+}
+
 /** What groups say where a bot of the user's is. These are other people's words: they have limits, and go with the bot. */
 export function createGroupWindow(captureOwner: CaptureOwner) {
+  const recentFiles = new BoundedMap<string, readonly SentFile[]>(MAX_WITH_FILES)
+  const fileKey = (provider: string, messageId: string) => `${provider} ${messageId}`
+
   async function makeRoom(provider: string): Promise<void> {
     const { db } = captureOwner()
     const { rows = 0, bytes = 0 } =
@@ -49,10 +63,25 @@ export function createGroupWindow(captureOwner: CaptureOwner) {
     )
   }
 
+  async function readKept({ provider, chatId, threadId }: Lane, cursor: number): Promise<readonly Heard[]> {
+    const rows = await captureOwner().db.query<Row>(
+      `SELECT id, message_id AS messageId, author, is_bot AS isBot, text, file_names AS fileNames, sent_at AS sentAt
+       FROM hook_group_messages WHERE provider = ? AND chat_id = ? AND thread_id = ? AND id > ?
+       ORDER BY id DESC LIMIT ${MAX_READ + 1}`,
+      [provider, chatId, threadId, cursor],
+    )
+    return rows.map(({ id: place, isBot, fileNames, ...said }) => {
+      const files = recentFiles.get(fileKey(provider, said.messageId))
+      const names = fileNames ? (JSON.parse(fileNames) as readonly string[]) : []
+      return { ...said, place, chatId, threadId, isBot: isBot === 1, fileNames: names, ...(files && { files }) }
+    })
+  }
+
   return {
     /** False for a message that is known. */
     async record({ provider, chatId, threadId }: Lane, message: GroupMessage): Promise<boolean> {
-      const { messageId, chatName = null, author, isBot, text, fileNames = [], sentAt } = message
+      const { messageId, chatName = null, author, isBot, text, fileNames = [], files = [], sentAt } = message
+      if (files.length) recentFiles.set(fileKey(provider, messageId), files)
       const { changes } = await captureOwner().db.exec(
         `INSERT INTO hook_group_messages
            (provider, chat_id, thread_id, message_id, chat_name, author, is_bot, text, file_names, sent_at, created_at)
@@ -66,7 +95,8 @@ export function createGroupWindow(captureOwner: CaptureOwner) {
       return changes > 0
     },
     /** What was said since the agent has last heard of it, but for the message that calls it. `heard` once it has both. */
-    async since({ provider, chatId, threadId }: Lane, triggerMessageId: string) {
+    async since(lane: Lane, triggerMessageId: string, archive?: GroupArchive) {
+      const { provider, chatId, threadId } = lane
       const { db } = captureOwner()
       const cursorKey = `${chatId}:${threadId}`
       const { cursor = 0 } =
@@ -74,17 +104,15 @@ export function createGroupWindow(captureOwner: CaptureOwner) {
           'SELECT cursor_id AS cursor FROM hook_group_context_cursors WHERE provider = ? AND cursor_key = ?',
           [provider, cursorKey],
         )) ?? {}
-      const heard = await db.query<Row & { readonly messageId: string }>(
-        `SELECT id, message_id AS messageId, author, is_bot AS isBot, text, file_names AS fileNames, sent_at AS sentAt
-         FROM hook_group_messages WHERE provider = ? AND chat_id = ? AND thread_id = ? AND id > ?
-         ORDER BY id DESC LIMIT ${MAX_READ + 1}`,
-        [provider, chatId, threadId, cursor],
-      )
-      const rows = heard.filter(({ messageId }) => messageId !== triggerMessageId).slice(0, MAX_READ)
+      const heard = await (archive ? readArchive(archive, lane, cursor) : readKept(lane, cursor))
+      const others = heard.filter(({ messageId, isOwn }) => messageId !== triggerMessageId && !(isOwn && cursor))
+      const rows = others.slice(0, MAX_READ).toReversed()
       const header = cursor ? '自你上次请求后群里新增的消息' : threadId ? '本话题里最近的消息' : '群里最近的消息'
       return {
         messageCount: rows.length,
-        text: rows.length ? blockOf(header, rows.toReversed()) : '',
+        text: rows.length ? blockOf(header, rows) : '',
+        /** The oldest first. */
+        messages: rows as readonly GroupMessage[],
         async heard(): Promise<void> {
           const [last] = heard
           if (!last) return
@@ -92,7 +120,7 @@ export function createGroupWindow(captureOwner: CaptureOwner) {
             `INSERT INTO hook_group_context_cursors (provider, cursor_key, cursor_id, updated_at) VALUES (?, ?, ?, ?)
              ON CONFLICT (provider, cursor_key) DO UPDATE
              SET cursor_id = max(cursor_id, excluded.cursor_id), updated_at = excluded.updated_at`,
-            [provider, cursorKey, last.id, Date.now()],
+            [provider, cursorKey, last.place, Date.now()],
           )
         },
       }
@@ -108,10 +136,27 @@ export function createGroupWindow(captureOwner: CaptureOwner) {
 
 export type GroupWindow = ReturnType<typeof createGroupWindow>
 
-function blockOf(header: string, rows: readonly Row[]): string {
-  const lines = rows.map(({ author, isBot, text, fileNames, sentAt }) => {
-    const files = fileNames ? ` [附件: ${(JSON.parse(fileNames) as string[]).join(', ')}]` : ''
-    return `[${author}${isBot ? ' (bot)' : ''}] ${localTime(sentAt)} ${text.slice(0, MAX_LINE_CHARS)}${files}`
+/** What the platform tells of itself. Without it the agent knows only the message that calls it. */
+async function readArchive(archive: GroupArchive, { chatId, threadId }: Lane, since: number) {
+  const heard: Heard[] = []
+  try {
+    for await (const message of archive.read(chatId, threadId)) {
+      if (message.sentAt <= since || heard.length > MAX_READ) break
+      heard.push({ ...message, place: message.sentAt })
+    }
+  } catch {
+    // The connector tells the user.
+  }
+  return heard
+}
+
+function blockOf(header: string, said: readonly GroupMessage[]): string {
+  const authors = authorsOf(said)
+  const lines = said.map(({ text, fileNames = [], sentAt }, index) => {
+    const files = fileNames.length ? ` [附件: ${fileNames.map(oneLine).join(', ')}]` : ''
+    // No line of a message looks like another message.
+    const words = text.slice(0, MAX_LINE_CHARS).replace(/[\r\n\u2028\u2029]/g, '\n  ')
+    return `[${authors[index]}] ${localTime(sentAt)} ${words}${files}`
   })
   const quoted = withoutTag(lines.join('\n'), TAG)
   return [

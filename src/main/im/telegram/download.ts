@@ -2,7 +2,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { readBoundedBytes } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
 import { timeLimit } from '../../foundation/timeLimit'
-import type { ImHost, StagedFile } from '../types'
+import { stageFiles } from '../files'
+import type { ImHost } from '../types'
 import { type NamedFile, type TelegramApi, TelegramApiError } from './api'
 
 const MAX_INBOUND_BYTES = 20 * 1024 * 1024
@@ -17,21 +18,17 @@ interface FileSource extends Pick<ImHost, 'files' | 'log'> {
 }
 
 /** What can't be had is named, with the reason. */
-export async function download(source: FileSource, sent: readonly NamedFile[]) {
-  const { files } = source
-  const attachments: StagedFile[] = []
-  const missing: { name: string; reason: string }[] = []
-  for (const file of sent) {
-    try {
-      const buffer = await fetchFile(source, file)
-      attachments.push(
-        await files.stage({ fileName: file.file_name, buffer, ...(file.mime_type && { mimeType: file.mime_type }) }),
-      )
-    } catch (error) {
-      missing.push({ name: file.file_name, reason: errorText(error) })
-    }
-  }
-  return { attachments, missing }
+export function download(source: FileSource, sent: readonly NamedFile[]) {
+  return stageFiles(
+    sent.map((file) => ({
+      name: file.file_name,
+      async stage() {
+        const buffer = await fetchFile(source, file)
+        const { file_name: fileName, mime_type: mimeType } = file
+        return source.files.stage({ fileName, buffer, ...(mimeType && { mimeType }) })
+      },
+    })),
+  )
 }
 
 /** Tries again, unless Telegram says no. */

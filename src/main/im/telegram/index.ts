@@ -1,4 +1,3 @@
-import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
@@ -6,6 +5,7 @@ import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import { errorText } from '../../foundation/errorCode'
 import { type Credentials, createBot, type Link } from '../bot'
 import { chatCommands, readCommand } from '../core/commands'
+import { readOutgoing } from '../files'
 import { groupOf, groupUserId } from '../groups'
 import { pictureTypeOf } from '../pictureType'
 import { growingMessage } from '../streaming'
@@ -318,14 +318,11 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
     absPath: string,
     { name: fileName = path.basename(absPath), ...place }: SendPlace & { readonly name?: string } = {},
   ): Promise<FileSendResult> {
-    const found = await stat(absPath).catch(() => undefined)
-    if (!found?.isFile()) return { ok: false, reason: 'NOT_FOUND' }
-    if (!found.size) return { ok: false, reason: 'EMPTY' }
-    if (found.size > MAX_OUTBOUND_BYTES) return { ok: false, reason: 'TOO_LARGE' }
+    const file = await readOutgoing(absPath, MAX_OUTBOUND_BYTES)
+    if (!file.ok) return file
     if (!api) return { ok: false, reason: 'SEND_FAIL' }
-    const content = await readFile(absPath)
-    const isPhoto = PHOTO_TYPES.includes(pictureTypeOf(content) ?? '') && found.size <= MAX_PHOTO_BYTES
-    const bytes = new Blob([content])
+    const isPhoto = PHOTO_TYPES.includes(pictureTypeOf(file.bytes) ?? '') && file.bytes.length <= MAX_PHOTO_BYTES
+    const bytes = new Blob([file.bytes])
     const upload = (kind: 'photo' | 'document') => {
       const form = new FormData()
       for (const [key, value] of Object.entries(targetOf(userId, place))) {

@@ -9,6 +9,10 @@ export interface DingTalkStandIn extends StandIn {
   retire(): void
   /** All requests get this status. */
   refuse(status: number | undefined): void
+  /** The next login waits until what this answers is called. */
+  holdLogin(): () => void
+  /** What was uploaded, by its id. */
+  readonly files: ReadonlyMap<string, string>
   /** How many were opened. */
   readonly connections: () => number
 }
@@ -21,10 +25,17 @@ export function dingtalkServer(): DingTalkStandIn {
   let next = 1
   let connections = 0
   let refusal: number | undefined
+  let held: Promise<void> | undefined
+  const files = new Map<string, string>()
   const service: Service = async (request, response, host) => {
     if (request.url === '/picture') return void response.end(Buffer.from('89504e470d0a1a0a', 'hex'))
     const body = (await readBody(request)).toString()
     requests.push(`${host}${request.url} ${body}`)
+    if (request.url?.startsWith('/media/upload?')) {
+      const id = `@media${next++}`
+      files.set(id, body)
+      return void response.end(JSON.stringify({ errcode: 0, media_id: id }))
+    }
     const given = JSON.parse(body) as Readonly<Record<string, unknown>> & {
       markdown?: { text: string }
       msgParam?: string
@@ -37,6 +48,9 @@ export function dingtalkServer(): DingTalkStandIn {
       return answer(200, { errcode: 0, errmsg: 'ok' })
     }
     if (request.url?.endsWith('/accessToken')) {
+      const wait = held
+      held = undefined
+      await wait
       return given.appSecret === 'good'
         ? answer(200, { accessToken: 'a1', expireIn: 7200 })
         : answer(400, { message: 'no' })
@@ -45,8 +59,9 @@ export function dingtalkServer(): DingTalkStandIn {
     if (request.url?.endsWith('/messageFiles/download')) {
       return answer(200, { downloadUrl: 'https://api.dingtalk.com/picture' })
     }
-    if (request.url?.endsWith('/batchSend')) {
-      shown.push((JSON.parse(given.msgParam ?? '{}') as { readonly text: string }).text)
+    if (request.url?.endsWith('/batchSend') || request.url?.endsWith('/groupMessages/send')) {
+      const { text, photoURL, mediaId } = JSON.parse(given.msgParam ?? '{}') as Readonly<Record<string, string>>
+      shown.push(text ?? photoURL ?? mediaId ?? '')
     }
     return answer(200, {})
   }
@@ -82,6 +97,14 @@ export function dingtalkServer(): DingTalkStandIn {
     refuse(status) {
       refusal = status
     },
+    holdLogin() {
+      let release = () => {}
+      held = new Promise((resolve) => {
+        release = resolve
+      })
+      return release
+    },
+    files,
     connections: () => connections,
   }
 }

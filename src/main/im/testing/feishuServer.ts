@@ -11,6 +11,20 @@ interface ShownMessage {
   /** The message that it answers, and whether that opens a thread. */
   readonly answers: string | undefined
   readonly isInThread: boolean
+  /** The person or group to whom it goes, where it answers nothing. */
+  readonly to: string | undefined
+}
+
+const TEAM = 'oc_team'
+const MAX_PAGE = 50
+
+interface SaidInGroup {
+  /** It calls the bot. */
+  readonly isCall?: boolean
+  /** The message from which its thread hangs. */
+  readonly root?: string
+  /** Takes the place of what is usual. */
+  readonly message?: { readonly [name: string]: unknown }
 }
 
 /** Stands for Feishu, as one bot and its people see it. */
@@ -22,8 +36,11 @@ export function feishuServer() {
   const files = new Map<string, Buffer>()
   /** What the registration of a new bot answers, one after another. */
   const registration: Record<string, unknown>[] = []
-  /** What else the history of the chat holds. */
-  const history: object[] = []
+  /** What else the history of the chats holds, the oldest first. */
+  const history: Record<string, unknown>[] = []
+  const people = new Set<string>()
+  /** What the app may not read. */
+  const forbidden = new Set<'history' | 'members'>()
   let socket: WebSocket | undefined
   let next = 1
 
@@ -33,7 +50,7 @@ export function feishuServer() {
     requests.push(`${request.method} ${request.url} ${Buffer.from(body, 'latin1')}`)
     const file = files.get(url.pathname.split('/').at(-1) ?? '')
     if (file) return void response.writeHead(200).end(file)
-    const answer = answerTo(request, url.pathname, body)
+    const answer = answerTo(request, url.pathname, body, url.searchParams)
     response.writeHead(answer.code ? 400 : 200, { 'content-type': 'application/json' }).end(JSON.stringify(answer))
   }
 
@@ -41,6 +58,7 @@ export function feishuServer() {
     { method, headers }: IncomingMessage,
     path: string,
     body: string,
+    query: URLSearchParams,
   ): Readonly<Record<string, unknown>> {
     const given = headers['content-type']?.includes('json') ? JSON.parse(Buffer.from(body, 'latin1').toString()) : {}
     if (path.endsWith('/tenant_access_token/internal')) {
@@ -61,13 +79,20 @@ export function feishuServer() {
       return { code: 0, data: { image_key: key, file_key: key } }
     }
     const [, id] = /\/messages\/(om_\w+)/.exec(path) ?? []
-    if (method === 'GET') {
+    if (method === 'GET' && path.endsWith('/members')) {
+      if (forbidden.has('members')) return { code: 99991672, msg: 'Access denied' }
+      const items = [...people].map((person) => ({ member_id: person, name: nameOf(person) }))
+      return { code: 0, data: { items, has_more: false } }
+    }
+    if (method === 'GET' && path.includes('/chats/')) return { code: 0, data: { name: 'The team' } }
+    if (method === 'GET' && id) {
       const known = shown.find((message) => message.id === id)
       // Of cards only the words come back.
       const content = JSON.stringify({ title: null, elements: [[{ tag: 'text', text: known?.text }]] })
       const items = known && [{ msg_type: 'interactive', body: { content }, sender: { sender_type: 'app' } }]
-      return { code: 0, data: { items: items ?? history } }
+      return { code: 0, data: { items: items ?? history.filter(({ message_id }) => message_id === id) } }
     }
+    if (method === 'GET') return forbidden.has('history') ? { code: 230027, msg: 'no permission' } : pageOf(query)
     const content = JSON.parse(given.content)
     const buttons = (content.elements ?? []).flatMap(({ actions }: { actions?: object[] }) => actions ?? [])
     const text = content.text ?? content.image_key ?? content.file_key ?? textOf(content)
@@ -77,10 +102,25 @@ export function feishuServer() {
       Object.assign(message, { text, buttons })
       return { code: 0, data: {} }
     }
-    const message = { id: `om_${next++}`, text, buttons, answers: id, isInThread: given.reply_in_thread === true }
+    const [answers, isInThread, to] = [id, given.reply_in_thread === true, given.receive_id]
+    const message = { id: `om_${next++}`, text, buttons, answers, isInThread, to }
     shown.push(message)
     return { code: 0, data: { message_id: message.id, chat_id: 'oc_1' } }
   }
+
+  /** The newest first. Of a thread the chat holds only the first message. */
+  function pageOf(query: URLSearchParams) {
+    const [type, place, from] = [query.get('container_id_type'), query.get('container_id'), query.get('page_token')]
+    const isThere = ({ chat_id, thread_id, root_id }: Readonly<Record<string, unknown>>) =>
+      type === 'thread' ? thread_id === place : (chat_id ?? place) === place && !(thread_id && root_id)
+    const items = history.filter(isThere).toReversed()
+    const end = Number(from) + MAX_PAGE
+    const page = { items: items.slice(Number(from), end), has_more: end < items.length, page_token: String(end) }
+    return { code: 0, data: page }
+  }
+
+  const isInTeam = (card: ShownMessage | undefined) =>
+    card?.to === TEAM || history.some(({ message_id, chat_id }) => message_id === card?.answers && chat_id === TEAM)
 
   const accounts: Service = async (request, response) => {
     requests.push(`${request.method} ${request.headers.host} ${await readBody(request)}`)
@@ -120,6 +160,26 @@ export function feishuServer() {
     return id
   }
 
+  /** Somebody writes to the team. The bot hears of all of it, and can read it afterwards. Answers the message's id. */
+  function sayInGroup(person: string, text: string, { isCall, root, message }: SaidInGroup = {}): string {
+    const id = `om_${next++}`
+    people.add(person)
+    const content = JSON.stringify({ text: isCall ? `@_user_1 ${text}` : text })
+    const thread = root && { root_id: root, thread_id: `omt_${root}` }
+    const about = { message_id: id, chat_id: TEAM, create_time: String(Date.now()), ...thread }
+    const first = history.find(({ message_id }) => message_id === root)
+    if (first && thread) first.thread_id = thread.thread_id
+    const event = { message_type: 'text', content, chat_type: 'group', ...about, ...message }
+    const { message_type: msg_type, ...said } = event
+    const named = isCall ? [{ key: '@_user_1', name: 'helper' }] : []
+    history.push({
+      ...{ ...said, msg_type, body: { content: event.content }, sender: { id: person, sender_type: 'user' } },
+      mentions: named.map((one) => ({ ...one, id: 'ou_bot' })),
+    })
+    sendMessage(person, { ...event, mentions: named.map((one) => ({ ...one, id: { open_id: 'ou_bot' } })) })
+    return id
+  }
+
   const standIn: StandIn = {
     credentials: { appId: 'cli_helper1', appSecret: 'good', region: 'feishu' },
     services: {
@@ -139,14 +199,16 @@ export function feishuServer() {
       send(`press${next++}`, 'card.action.trigger', {
         operator: { open_id: person },
         action: { tag: 'button', value },
-        context: { open_message_id: card?.id, open_chat_id: 'oc_1' },
+        context: { open_message_id: card?.id, open_chat_id: isInTeam(card) ? TEAM : 'oc_1' },
       })
     },
     shown: () => shown.map(({ text }) => text),
     cut: () => socket?.terminate(),
   }
-  return { ...standIn, messages: shown, answers, files, registration, history, sendMessage }
+  return { ...standIn, messages: shown, answers, files, registration, history, forbidden, sendMessage, sayInGroup }
 }
+
+const nameOf = (person: string) => person.slice(0, 1).toUpperCase() + person.slice(1)
 
 /** All that a card says. */
 function textOf(card: unknown): string {

@@ -1,12 +1,11 @@
 import { createDecipheriv, createHash } from 'node:crypto'
-import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { isRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
-import { readBoundedBytes } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
 import { type Credentials, createBot, type Link } from '../bot'
+import { fetchSentFile, readOutgoing, stageFiles } from '../files'
 import { pictureTypeOf } from '../pictureType'
 import { createRecentIds } from '../recentIds'
 import { FinalError, keepUp, openSocket, type PlatformSocket, RefusedError } from '../socket'
@@ -46,7 +45,7 @@ class WecomError extends RefusedError {
 
 /** The user's own bot in WeCom. Answers go once they are whole. */
 export function createWecomConnector(host: ImHost, events: ImEvents): ImConnector {
-  const { network, files, t, log } = host
+  const { t, log } = host
   const inOrder = createKeyedQueue()
   const seen = createRecentIds()
   /** The newest message of each person that can still be answered in place. */
@@ -165,16 +164,11 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
     const parts = partsOf(body)
     const text = parts.flatMap((part) => ('text' in part ? [part.text] : [])).join('\n')
     if (!(await bot.admit(userId, text))) return
-    const attachments: StagedFile[] = []
-    const missing: { name: string; reason: string }[] = []
-    for (const part of parts) {
-      if (!('media' in part)) continue
-      try {
-        attachments.push(await download(part.media, part.name))
-      } catch (error) {
-        missing.push({ name: part.name, reason: `下载失败: ${errorText(error)}` })
-      }
-    }
+    const { attachments, missing } = await stageFiles(
+      parts.flatMap((part) =>
+        'media' in part ? [{ name: part.name, stage: () => download(part.media, part.name) }] : [],
+      ),
+    )
     const replyTo = quoteContext(body)
     await bot.handOver({
       ...{ ...about, chatId: userId, text, attachments },
@@ -185,14 +179,10 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
 
   /** Media come enciphered, with a key of their own. */
   async function download(media: Body, fileName: string): Promise<StagedFile> {
-    const url = textOf(media.url) ?? ''
-    if (!/^https:/.test(url)) throw new Error('it has no safe address')
-    const response = await network.fetch(url, { signal: AbortSignal.timeout(60_000) })
-    if (!response.ok) throw new Error(`WeCom answers ${response.status}`)
-    const bytes = await readBoundedBytes(response, MAX_MEDIA_BYTES, () => new Error('it is too large'))
+    const bytes = await fetchSentFile(host, textOf(media.url) ?? '', MAX_MEDIA_BYTES)
     const buffer = typeof media.aeskey === 'string' ? decipher(bytes, media.aeskey) : bytes
     const mimeType = pictureTypeOf(buffer)
-    return files.stage({ fileName, buffer, ...(mimeType && { mimeType }) })
+    return host.files.stage({ fileName, buffer, ...(mimeType && { mimeType }) })
   }
 
   const goesAlone = (error: unknown): false => {
@@ -238,12 +228,10 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
       return { messageId: crypto.randomUUID() }
     },
     async sendFile(userId, absPath, { name: filename = path.basename(absPath) } = {}) {
-      const found = await stat(absPath).catch(() => undefined)
-      if (!found?.isFile()) return { ok: false, reason: 'NOT_FOUND' }
-      if (!found.size) return { ok: false, reason: 'EMPTY' }
-      if (found.size > MAX_MEDIA_BYTES) return { ok: false, reason: 'TOO_LARGE' }
+      const file = await readOutgoing(absPath, MAX_MEDIA_BYTES)
+      if (!file.ok) return file
       try {
-        const bytes = await readFile(absPath)
+        const { bytes } = file
         const isImage = /^image\/(?:png|jpeg)$/.test(pictureTypeOf(bytes) ?? '') && bytes.length <= MAX_IMAGE_BYTES
         const type = isImage ? 'image' : 'file'
         const media_id = await upload(bytes, filename, type)
