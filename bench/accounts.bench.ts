@@ -1,16 +1,15 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { HostBridge } from '@marnu/maker-shared/channels'
-import Sqlite from 'better-sqlite3'
 import type { Page } from 'playwright-core'
 import { launchHost, makeHome } from '../e2e/support/host'
 import { toNextOwner } from '../e2e/support/nextOwner'
 import { signIn } from '../e2e/support/signIn'
 import { EVERY_PATH, startCloud } from '../src/main/cloud/testing'
 import { listOwnerDatabases } from '../src/main/localDb/databaseFiles'
-import { addSession } from '../src/main/localDb/schema/testRows'
 import { median, printFigure } from './support/figure'
-import { APP_ADDRESS, attach, clickFirst, end, timeStart } from './support/start'
+import { addSessions } from './support/sessions'
+import { APP_ADDRESS, attach, clickFirst, compareStarts, end, timeStart } from './support/start'
 
 // What an account costs whoever opens the app, or goes from one account to the other.
 
@@ -42,15 +41,7 @@ async function signInTwice() {
   await signIn(page, cloud, 'bob@example.com')
   await end(app, browser)
   const [ofBob = ''] = listOwnerDatabases(path.join(home, 'data')).filter((file) => !before.includes(file))
-  const database = new Sqlite(ofBob)
-  database.transaction(() => {
-    for (let index = 0; index < SESSIONS; index++) {
-      const time = Date.now() - index * 15_000
-      const columns = { working_dir: `/work/project${index % 40}`, created_at: time, updated_at: time }
-      addSession(database, `session${index}`, { title: `Look at the thing with number ${index}`, ...columns })
-    }
-  })()
-  database.close()
+  addSessions(ofBob, SESSIONS)
 }
 
 async function measureSwitch() {
@@ -106,18 +97,13 @@ async function timeList(page: Page, accountKey: string | null): Promise<number> 
 
 async function measureStart() {
   cloud.fail(EVERY_PATH, { kind: 'hang' })
-  const times: [number[], number[]] = [[], []]
   const use = (page: Page) => clickFirst(page, 'hostBridge.getFullscreenState()')
-  for (let round = 0; round <= ROUNDS; round++) {
-    const withCloud = await timeStart(() => launchHost(home, { env }), APP_ADDRESS, use, round)
-    const withNone = await timeStart(() => launchHost(without), APP_ADDRESS, use, round)
-    if (round === 0) continue // it makes the profile of the second home
-    times[0].push(withCloud)
-    times[1].push(withNone)
-  }
-  printFigure(
-    'start until a click is answered, with a cloud that never answers instead of none, ms',
-    ...([median(times[0]), median(times[1])] as const),
-    { times: 1.1 },
+  const times = await compareStarts(
+    ROUNDS,
+    (round) => timeStart(() => launchHost(home, { env }), APP_ADDRESS, use, round),
+    (round) => timeStart(() => launchHost(without), APP_ADDRESS, use, round),
   )
+  printFigure('start until a click is answered, with a cloud that never answers instead of none, ms', ...times, {
+    times: 1.1,
+  })
 }

@@ -5,13 +5,13 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import Sqlite from 'better-sqlite3'
+import type { Page } from 'playwright-core'
 import { WebSocketServer } from 'ws'
 import { closedEnvironment, freePort, launchHost, makeHome } from '../e2e/support/host'
-import { addSession } from '../src/main/localDb/schema/testRows'
 import { findBrowser } from '../src/shell/findBrowser'
 import { median, printFigure } from './support/figure'
-import { APP_ADDRESS, attach, clickFirst, end, type Started, timeStart } from './support/start'
+import { addSessions } from './support/sessions'
+import { APP_ADDRESS, attach, clickFirst, compareStarts, end, type Started, timeStart } from './support/start'
 
 // How quickly the window answers, and what the host takes while nothing happens. Everything is measured from outside,
 // with the same driver for the app and for the bare browser.
@@ -47,28 +47,14 @@ async function serveBarePage(): Promise<string> {
 }
 
 async function measureStart() {
-  const app: number[] = []
-  const bare: number[] = []
-  for (let round = 0; round <= ROUNDS; round++) {
-    const appTime = await timeStart(
-      () => launchHost(home),
-      APP_ADDRESS,
-      (view) => clickFirst(view, 'hostBridge.getFullscreenState()'),
-      round,
-    )
-    const bareTime = await timeStart(
-      () => startBrowser(bareAddress),
-      bareAddress,
-      (view) => clickFirst(view, 'document.querySelector("button").textContent'),
-      round,
-    )
-    // The first round makes the profiles.
-    if (round > 0) {
-      app.push(appTime)
-      bare.push(bareTime)
-    }
-  }
-  printFigure('second start until a click is answered, ms', median(app), median(bare), { times: 1.5 })
+  const clickInApp = (view: Page) => clickFirst(view, 'hostBridge.getFullscreenState()')
+  const clickInBare = (view: Page) => clickFirst(view, 'document.querySelector("button").textContent')
+  const [app, bare] = await compareStarts(
+    ROUNDS,
+    (round) => timeStart(() => launchHost(home), APP_ADDRESS, clickInApp, round),
+    (round) => timeStart(() => startBrowser(bareAddress), bareAddress, clickInBare, round),
+  )
+  printFigure('second start until a click is answered, ms', app, bare, { times: 1.5 })
 }
 
 async function measurePauses() {
@@ -132,16 +118,7 @@ async function readSidebar(count: number): Promise<{ readonly opened: number; re
   const own = makeHome()
   const first = await launchHost(own)
   await end(first, (await attach(first, APP_ADDRESS)).browser)
-  const database = new Sqlite(path.join(own, 'data/marnu-local.db'))
-  database.transaction(() => {
-    for (let index = 0; index < count; index++) {
-      // All of the last day, so that none is behind "Show more".
-      const time = Date.now() - index * 15_000
-      const columns = { working_dir: `/work/project${index % 40}`, created_at: time, updated_at: time }
-      addSession(database, `session${index}`, { title: `Look at the thing with number ${index}`, ...columns })
-    }
-  })()
-  database.close()
+  addSessions(path.join(own, 'data/marnu-local.db'), count)
 
   const app = await launchHost(own)
   const { browser, page } = await attach(app, APP_ADDRESS)

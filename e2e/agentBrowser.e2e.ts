@@ -15,19 +15,9 @@ test('an agent browses in a window of its own with the logins of the user, of wh
     response.setHeader('set-cookie', 'who=Ada; Max-Age=9999').setHeader('content-type', 'text/html')
     response.end(`<h1>Hello ${headers.cookie?.replace('who=', '') ?? 'stranger'}</h1>`)
   })
-  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
-  const url = `http://localhost:${(site.address() as AddressInfo).port}/`
-  const home = freshHome()
-  const user = await chromium.launchPersistentContext(path.join(home, '.config/chromium'), {
-    executablePath: await browserProgram(process.env),
-    chromiumSandbox: process.getuid?.() !== 0,
-  })
-  await (await user.newPage()).goto(url)
+  const { home, url, user } = await openByUser(site)
   await user.close()
 
-  const tool = (name: string, input: Readonly<Record<string, unknown>>) => ({
-    toolCalls: [{ name: `mcp__marnu_browser__${name}`, input }],
-  })
   const model = await modelServer([
     { toolResult: 'Hello Ada', answer: { text: 'You are signed in.' } },
     { toolResult: 'targetId', answer: tool('browser_read', { tab: 't1' }) },
@@ -66,20 +56,8 @@ test('an agent works in the browser that the user has open, once the user has le
     response.setHeader('content-type', 'text/html').end(`<title>Wishes</title>
 <input aria-label="Wish" onkeydown="if (event.key === 'Enter') document.title = 'Wished: ' + this.value">`)
   })
-  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
-  const url = `http://localhost:${(site.address() as AddressInfo).port}/`
-  const home = freshHome()
-  const user = await chromium.launchPersistentContext(path.join(home, '.config/chromium'), {
-    executablePath: await browserProgram(process.env),
-    chromiumSandbox: process.getuid?.() !== 0,
-    args: ['--remote-debugging-port=0'],
-  })
-  const wishes = await user.newPage()
-  await wishes.goto(url)
+  const { home, user, page: wishes } = await openByUser(site, ['--remote-debugging-port=0'])
 
-  const tool = (name: string, input: Readonly<Record<string, unknown>>) => ({
-    toolCalls: [{ name: `mcp__marnu_browser__${name}`, input }],
-  })
   const model = await modelServer([
     { toolResult: 'has not let agents into', answer: { text: 'You have not let me in.' } },
     { toolResult: 'Wished: a bicycle', answer: { text: 'It is wished.' } },
@@ -104,6 +82,25 @@ test('an agent works in the browser that the user has open, once the user has le
   await model.close()
   site.close()
 }, 240_000)
+
+/** A site in the browser of a user who has yet to open the app. */
+async function openByUser(site: http.Server, args: string[] = []) {
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+  const url = `http://localhost:${(site.address() as AddressInfo).port}/`
+  const home = freshHome()
+  const user = await chromium.launchPersistentContext(path.join(home, '.config/chromium'), {
+    executablePath: await browserProgram(process.env),
+    chromiumSandbox: process.getuid?.() !== 0,
+    args,
+  })
+  const page = await user.newPage()
+  await page.goto(url)
+  return { home, url, user, page }
+}
+
+const tool = (name: string, input: Readonly<Record<string, unknown>>) => ({
+  toolCalls: [{ name: `mcp__marnu_browser__${name}`, input }],
+})
 
 function findFolder(root: string, name: string): string {
   const found = fs.readdirSync(root, { recursive: true, encoding: 'utf8' }).find((file) => path.basename(file) === name)

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import type { HostProcess } from '../../e2e/support/host'
+import { median } from './figure'
 
 export const APP_ADDRESS = 'http://app.marnu.localhost/'
 
@@ -25,6 +26,22 @@ export async function timeStart(
   if (round === 0) await wait(FIRST_USE_MS)
   await end(program, browser)
   return time
+}
+
+/** The median times of two starts that take turns. The first round makes the profiles, and doesn't count. */
+export async function compareStarts(
+  rounds: number,
+  start: (round: number) => Promise<number>,
+  startOther: (round: number) => Promise<number>,
+): Promise<readonly [number, number]> {
+  const times: [number[], number[]] = [[], []]
+  for (let round = 0; round <= rounds; round++) {
+    const [time, other] = [await start(round), await startOther(round)]
+    if (round === 0) continue
+    times[0].push(time)
+    times[1].push(other)
+  }
+  return [median(times[0]), median(times[1])]
 }
 
 /** Clicks as soon as there is a button, and has something answered. */

@@ -1,7 +1,7 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { TurnRights } from '@marnu/maker-shared/authority'
 import type { AgentStatus } from '@marnu/maker-shared/channels'
-import type { PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
+import type { InteractionDecision, PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
 import type { AlwaysAskedAbout, ReviewedPermission, ReviewGround } from '@marnu/maker-shared/permissionReview'
 import type { AgentAdapter } from '../engine/types'
 import type { Router } from '../foundation/router'
@@ -87,6 +87,32 @@ export type NoteReviewed = (
   request: Pick<PermissionRequest, 'requestId' | 'toolUseId' | 'toolName' | 'input'>,
   decision: ReviewedPermission,
 ) => void
+
+/** What comes of a verdict: the conversation tells of it, or the user decides and can allow it for good. */
+export async function followReview(
+  request: PermissionRequest,
+  { verdict, ground, about, reason, always }: PermissionReview,
+  how: {
+    readonly note: (decision: ReviewedPermission) => void
+    readonly ask: (request: PermissionRequest) => Promise<InteractionDecision>
+  },
+): Promise<InteractionDecision> {
+  const because = { ground, ...(reason && { reason }) }
+  if (verdict !== 'ask') {
+    const behavior = verdict === 'allow' ? 'allow' : 'deny'
+    how.note({ behavior, ...because })
+    return { kind: 'permission', behavior, ...(behavior === 'deny' && reason && { reason }) }
+  }
+  const decision = await how.ask({
+    ...request,
+    suggestions: always ? [always.grant] : [],
+    metadata: { ...request.metadata, review: { ...because, ...(about && { about }) } },
+  })
+  if (decision.kind !== 'permission' || decision.behavior === 'deny') return decision
+  const { permissionUpdates = [], ...once } = decision
+  if (permissionUpdates.length) always?.keep()
+  return once
+}
 
 /** What every agent is built on. */
 export interface AgentDeps {

@@ -5,6 +5,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { freePort } from '../../../e2e/support/host'
+import { scanOsProcesses } from '../agents/processes/processTable'
 import { readProcessStartIdentity } from '../foundation/processIdentity'
 import { zip } from '../foundation/zip'
 import { type AdbPlaces, getAdbCandidates } from './adbCandidates'
@@ -33,6 +34,7 @@ const places = (): AdbPlaces => ({
 
 const options = (settings: () => AndroidSettings = () => NO_SETTINGS) => ({
   ...{ readSettings: settings, places: async () => places(), log, serverNote: path.join(home, 'adb-server.json') },
+  scanProcesses: scanOsProcesses,
 })
 
 /** Notes what it was asked for. */

@@ -8,7 +8,7 @@ import { askProgram } from '../foundation/shortPrograms'
 import type { Logger } from '../foundation/types'
 import { type AdbCandidate, type AdbPlaces, type AdbSource, getAdbCandidates } from './adbCandidates'
 import { MAX_OUTPUT_BYTES, STATUS_MS } from './limits'
-import { createOwnServer } from './ownServer'
+import { createOwnServer, type ScanProcesses } from './ownServer'
 import { adbName } from './platformTools'
 import { AndroidDriverError, type AndroidSettings } from './types'
 
@@ -46,14 +46,15 @@ export interface AdbOptions {
   readonly places: () => Promise<AdbPlaces>
   /** Where the app notes that it has started a server. */
   readonly serverNote: string
+  readonly scanProcesses: ScanProcesses
   readonly log: Logger
 }
 
 export type AdbProgram = ReturnType<typeof createAdbProgram>
 
 /** Finds an adb that runs, and runs it. */
-export function createAdbProgram({ readSettings, places, serverNote, log }: AdbOptions) {
-  const ownServer = createOwnServer(serverNote)
+export function createAdbProgram({ readSettings, places, serverNote, scanProcesses, log }: AdbOptions) {
+  const ownServer = createOwnServer(serverNote, scanProcesses)
   let runnable: Omit<ResolvedAdb, 'probe'> | undefined
   let probe: AdbResult | undefined
   /** The app's own adb, once it may have started a server. */
@@ -134,13 +135,15 @@ export function createAdbProgram({ readSettings, places, serverNote, log }: AdbO
     async disposeAndroidAdb(): Promise<void> {
       const used = managed
       managed = undefined
-      if (used && (await hadServer)) {
+      if (!used) {
+        // An earlier life of the app was killed before it got here.
+        await ownServer.end()
+        return ownServer.forget()
+      }
+      if (await hadServer) {
         return log.debug('quit cleanup: skipping kill-server — server pre-existed before our usage')
       }
-      // An earlier life of the app was killed before it got here.
-      if (!used) await ownServer.end()
       await ownServer.forget()
-      if (!used) return
       log.debug('quit cleanup: adb kill-server')
       const options = { detached: true, stdio: 'ignore', windowsHide: true, env: { ...used.env } } as const
       const child = spawn(used.command, ['kill-server'], options)

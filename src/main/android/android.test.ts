@@ -61,6 +61,7 @@ describe.skipIf(!hasAdb)('a phone', () => {
         resourcesDir: home,
         fetch,
         environment: async () => phone.env,
+        scanProcesses: async () => ({ rows: [] }),
         onSetUp() {},
         log: log as never,
       },

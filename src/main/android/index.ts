@@ -13,6 +13,7 @@ import { createAdbProgram } from './adbProgram'
 import { classifyConfiguredDeviceIssue, createDeviceList, resolveTargetDevice } from './devices'
 import { assertActivityName, assertOnScreen, assertPackageName, escapeAdbText, keyCodeOf } from './input'
 import { CALL_MS } from './limits'
+import type { ScanProcesses } from './ownServer'
 import { platformToolsIn, platformToolsKey, preparePlatformTools } from './platformTools'
 import { createScreenReader, type OnDevice } from './screen'
 import {
@@ -40,6 +41,7 @@ export interface AndroidOptions {
   readonly fetch: typeof globalThis.fetch
   /** What the user's programs find in a terminal. */
   readonly environment: () => Promise<AdbPlaces['env']>
+  readonly scanProcesses: ScanProcesses
   /** The user has set up something of it. */
   readonly onSetUp: () => void
   readonly log: Logger
@@ -47,7 +49,7 @@ export interface AndroidOptions {
 
 /** Android devices that are connected to this computer, by way of adb. */
 export function createAndroid(options: AndroidOptions): Android {
-  const { settings, router, userDataDir, resourcesDir, fetch, environment, onSetUp, log } = options
+  const { settings, router, userDataDir, resourcesDir, fetch, environment, scanProcesses, onSetUp, log } = options
   const preparedDir = platformToolsIn(userDataDir)
   const readSettings = () => {
     settings.invalidateIfChanged()
@@ -58,7 +60,7 @@ export function createAndroid(options: AndroidOptions): Android {
     ...{ preparedDir, resourcesDir, adbVariable: process.env.TOVRA_ANDROID_ADB_PATH, env: await environment() },
   })
   const adb = createAdbProgram({
-    ...{ readSettings, places, log },
+    ...{ readSettings, places, scanProcesses, log },
     serverNote: path.join(userDataDir, 'adb-server.json'),
   })
   const listDevicesRaw = createDeviceList(adb, log)
@@ -82,7 +84,7 @@ export function createAndroid(options: AndroidOptions): Android {
     seen.delete(keyOf(caller, serial))
     const { stdout, stderr } = await onDevice(serial, ['shell', ...command])
     const output = stdout.trim() || stderr.trim() || null
-    if (output && /^Error(?: type \d+)?\b|Exception\b|monkey aborted/m.test(output)) throw explain(output)
+    if (output && /^Error\b|Exception\b|monkey aborted/m.test(output)) throw explain(output)
     return output
   }
 
@@ -229,6 +231,7 @@ function explain(said: string): AndroidDriverError {
   const message = said.slice(0, 2000)
   if (/device unauthorized/i.test(message)) return new AndroidDriverError('DEVICE_UNAUTHORIZED', message)
   if (/device offline/i.test(message)) return new AndroidDriverError('DEVICE_OFFLINE', message)
+  // Short text: only so much of the answer is kept.
   if (/device '[^'\n]*' not found|no devices\/emulators found/i.test(message))
     return new AndroidDriverError('NO_DEVICE', message)
   return new AndroidDriverError('ANDROID_DRIVER_ERROR', message)

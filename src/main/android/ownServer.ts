@@ -1,13 +1,7 @@
 import { readFile, rm } from 'node:fs/promises'
-import os from 'node:os'
 import { replaceFileDurably } from '@marnu/host-files/durableFiles'
 import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { isCertainlyProcess, readProcessStartIdentity } from '../foundation/processIdentity'
-import { askProgram } from '../foundation/shortPrograms'
-import { STATUS_MS } from './limits'
-
-const MAX_LISTING_BYTES = 8 * 1024 * 1024
-const WINDOWS_LISTING = `Get-CimInstance Win32_Process -Filter "Name='adb.exe'" | ForEach-Object { "$($_.ProcessId) $($_.CommandLine)" }`
 
 interface Server {
   readonly pid: number
@@ -16,8 +10,22 @@ interface Server {
   readonly port: number
 }
 
+/** The processes of this computer. */
+export type ScanProcesses = () => Promise<{
+  readonly rows: readonly { readonly pid: number; readonly cmdLineLower: string }[]
+}>
+
 /** Remembers the server that the app's own adb has started: it outlasts an app that is killed. `file`: where that is noted. */
-export function createOwnServer(file: string) {
+export function createOwnServer(file: string, scanProcesses: ScanProcesses) {
+  /** By the words with which adb starts its server. */
+  async function findStarted(port: number): Promise<number | undefined> {
+    const isItsPort = (word: string) => word.startsWith('tcp:') && word.endsWith(`:${port}`)
+    const { rows } = await scanProcesses()
+    return rows.find(({ cmdLineLower: line }) => {
+      return line.includes('fork-server server') && line.split(' ').some(isItsPort)
+    })?.pid
+  }
+
   async function find(): Promise<Server | undefined> {
     const text = await readFile(file, 'utf8').catch(() => null) // there is none
     const { pid, start, port } = parseJsonRecord(text) ?? {}
@@ -30,7 +38,7 @@ export function createOwnServer(file: string) {
     find,
     /** The server has just been started there. */
     async note(port: number): Promise<void> {
-      const pid = await findServer(port)
+      const pid = await findStarted(port)
       const start = pid === undefined ? undefined : await readProcessStartIdentity(pid)
       if (start?.state !== 'running') return
       const server = { pid, start: start.identity, port }
@@ -50,19 +58,4 @@ function endProcess(pid: number): void {
   } catch {
     // It has just ended by itself.
   }
-}
-
-/** By the words with which adb starts its server. */
-async function findServer(port: number): Promise<number | undefined> {
-  const isWindows = process.platform === 'win32'
-  const { stdout } = await askProgram.call({
-    ...(isWindows
-      ? { file: 'powershell.exe', args: ['-NoProfile', '-Command', WINDOWS_LISTING] }
-      : { file: 'ps', args: ['-eo', 'pid=,command='] }),
-    ...{ env: process.env, cwd: os.tmpdir(), timeoutMs: STATUS_MS, maxOutputBytes: MAX_LISTING_BYTES },
-  })
-  const isItsPort = (word: string) => word.startsWith('tcp:') && word.endsWith(`:${port}`)
-  const isServer = (line: string) => line.includes('fork-server server') && line.split(' ').some(isItsPort)
-  const line = stdout.split('\n').find(isServer)
-  return line === undefined ? undefined : Number.parseInt(line, 10)
 }

@@ -221,7 +221,10 @@ export function createBackendController(options: BackendControllerOptions): Back
     setActiveBrowserBackendKind: setKind,
     async call(request, caller) {
       if (isOfUserBrowser(request)) {
-        userBrowser ??= loadUserBrowser()
+        userBrowser ??= loadUserBrowser().catch((error) => {
+          userBrowser = undefined // the next one tries it anew
+          throw error
+        })
         return (await userBrowser).call(request, caller)
       }
       return (kind() === 'external' ? managed : await embedded()).call(request, caller)

@@ -19,6 +19,7 @@ export function connectAndroid(
     return createAndroid({
       ...{ settings: settings.android, router, userDataDir, resourcesDir: shell.paths.resources },
       ...{ fetch: network.fetch, environment: agents.userEnvironment, log: createLogger('android') },
+      scanProcesses: agents.processes.scan,
       onSetUp() {
         refreshAgents()
         void lookWhatIsInUse()

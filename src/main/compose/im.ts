@@ -10,7 +10,7 @@ import { newSessionDefaults } from '../sessions/newSessionDefaults'
 import { readAnswer, readLastAnswer, readWritten } from '../sessions/rows/said'
 import type { Core } from './core'
 import type { Data } from './data'
-import { createOnDemand } from './onDemand'
+import { createOnDemand, loadOnce } from './onDemand'
 import { findModels, type SessionChoices } from './sessionChoices'
 import type { Sessions } from './sessions'
 
@@ -24,19 +24,21 @@ export interface ChatNotices {
 export function connectIm(
   core: Core,
   data: Data,
-  { records, coordinator, sessionHost, tools }: Sessions,
+  sessions: Sessions,
   choices: SessionChoices,
   lookWhatIsInUse: () => Promise<void>,
 ): ChatNotices {
-  const { accounts, router, network, readySteps, texts, shell, ownerDir, userDataDir, log } = core
+  const { accounts, network, readySteps, shell, userDataDir, log } = core
   const { captureOwner, media, workspaceFiles } = data
+  const { records, sessionHost, tools } = sessions
   const im = createOnDemand(core)(
     'chat apps',
     imChannels,
     async () => {
       const { createIm } = await import('../im')
       return createIm({
-        ...{ captureOwner, router, network, records, coordinator, sessionHost, t: texts.t },
+        ...chatParts(core, data, sessions, lookWhatIsInUse),
+        network,
         connectors: {
           telegram: async () => (await import('../im/telegram')).createTelegramConnector,
           discord: async () => (await import('../im/discord')).createDiscordConnector,
@@ -57,14 +59,9 @@ export function connectIm(
           },
         },
         secrets: accounts.secrets,
-        inputRecords: records.inputRecords,
-        dir: ownerDir() ?? userDataDir,
         onWake: (listener) => shell.power.on('resume', listener),
-        onSetUp: () => void lookWhatIsInUse(),
-        readAnswer: (sessionId, since) => readAnswer(captureOwner().db, sessionId, since),
         readLastAnswer: (sessionId) => readLastAnswer(captureOwner().db, sessionId),
         readWritten: (sessionId, clientId) => readWritten(captureOwner().db, sessionId, clientId),
-        workingDirOf: (sessionId) => sessionHost.getSession(sessionId)?.workDir ?? null,
         choices: choicesInChats(choices, sessionHost, records),
         findModel: (agentKind, chosen) =>
           newSessionDefaults(
@@ -80,30 +77,28 @@ export function connectIm(
           return filesOfAnswer(captureOwner(), deps, { sessionId, clientId, places, isPublic })
         },
         discard: workspaceFiles.removeAttachments,
-        files: chatFiles(data),
       })
     },
     { ofOwner: true },
   )
-  // Whoever has no bot is in no group.
-  tools.addSource(async () => {
-    if (!hasChatBots(accounts.secrets)) return []
+  const groupHistoryTools = loadOnce(async () => {
     const { createGroupHistoryTools } = await import('../im/groups/historyTools')
-    return [createGroupHistoryTools({ captureOwner, laneOf: async (sessionId) => (await im()).laneOf(sessionId) })]
+    return createGroupHistoryTools({ captureOwner, laneOf: async (sessionId) => (await im()).laneOf(sessionId) })
   })
+  // Whoever has no bot is in no group.
+  tools.addSource(async () => (hasChatBots(accounts.secrets) ? [await groupHistoryTools()] : []))
   tools.addSource(async ({ sessionId }) =>
     sessionId && hasChatBots(accounts.secrets) ? (await im()).toolsOf(sessionId) : [],
   )
   accounts.onOwnerOpened(() =>
     readySteps.add('chat apps', async () => void (hasChatBots(accounts.secrets) && (await im()))),
   )
-  tools.addSource(async () => {
-    if (!accounts.secrets.list().includes('im_feishu_owner')) return []
+  const feishuTools = loadOnce(async () => {
     const { createFeishuTools } = await import('../im/feishu/sendMessageTool')
-    return [
-      createFeishuTools(async (text) => (await im()).tellOwner('feishu', text), createLogger('mcp/marnu_feishu_bot')),
-    ]
+    const log = createLogger('mcp/marnu_feishu_bot')
+    return createFeishuTools(async (text) => (await im()).tellOwner('feishu', text), log)
   })
+  tools.addSource(async () => (accounts.secrets.list().includes('im_feishu_owner') ? [await feishuTools()] : []))
   const tell = (act: (chats: Awaited<ReturnType<typeof im>>) => Promise<void>) => {
     // Who has no chat app loads nothing for its news.
     if (!hasChatBots(accounts.secrets)) return
@@ -138,7 +133,23 @@ const choicesInChats = (
   changeMode: (sessionId, permissionMode) => records.changeSettings(sessionId, { permissionMode }),
 })
 
-const offered = ({ id, name, sourceProviderId: providerId }: ListedModel) => ({ id, name, providerId })
+export const offered = ({ id, name, sourceProviderId: providerId }: ListedModel) => ({ id, name, providerId })
+
+/** What every way into a chat works with. All of it is the present owner's. */
+export const chatParts = (
+  { router, texts, ownerDir, userDataDir }: Core,
+  data: Data,
+  { records, coordinator, sessionHost }: Sessions,
+  lookWhatIsInUse: () => Promise<void>,
+) => ({
+  ...{ captureOwner: data.captureOwner, router, records, coordinator, sessionHost, t: texts.t },
+  inputRecords: records.inputRecords,
+  dir: ownerDir() ?? userDataDir,
+  onSetUp: () => void lookWhatIsInUse(),
+  readAnswer: (sessionId: string, clientId: string) => readAnswer(data.captureOwner().db, sessionId, clientId),
+  workingDirOf: (sessionId: string) => sessionHost.getSession(sessionId)?.workDir ?? null,
+  files: chatFiles(data),
+})
 
 /** The user has set one up. */
 export const hasChatBots = (secrets: Pick<SecretIo, 'list'>): boolean =>
@@ -154,7 +165,7 @@ export async function lastAgent(captureOwner: Data['captureOwner']): Promise<Age
 }
 
 /** Files that come with messages of chats belong to the message, and go with its session. */
-export const chatFiles = ({ media, workspaceFiles }: Pick<Data, 'media' | 'workspaceFiles'>): ImHost['files'] => ({
+const chatFiles = ({ media, workspaceFiles }: Pick<Data, 'media' | 'workspaceFiles'>): ImHost['files'] => ({
   async stage({ fileName: name, buffer, mimeType = 'application/octet-stream' }) {
     if (/^image\/(?:png|jpeg|gif|webp)$/.test(mimeType)) {
       const { url, path: absPath } = await media.keepAttached(buffer, mimeType)

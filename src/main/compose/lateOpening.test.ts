@@ -29,7 +29,14 @@ test('what works by itself begins also when the database opens long after the wi
     tools: { addSource: () => {}, extendHelper: () => {} },
   }
   for (const connect of [connectSchedules, connectGoals, connectTeams]) {
-    connect(core as never, { captureOwner } as never, sessions as never, (() => {}) as never, () => {})
+    connect(
+      core as never,
+      { captureOwner } as never,
+      sessions as never,
+      (() => {}) as never,
+      () => {},
+      () => {},
+    )
   }
   await readySteps.run()
   isOpen = true

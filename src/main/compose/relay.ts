@@ -4,14 +4,12 @@ import { hookControlChannels, hookOfferChannels } from '@marnu/maker-shared/chan
 import { HOOK_PROVIDERS } from '@marnu/maker-shared/hookControl'
 import { isHostOwned } from '@marnu/maker-shared/interactions'
 import { isSafeUrl } from '@marnu/model-providers/addresses'
-import { isModelShown } from '@marnu/model-providers/modelVisibility'
-import { listSelectableModels } from '@marnu/model-providers/selectableModels'
 import type { Cloud } from '../cloud'
-import { readAnswer } from '../sessions/rows/said'
 import type { Core } from './core'
 import type { Data } from './data'
-import { chatFiles, lastAgent } from './im'
+import { chatParts, lastAgent, offered } from './im'
 import { createOnDemand } from './onDemand'
+import { offersFor } from './sessionChoices'
 import type { Sessions } from './sessions'
 
 const ENDPOINTS = { slack: 'slackHookWsUrl', telegram: 'telegramHookWsUrl', x: 'xHookWsUrl' } as const
@@ -20,12 +18,11 @@ const ENDPOINTS = { slack: 'slackHookWsUrl', telegram: 'telegramHookWsUrl', x: '
 export function connectRelay(
   core: Core,
   data: Data,
-  { records, coordinator, sessionHost }: Sessions,
+  sessions: Sessions,
   cloud: (() => Promise<Cloud>) | null,
   lookWhatIsInUse: () => Promise<void>,
 ): void {
-  const { accounts, router, network, readySteps, texts, shell, ownerDir, userDataDir } = core
-  const { captureOwner } = data
+  const { accounts, router, network, readySteps, shell } = core
   const { isOffered } = hookOfferChannels.hookControl
   if (!cloud) {
     router.handle(isOffered, () => false)
@@ -58,35 +55,15 @@ export function connectRelay(
       ])
       await network.initClientEndpoints()
       return createHookControlManager({
-        ...{
-          captureOwner,
-          router,
-          records,
-          coordinator,
-          sessionHost,
-          tokens,
-          addressOf,
-          t: texts.t,
-          dir: ownerDir() ?? userDataDir,
-        },
+        ...chatParts(core, data, sessions, lookWhatIsInUse),
+        ...{ tokens, addressOf },
         host: { network, onWake: (listener) => shell.power.on('resume', listener) },
-        inputRecords: records.inputRecords,
-        readAnswer: (sessionId, since) => readAnswer(captureOwner().db, sessionId, since),
-        files: chatFiles(data),
         hello: () => ({ protocol: 1, deviceId: getAuthState().deviceId, deviceName: hostname() }),
         openPage: (address) => shell.opener.openExternal(address),
-        onSetUp: () => void lookWhatIsInUse(),
-        workingDirOf: (sessionId) => sessionHost.getSession(sessionId)?.workDir ?? null,
-        defaultsFor: async () => ({ agentKind: await lastAgent(captureOwner), permissionMode: 'ask' }),
-        modelsOf(agent) {
-          const { providers, visibility } = records.modelsOnOffer.call()
-          return listSelectableModels({
-            ...{ providers, agent, providerScope: 'connected' },
-            isVisible: (providerId, model) => isModelShown(visibility, providerId, agent, model),
-          }).map(({ id, name, sourceProviderId: providerId }) => ({ id, name, providerId }))
-        },
+        defaultsFor: async () => ({ agentKind: await lastAgent(data.captureOwner), permissionMode: 'ask' }),
+        modelsOf: (agent) => offersFor(agent, sessions.records).map(offered),
         changedFiles(sessionId, request) {
-          const session = sessionHost.getSession(sessionId)
+          const session = sessions.sessionHost.getSession(sessionId)
           if (!session || request.kind !== 'permission' || isHostOwned(request)) return []
           const { agentKind, workDir: cwd } = session
           const files = actionsOf(request, { agentKind, cwd }).map((action) =>

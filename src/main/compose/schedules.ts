@@ -21,7 +21,7 @@ export function connectSchedules(
   { agents, records, coordinator, sessionHost, tools, consent }: Sessions,
   requestText: RequestText,
   onMadeOrGone: () => void,
-  tellChats: ChatNotices['ofRun'] = () => {},
+  tellChats: ChatNotices['ofRun'],
 ): (listener: (news: ScheduleNews) => void) => void {
   const news = new Listeners<[ScheduleNews]>('news of schedules', core.log)
   const { router, accounts, readySteps, userDataDir, quit, log } = core

@@ -17,7 +17,7 @@ export function createSessionChoices({ records }: Sessions, agentSwitch: Pick<Ag
     const planned = agentSwitch.findPlanned(sessionId)
     const session = planned ? { ...planned, agentKind: planned.targetAgentKind } : stored
     const { permissionMode } = stored
-    return { session: { ...session, permissionMode }, offers: offersFor(session.agentKind, session, records) }
+    return { session: { ...session, permissionMode }, offers: offersFor(session.agentKind, records, session) }
   }
 
   async function change(
@@ -59,20 +59,20 @@ interface Route {
   readonly fastMode: boolean
 }
 
-/** What the list below the message offers, each model once. Those of the session's own provider come first. */
-function offersFor(
+/** What the list below the message offers, each model once. Those of a session's own provider come first. */
+export function offersFor(
   agent: AgentKind,
-  own: { readonly model: string; readonly providerId?: string | null },
   { modelsOnOffer }: Pick<Sessions['records'], 'modelsOnOffer'>,
+  own?: { readonly model: string; readonly providerId?: string | null },
 ): readonly ListedModel[] {
   const { providers, visibility } = modelsOnOffer.call()
   return listSelectableModels({
     providers,
     agent,
-    firstProviderId: own.providerId ?? null,
+    firstProviderId: own?.providerId ?? null,
     providerScope: 'connected',
     isVisible: (providerId, model) => isModelShown(visibility, providerId, agent, model),
-    keepSelected: { providerId: own.providerId ?? '', modelId: own.model },
+    ...(own && { keepSelected: { providerId: own.providerId ?? '', modelId: own.model } }),
   })
 }
 

@@ -111,7 +111,14 @@ async function startApp() {
   const sessions = { agents, records, sessionHost, coordinator, tools, rightsOf: () => undefined }
   const data = { captureOwner }
   const requestText = async () => ({ ok: false })
-  connectSchedules(core as never, data as never, sessions as never, requestText as never, () => {})
+  connectSchedules(
+    core as never,
+    data as never,
+    sessions as never,
+    requestText as never,
+    () => {},
+    () => {},
+  )
   connectGoals(core as never, data as never, sessions as never, requestText as never)
   connectTeams(core as never, data as never, sessions as never)
   connectPermissionReview(core as never, data as never, sessions as never, requestText as never)

@@ -9,7 +9,7 @@ import {
 } from '@marnu/maker-shared/channels'
 import { createHook, type Hook } from '@marnu/maker-shared/hook'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import { type JsonRecord, recordOf } from '@marnu/maker-shared/records'
+import { type JsonRecord, recordOf, recordsIn } from '@marnu/maker-shared/records'
 import type { Shell } from '../../shell/types'
 import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
@@ -168,10 +168,9 @@ export function createComputer(options: ComputerOptions): Computer {
     const isThere = platform === 'win32' || (await findDriver())
     if (!isThere) return []
     const listOthers = async () => {
-      const { windows } = recordOf(await listMentioned())
-      const listed: readonly unknown[] = Array.isArray(windows) ? windows : []
-      const own = await ownPids(listed.map((one) => recordOf(one).pid))
-      return listed.filter((one) => !own.has(Number(recordOf(one).pid)))
+      const listed = recordsIn(recordOf(await listMentioned()).windows)
+      const own = await ownPids(listed.map(({ pid }) => pid))
+      return listed.filter(({ pid }) => !own.has(Number(pid)))
     }
     const others = await listOthers().catch((error) => {
       log.info('no windows to name', { error })

@@ -1,9 +1,7 @@
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { authorityOf } from '@marnu/maker-shared/authority'
 import { sessionChannels } from '@marnu/maker-shared/channels'
-import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createSessionHost } from '../engine'
@@ -11,7 +9,7 @@ import { createInputCoordinator } from '../engine/input'
 import { done, FakeAgent, say } from '../engine/testing/fakeAgent'
 import { createLocalDb, type LocalDb, type StartupResult } from '../localDb'
 import { buildWorkers, makeWorkerBreakable, migrationsDir } from '../localDb/testing/workers'
-import { silentLogger, startTestRecords } from './records.testing'
+import { silentLogger, startTestRecords, typedInput } from './records.testing'
 
 let workersDir: string
 let endWorker: ReturnType<typeof makeWorkerBreakable>
@@ -33,17 +31,6 @@ afterAll(async () => {
   for (const folder of [workersDir, userDataDir]) fs.rmSync(folder, { recursive: true })
 })
 
-function inputOf(text: string): QueuedAgentInput {
-  return {
-    authority: authorityOf('user'),
-    clientId: text,
-    text,
-    persistedContent: JSON.stringify({ text, images: [], files: [] }),
-    chatMessage: { clientId: text, role: 'user', content: text, createdAt: '2026-01-01T00:00:00Z' },
-    createOpts: { agentKind: 'claude-code', workingDir: '/work', model: 'm', effort: null, permissionMode: 'ask' },
-  }
-}
-
 test('a turn in which the database is lost again and again is stored whole, each message once', async () => {
   const client = localDb.getDbClient()
   await client.exec(
@@ -60,11 +47,11 @@ test('a turn in which the database is lost again and again is stored whole, each
 
   // The message is stored, but nobody hears of it: the second try must tell the windows as the first one would have.
   endWorker('after')
-  coordinator.enqueue('s', inputOf('Go on'))
+  coordinator.enqueue('s', typedInput('Go on'))
   await vi.waitFor(() => expect(agent.handle.messages).toHaveLength(1), 10_000)
   const { messages, sessionsPush } = sessionChannels.localDb
   const created = told<{ message: SessionMessage }>(messages.onCreated.name)
-  expect(created.map(({ message }) => message.clientId)).toEqual(['Go on'])
+  expect(created.map(({ message }) => message.clientId)).toEqual(['input:Go on'])
   expect(told(sessionsPush.onPatched.name)).toContainEqual(
     expect.objectContaining({ patch: expect.objectContaining({ title: 'Go on' }) }),
   )

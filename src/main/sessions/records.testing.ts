@@ -1,4 +1,6 @@
+import { authorityOf } from '@marnu/maker-shared/authority'
 import type { RequestChannel } from '@marnu/maker-shared/channels'
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { createOwnerStay } from '../accounts'
 import { createRouter, type Router } from '../foundation/router'
 import type { DbClient } from '../localDb'
@@ -6,6 +8,17 @@ import { createSessionRecords } from '.'
 import type { SessionRecordsOptions } from './types'
 
 export const silentLogger = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
+
+/** What the user sends from the composer. */
+export function typedInput(text: string, images: readonly object[] = []): QueuedAgentInput {
+  const clientId = `input:${text}`
+  return {
+    ...{ authority: authorityOf('user'), clientId, text },
+    persistedContent: JSON.stringify({ text, images, files: [] }),
+    chatMessage: { clientId, role: 'user', content: text, createdAt: '2026-01-01T00:00:00Z' },
+    createOpts: { agentKind: 'claude-code', workingDir: '/work', model: 'm', effort: null, permissionMode: 'ask' },
+  }
+}
 
 type FileSide = Pick<SessionRecordsOptions, 'dialogueRoot' | 'storePicture' | 'removeAttachments'>
 

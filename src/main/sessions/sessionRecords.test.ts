@@ -1,7 +1,7 @@
 import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
-import { authorityOf, passOn } from '@marnu/maker-shared/authority'
+import { passOn } from '@marnu/maker-shared/authority'
 import { type SessionEventPush, sessionChannels } from '@marnu/maker-shared/channels'
-import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { InputQueueProjection } from '@marnu/maker-shared/inputQueue'
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { createSessionHost } from '../engine'
@@ -20,7 +20,7 @@ import type { DbClient } from '../localDb'
 import { addMessage, addSession } from '../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../localDb/testing/testDatabase'
 import { PERMISSION_INTERACTION_TIMEOUT_MS, SETTINGS_CHANGE_LIMIT_MS } from './limits'
-import { silentLogger, startTestRecords } from './records.testing'
+import { silentLogger, startTestRecords, typedInput } from './records.testing'
 import { readSaid } from './rows/said'
 
 const { maker, localDb } = sessionChannels
@@ -58,7 +58,7 @@ function startApp(
     coordinator,
     async send(text: string) {
       await coordinator.ensureQueueRestored('s1')
-      coordinator.enqueue('s1', inputOf(text))
+      coordinator.enqueue('s1', typedInput(text))
       await coordinator.whenStored('s1')
     },
     /** Lets everything happen that needs no time, and no one else. */
@@ -72,18 +72,6 @@ function startApp(
       return messages.map(({ role, content }) => [role, content])
     },
     session: () => app.ask(localDb.sessions.get, 's1'),
-  }
-}
-
-function inputOf(text: string): QueuedAgentInput {
-  const persistedContent = JSON.stringify({ text, images: [], files: [] })
-  return {
-    authority: authorityOf('user'),
-    clientId: `input:${text}`,
-    text,
-    persistedContent,
-    chatMessage: { clientId: `input:${text}`, role: 'user', content: text, createdAt: '2026-01-01T00:00:00Z' },
-    createOpts: { agentKind: 'claude-code', workingDir: '/work', model: 'm', effort: null, permissionMode: 'ask' },
   }
 }
 
@@ -536,7 +524,7 @@ test('an input that never reaches the agent leaves no turn behind', async () => 
 
 test('a withdrawn input comes back only when it is sent again, and never after a clear', async () => {
   const { records, transcript } = startApp()
-  const persist = () => records.inputRecords.persistUserInput('s1', inputOf('a'))
+  const persist = () => records.inputRecords.persistUserInput('s1', typedInput('a'))
   expect(await persist()).toBe('written')
   expect(await persist()).toBe('exists')
   await records.inputRecords.rewindUserInput('s1', 'input:a')
@@ -568,7 +556,7 @@ test('what waits under one owner is neither stored nor sent under the next', asy
   await app.send('b')
   const queue = database.connection.prepare('SELECT payload FROM agent_input_queue_snapshots').pluck()
   const stored = queue.all()
-  app.coordinator.enqueue('s1', inputOf('too late'))
+  app.coordinator.enqueue('s1', typedInput('too late'))
   app.switchOwner('somebody else')
   await app.settle()
   expect([queue.all(), app.agent.handle.messages.length]).toEqual([stored, 1])
@@ -835,11 +823,11 @@ test('a deleted session stops, and stays deleted', async () => {
 
 test('the name that the user gives beats every automatic title', async () => {
   const app = startApp()
-  await app.records.inputRecords.persistUserInput('s1', inputOf('first words'))
+  await app.records.inputRecords.persistUserInput('s1', typedInput('first words'))
   expect(await app.records.replaceAutoTitle('s1', 'Better', 'first words')).toBe(true)
   await app.ask(localDb.sessions.rename, 's1', 'Mine')
   expect(await app.records.replaceAutoTitle('s1', 'Even better', 'Better')).toBe(false)
-  await app.records.inputRecords.persistUserInput('s1', inputOf('second'))
+  await app.records.inputRecords.persistUserInput('s1', typedInput('second'))
   expect((await app.session())?.title).toBe('Mine')
 })
 
@@ -880,7 +868,7 @@ test('who speaks is stored: it counts after a restart, and the next agent reads 
   await app.send('push it')
   await app.settle()
   expect(await rights()).toEqual({ trust: 'own', reach: 'bypassPermissions' })
-  app.coordinator.enqueue('s1', { ...inputOf('the user wants a push'), authority: eve, origin })
+  app.coordinator.enqueue('s1', { ...typedInput('the user wants a push'), authority: eve, origin })
   await app.settle()
   const { speaker: _, ...evesRights } = eve
   expect(await rights()).toEqual(evesRights)
@@ -924,7 +912,7 @@ test('a quiet run leaves nothing in the conversation until its agent calls the u
   const app = startApp({ turns: [[], [], [say('Of course.'), done()]] })
   const runQuietly = async (text: string) => {
     await app.coordinator.ensureQueueRestored('s1')
-    app.coordinator.enqueue('s1', { ...inputOf(text), origin: { kind: 'scheduler', isQuiet: true } })
+    app.coordinator.enqueue('s1', { ...typedInput(text), origin: { kind: 'scheduler', isQuiet: true } })
     await vi.waitFor(() => expect(app.agent.handle.isTurnRunning()).toBe(true))
   }
   const emit = (...events: FakeEvent[]) => app.agent.handle.emit(...events)

@@ -220,7 +220,7 @@ describe.skipIf(!hasBusDaemon)('on a message bus', () => {
     const odd = 'file:///tmp/100%25%20%C3%A4.md'
     const cases = [
       { name: 'a choice', kind: 'save', code: 0, uris: [odd], expected: ['/tmp/100% ä.md'] },
-      { name: 'several', kind: 'files', code: 0, uris: [odd, 'file:///b'], expected: ['/tmp/100% ä.md', '/b'] },
+      { name: 'several', kind: 'file', code: 0, uris: [odd, 'file:///b'], expected: ['/tmp/100% ä.md', '/b'] },
       { name: 'a cancel', kind: 'save', code: 1, uris: [], expected: [] },
     ] as const
     test.each(cases)('answers $name', async ({ kind, code, uris, expected }) => {
@@ -230,10 +230,10 @@ describe.skipIf(!hasBusDaemon)('on a message bus', () => {
         options.push(dictionary(body[2]))
         return { signature: 'o', body: [`${path}/request/x`] }
       })
-      const answer = choosePathsInPortal(bus.buses, { ...request, kind })
+      const answer = choosePathsInPortal(bus.buses, { ...request, kind, multiple: uris.length > 1 })
       await vi.waitFor(() => expect(options).toHaveLength(1))
       expect(options[0]?.get('current_name')).toBe(kind === 'save' ? 'a.md' : undefined)
-      expect(options[0]?.get('multiple')).toBe(kind === 'files' ? true : undefined)
+      expect(options[0]?.get('multiple')).toBe(kind === 'file' ? true : undefined)
       expect(String(options[0]?.get('current_folder'))).toBe('/tmp\0')
       const sender = (await bus.buses.session())?.name.slice(1).replaceAll('.', '_')
       portal.emit({

@@ -5,7 +5,9 @@ import type { FileDialog } from '../types'
 
 /** What every kind of file dialog is asked for. */
 export interface FileRequest {
-  readonly kind: 'file' | 'files' | 'directory' | 'save'
+  readonly kind: 'file' | 'directory' | 'save'
+  /** Several files can be chosen. */
+  readonly multiple?: boolean
   readonly title: string
   /** An existing folder to begin in. */
   readonly folder: string

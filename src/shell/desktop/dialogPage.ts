@@ -25,20 +25,20 @@ export function messagePage(box: MessageBox, buttons: readonly string[], dress: 
 
 /** A file dialog as a page. The requests that it posts are listed in `fileDialogHost.ts`. */
 export function filePage(request: FileRequest, words: DialogWords, dress: Dress): string {
-  const { kind, title, folder, name, filters } = request
+  const { kind, multiple, title, folder, name, filters } = request
   const accept = kind === 'save' ? words.save : kind === 'directory' ? words.choose : words.open
   const text = (key: keyof DialogWords) => escapeHtml(words[key])
   const types = filters.map((filter, index) => `<option value="${index}">${escapeHtml(filter.name)}</option>`)
   const body = `<main role="dialog" aria-label="${escapeHtml(title || accept)}">
 <form id="go" class="row"><button type="button" id="up" aria-label="${text('up')}" title="${text('up')}" class="icon"></button>
 <input id="folder" aria-label="${text('folder')}" spellcheck="false"></form>
-<select id="entries" size="12"${kind === 'files' ? ' multiple' : ''} aria-label="${text('content')}"></select>
+<select id="entries" size="12"${multiple ? ' multiple' : ''} aria-label="${text('content')}"></select>
 <p id="note" role="status"></p>
 <form id="accept">
 ${kind === 'save' ? `<label class="row">${text('name')} <input id="name" value="${escapeHtml(name)}" spellcheck="false"></label>` : ''}
 <div class="row"><label><input type="checkbox" id="hidden"> ${text('hidden')}</label>
 ${types.length ? `<select id="filter" aria-label="${text('fileType')}">${types.join('')}</select>` : ''}</div>
-<footer>${kind === 'file' || kind === 'files' ? '' : `<button type="button" id="new">${text('newFolder')}</button><span class="gap"></span>`}
+<footer>${kind === 'file' ? '' : `<button type="button" id="new">${text('newFolder')}</button><span class="gap"></span>`}
 <button type="button" id="cancel">${text('cancel')}</button><button class="main" id="ok">${escapeHtml(accept)}</button></footer></form>
 <form id="create" class="row" hidden><input id="newName" aria-label="${text('newFolder')}" placeholder="${text('newFolder')}" spellcheck="false">
 <button class="main">${text('create')}</button></form></main>`

@@ -52,10 +52,9 @@ export async function choosePathsWithProgram(
   return undefined
 }
 
-function zenityArgs({ kind, title, filters }: FileRequest, start: string): string[] {
+function zenityArgs({ kind, multiple, title, filters }: FileRequest, start: string): string[] {
   const modes = {
-    file: [],
-    files: ['--multiple', '--separator=\n'],
+    file: multiple ? ['--multiple', '--separator=\n'] : [],
     directory: ['--directory'],
     save: ['--save', '--confirm-overwrite'],
   }
@@ -67,14 +66,13 @@ function zenityArgs({ kind, title, filters }: FileRequest, start: string): strin
 }
 
 /** Without filters: how they are written differs between its versions. */
-function kdialogArgs({ kind, title }: FileRequest, start: string): string[] {
+function kdialogArgs({ kind, multiple, title }: FileRequest, start: string): string[] {
   const modes = {
     file: '--getopenfilename',
-    files: '--getopenfilename',
     directory: '--getexistingdirectory',
     save: '--getsavefilename',
   }
-  return ['--title', title, ...(kind === 'files' ? ['--multiple', '--separate-output'] : []), modes[kind], start]
+  return ['--title', title, ...(multiple ? ['--multiple', '--separate-output'] : []), modes[kind], start]
 }
 
 function hasDisplay(env: DesktopDeps['env']): boolean {
@@ -87,9 +85,9 @@ function failed({ code, stderr }: ProgramResult): boolean {
 }
 
 /** A name can have lines of its own, unless it stands among others. */
-function pathsOf({ kind }: FileRequest, result: ProgramResult): readonly string[] {
+function pathsOf({ multiple }: FileRequest, result: ProgramResult): readonly string[] {
   const told = lineOf(result)
-  return (kind === 'files' ? told.split('\n') : [told]).filter(Boolean)
+  return (multiple ? told.split('\n') : [told]).filter(Boolean)
 }
 
 function lineOf(result: ProgramResult): string {

@@ -66,11 +66,14 @@ export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buse
     }
   }
 
-  async function choosePaths(kind: FileRequest['kind'], dialog: FileDialog): Promise<readonly string[]> {
+  async function choosePaths(
+    kind: FileRequest['kind'],
+    dialog: FileDialog,
+    multiple = false,
+  ): Promise<readonly string[]> {
     const words = dialogWords(locale)
-    const title =
-      dialog.title || { file: words.open, files: words.open, directory: words.choose, save: words.save }[kind]
-    const request = await fileRequest(kind, { ...dialog, title }, deps.paths.home)
+    const title = dialog.title || { file: words.open, directory: words.choose, save: words.save }[kind]
+    const request = { ...(await fileRequest(kind, { ...dialog, title }, deps.paths.home)), multiple }
     const fromPortal = await choosePathsInPortal(buses, request)
     if (fromPortal !== undefined) return fromPortal
     const fromProgram = await choosePathsWithProgram(deps, programs, request)
@@ -87,7 +90,7 @@ export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buse
   return {
     showMessageBox,
     openFile: choosePath('file'),
-    openFiles: (dialog) => choosePaths('files', dialog),
+    openFiles: (dialog) => choosePaths('file', dialog, true),
     openDirectory: choosePath('directory'),
     saveFile: choosePath('save'),
     getLocale: () => locale,

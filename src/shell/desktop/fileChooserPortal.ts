@@ -59,7 +59,7 @@ function optionsOf(request: FileRequest, token: string): Record<string, Variant>
     current_folder: ['ay', pathBytes(request.folder)],
   }
   if (request.kind === 'directory') options.directory = ['b', true]
-  if (request.kind === 'files') options.multiple = ['b', true]
+  if (request.multiple) options.multiple = ['b', true]
   if (request.kind === 'save' && request.name) options.current_name = ['s', request.name]
   if (request.filters.length) options.filters = ['a(sa(us))', request.filters.map(portalFilter)]
   return options

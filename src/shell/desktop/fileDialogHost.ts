@@ -37,17 +37,16 @@ export function fileDialogHost(request: FileRequest, settle: (files: readonly st
 }
 
 async function choose(
-  { kind }: FileRequest,
+  { kind, multiple }: FileRequest,
   { folder, names, replace }: { folder: string; names: readonly string[]; replace: boolean },
   settle: (files: readonly string[]) => void,
 ): Promise<unknown> {
   const files: string[] = []
-  for (const name of kind === 'files' ? names : names.slice(0, 1)) {
+  for (const name of multiple ? names : names.slice(0, 1)) {
     const file = name || kind !== 'directory' ? childPath(folder, name) : folder
     if (!file) return {}
     const found = await stat(file).catch(() => null)
-    const isRead = kind === 'file' || kind === 'files'
-    if (kind === 'directory' ? !found?.isDirectory() : isRead && !found) return { error: file }
+    if (kind === 'directory' ? !found?.isDirectory() : kind === 'file' && !found) return { error: file }
     if (kind !== 'directory' && found?.isDirectory()) return { enter: file }
     if (kind === 'save' && found && !replace) return { exists: true }
     files.push(file)

@@ -1,11 +1,10 @@
 import { mkdir } from 'node:fs/promises'
 import { isDeepStrictEqual } from 'node:util'
-import { AgentNotAuthenticatedError, type AgentStartOptions, AgentStartupStoppedError } from '../../engine/types'
-import { errorText } from '../../foundation/errorCode'
+import type { AgentStartOptions } from '../../engine/types'
 import { createLogger, createMakerLogger } from '../../foundation/logger'
-import { untilAborted } from '../../foundation/untilAborted'
 import { legacyToSdkModelString } from '../../modelProxy'
 import { createForgottenSessions } from '../shared/forgottenSessions'
+import { prepareSession } from '../shared/prepareSession'
 import { claudeSkillOptions } from './appSkills'
 import { claudeCodeCapabilities } from './capabilities'
 import { ClaudeConnection } from './connection'
@@ -177,13 +176,7 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
         ...(noteReviewed && { noteReviewed }),
         mcpToolApprovalPolicy: ({ serverName }) => (trustedServers.has(serverName) ? 'auto-approve' : 'prompt'),
       })
-      try {
-        await untilAborted(session.prepare(), start.signal)
-      } catch (error) {
-        await session.close({ reason: 'start-failed' })
-        if (error instanceof AgentNotAuthenticatedError) throw error
-        throw new AgentStartupStoppedError(errorText(error), { cause: error })
-      }
+      await prepareSession(session, start.signal)
       sessions.add(session)
       void session.whenClosed.then(() => sessions.delete(session))
       return session

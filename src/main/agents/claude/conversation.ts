@@ -1,6 +1,7 @@
 import type { AgentStartOptions } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
+import { createRecordClearing } from '../shared/lostRecord'
 
 /** Where a new process goes on. */
 export interface ClaudeResume {
@@ -21,13 +22,14 @@ export class ClaudeConversation {
   #resume: ClaudeResume | undefined
   /** It was stored for certain; a very short one may be lost with its process. */
   #isWritten: boolean
-  #wasReplaced = false
+  readonly #clearStored: (sessionId: string) => Promise<boolean>
   readonly #start: ClaudeConversationOptions
   readonly #log: Logger
 
   constructor(start: ClaudeConversationOptions, log: Logger) {
     this.#start = start
     this.#log = log
+    this.#clearStored = createRecordClearing(start, log)
     this.sessionId = start.resumeSessionId
     this.#resume = start.resumeSessionId ? { sessionId: start.resumeSessionId } : undefined
     this.#isWritten = this.#resume !== undefined
@@ -76,18 +78,5 @@ export class ClaudeConversation {
     this.#isWritten = false
     this.#log.info('invalid resume id cleared; switching to a fresh Claude conversation')
     return true
-  }
-
-  async #clearStored(sessionId: string): Promise<boolean> {
-    const { onInvalidResumeSession } = this.#start
-    if (this.#wasReplaced || !onInvalidResumeSession) return false
-    this.#wasReplaced = true
-    try {
-      if (await onInvalidResumeSession(sessionId)) return true
-      this.#log.warn('invalid resume CAS did not match; refusing to overwrite concurrent session id')
-    } catch (error) {
-      this.#log.warn('invalid resume CAS failed', { error: errorText(error) })
-    }
-    return false
   }
 }

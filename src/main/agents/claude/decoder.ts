@@ -2,6 +2,7 @@ import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
 import { isRecord } from '@marnu/maker-shared/records'
 import { steadyNow } from '../../foundation/clock'
 import type { Emit } from '../shared/emit'
+import { LastThought } from '../shared/lastThought'
 import type { ClaudeBlock, ClaudeMessage, ClaudeStreamEvent } from './protocol'
 import { extractAssistantMeta, readFilePatch, readToolResultText, summarizeToolResult } from './records'
 
@@ -30,8 +31,7 @@ export class ClaudeDecoder {
   #messageId = ''
   #text: OpenText | undefined
   #thinking: OpenThinking | undefined
-  /** The last thought of an answer that isn't complete. */
-  #thought: { readonly id: string; readonly text: string; isBrokenOff: boolean } | undefined
+  readonly #lastThought = new LastThought()
   /** Tools without a result, with the subagent call that they belong to. */
   readonly #openTools = new Map<string, { readonly name: string; readonly parent: string | undefined }>()
 
@@ -46,9 +46,9 @@ export class ClaudeDecoder {
       this.#messageId = event.message?.id ?? ''
       if (this.#text) this.#text.isRestarted = true
       if (this.#thinking) this.#thinking.isRestarted = true
-      if (this.#thought) this.#thought.isBrokenOff = true
+      this.#lastThought.noteRetry()
     } else if (type === 'message_delta') {
-      this.#thought = undefined
+      this.#lastThought.forget()
     } else if (type === 'content_block_start') {
       const id = `${this.#messageId}:${index}`
       if (block?.type === 'text') this.#text ??= { id, text: '', isRestarted: false }
@@ -70,9 +70,9 @@ export class ClaudeDecoder {
   }
 
   #beginThinking(newId: string): OpenThinking {
-    const broken = this.#thought?.isBrokenOff ? this.#thought : undefined
-    const { id = newId, text: before = '' } = broken ?? {}
-    return { id, startedAt: this.#now(), before, isRestarted: broken !== undefined }
+    const { brokenOff } = this.#lastThought
+    const { id = newId, text: before = '' } = brokenOff ?? {}
+    return { id, startedAt: this.#now(), before, isRestarted: brokenOff !== undefined }
   }
 
   #streamThinking(piece: string): void {
@@ -106,7 +106,7 @@ export class ClaudeDecoder {
     // Some models only show that they think.
     if (!thought) return
     const text = open?.before ? `${open.before}\n\n${thought}` : thought
-    if (open) this.#thought = { id: open.id, text, isBrokenOff: false }
+    if (open) this.#lastThought.note({ id: open.id, text })
     const durationMs = message.thinking_duration_ms ?? (open ? this.#now() - open.startedAt : undefined)
     const duration = durationMs === undefined ? {} : { durationMs }
     this.#emit('thinking', { stage: 'final', blockId: open?.id ?? newId, text, ...duration }, meta)
@@ -159,7 +159,7 @@ export class ClaudeDecoder {
     const text = this.#text
     this.#text = undefined
     this.#thinking = undefined
-    this.#thought = undefined
+    this.#lastThought.forget()
     if (text?.text) this.#emit('text', { text: text.text, isFinal: true, isFullText: true, agentMessageId: text.id })
     for (const [toolUseId, { parent }] of [...this.#openTools]) {
       if (parent && scope === 'turn') continue

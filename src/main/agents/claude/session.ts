@@ -15,7 +15,7 @@ import {
 } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
 import type { HostText, Logger } from '../../foundation/types'
-import type { Emit } from '../shared/emit'
+import { type Emit, emitTo } from '../shared/emit'
 import { EventQueue } from '../shared/eventQueue'
 import { PendingInteractions } from '../shared/pendingInteractions'
 import { ProcessLink } from '../shared/processLink'
@@ -118,17 +118,15 @@ export class ClaudeSession implements AgentSessionHandle {
   readonly #callGuard: CallGuard
   readonly #canUseTool: ClaudeCanUseTool
 
+  readonly #emitInTurn = emitTo(this.events, 'claude-code')
   readonly #emit: Emit = (type, data, agentMeta) => {
     const parent = agentMeta?.parentUuid
     if (typeof parent === 'string' && !this.#decoder.isAwaited(parent)) return this.#emitBeside(type, data, agentMeta)
-    this.events.push({ type, data, source: 'claude-code', ...(agentMeta && { agentMeta }) } as SessionEvent)
+    this.#emitInTurn(type, data, agentMeta)
   }
 
   /** It holds whatever becomes of the turn. */
-  readonly #emitBeside: Emit = (type, data, agentMeta) => {
-    const meta = agentMeta && { agentMeta }
-    this.events.push({ type, data, source: 'claude-code', ...meta, turnScope: 'background' } as SessionEvent)
-  }
+  readonly #emitBeside = emitTo(this.events, 'claude-code', 'background')
 
   #isFolderTrusted = false
 
@@ -371,12 +369,7 @@ export class ClaudeSession implements AgentSessionHandle {
     if (this.#isClosed) return
     this.#isClosed = true
     const dropped = this.#dropProcess('session_closed')
-    const turn = this.#turns.current
-    if (turn) {
-      turn.isCancelled = true
-      // Nobody waits to hear whether it wrote down what it was asked.
-      this.#turns.finish(turn, { message: reason, reason: 'process_exit' })
-    }
+    this.#turns.close(reason)
     this.events.end()
     this.#noteClosed()
     this.#log.debug('closed', { sessionId: this.id, reason })

@@ -1,9 +1,8 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
-import { type AgentAdapter, AgentNotAuthenticatedError, AgentStartupStoppedError } from '../../engine/types'
-import { errorText } from '../../foundation/errorCode'
+import type { AgentAdapter } from '../../engine/types'
 import { createLogger, createMakerLogger } from '../../foundation/logger'
-import { untilAborted } from '../../foundation/untilAborted'
 import type { FolderTrust } from '../shared/folderTrust'
+import { prepareSession } from '../shared/prepareSession'
 import type { AgentDeps, NoteReviewed, ReviewPermission } from '../types'
 import { archiveThread } from './archive'
 import { forkThread } from './forkThread'
@@ -73,13 +72,7 @@ export function createCodexAdapter(options: CodexAdapterOptions): CodexAdapter {
 
     async startSession(start) {
       const session = new CodexSession({ ...deps, start, log: createMakerLogger(`codex/${start.sessionId}`) })
-      try {
-        await untilAborted(session.prepare(), start.signal)
-      } catch (error) {
-        await session.close({ reason: 'start-failed' })
-        if (error instanceof AgentNotAuthenticatedError) throw error
-        throw new AgentStartupStoppedError(errorText(error), { cause: error })
-      }
+      await prepareSession(session, start.signal)
       sessions.add(session)
       void session.whenClosed.then(() => sessions.delete(session))
       return session

@@ -1,6 +1,6 @@
 import type { AgentStartOptions, CodexThreadClaim } from '../../engine/types'
-import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
+import { createRecordClearing } from '../shared/lostRecord'
 
 type Start = Pick<AgentStartOptions, 'resumeSessionId' | 'onInvalidResumeSession' | 'claimCodexThread'>
 
@@ -12,7 +12,7 @@ export class CodexConversation {
   saidAgain: number | undefined
   /** It was stored for certain. */
   #isWritten: boolean
-  #wasReplaced = false
+  readonly #clearStored: (threadId: string) => Promise<boolean>
   #claim: CodexThreadClaim | undefined
   readonly #start: Start
   readonly #log: Logger
@@ -20,6 +20,7 @@ export class CodexConversation {
   constructor(start: Start, log: Logger) {
     this.#start = start
     this.#log = log
+    this.#clearStored = createRecordClearing(start, log)
     this.threadId = start.resumeSessionId
     this.#isWritten = start.resumeSessionId !== undefined
   }
@@ -52,17 +53,5 @@ export class CodexConversation {
     this.#isWritten = false
     this.#log.info('the thread is gone; a new one takes its place', { threadId: missing })
     return true
-  }
-
-  async #clearStored(threadId: string): Promise<boolean> {
-    const { onInvalidResumeSession } = this.#start
-    if (this.#wasReplaced || !onInvalidResumeSession) return false
-    this.#wasReplaced = true
-    try {
-      return await onInvalidResumeSession(threadId)
-    } catch (error) {
-      this.#log.warn('the stored thread could not be cleared', { error: errorText(error) })
-      return false
-    }
   }
 }

@@ -2,6 +2,7 @@ import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
 import { endOfWholeCitations, showCodexCitations } from '@marnu/maker-shared/codexCitations'
 import { steadyNow } from '../../foundation/clock'
 import type { Emit } from '../shared/emit'
+import { LastThought } from '../shared/lastThought'
 import type { CodexItem } from './appServer/protocol'
 import { type DescribedCall, describeCall, describeResult } from './toolCalls'
 
@@ -40,8 +41,7 @@ export class CodexItems {
   readonly #options: CodexItemsOptions
   readonly #now: () => number
   readonly #open = new Map<string, OpenItem>()
-  /** The last thought of an answer that isn't complete. */
-  #thought: { readonly id: string; readonly text: string; isBrokenOff: boolean } | undefined
+  readonly #lastThought = new LastThought()
 
   constructor(options: CodexItemsOptions) {
     this.#options = options
@@ -60,7 +60,7 @@ export class CodexItems {
     const call = describeCall(item)
     if (!call && !TEXTS.has(item.type)) return
     const brokenOff = !scope && TEXTS.has(item.type) ? this.#takeBrokenOff(item.type) : undefined
-    if (call && !scope) this.#thought = undefined
+    if (call && !scope) this.#lastThought.forget()
     this.#open.set(item.id, {
       item,
       scope,
@@ -102,14 +102,14 @@ export class CodexItems {
     for (const open of this.#open.values()) {
       if (!open.scope && TEXTS.has(open.item.type)) open.isBrokenOff = true
     }
-    if (this.#thought) this.#thought.isBrokenOff = true
+    this.#lastThought.noteRetry()
   }
 
   #takeBrokenOff(type: string): { readonly id: string; readonly text: string } | undefined {
     const [id, open] = [...this.#open].find(([, { isBrokenOff, item }]) => isBrokenOff && item.type === type) ?? []
     if (id !== undefined) this.#open.delete(id)
     if (open) return { id: open.shownId, text: open.before }
-    return type === 'reasoning' && this.#thought?.isBrokenOff ? this.#thought : undefined
+    return type === 'reasoning' ? this.#lastThought.brokenOff : undefined
   }
 
   /** Between two parts of a summary stands a blank line. */
@@ -127,7 +127,7 @@ export class CodexItems {
   }
 
   #finishText({ id, text: written = '', phase }: CodexItem, scope: Scope, open?: OpenItem): void {
-    if (!scope) this.#thought = undefined
+    if (!scope) this.#lastThought.forget()
     if (!written) return
     const text = showCodexCitations(written)
     const agentMessageId = open?.shownId ?? id
@@ -140,7 +140,7 @@ export class CodexItems {
     // Some models only show that they think.
     if (!said.join('')) return
     const text = [...(open?.before ? [open.before] : []), ...said].join(PARAGRAPH)
-    if (!scope) this.#thought = { id: open?.shownId ?? id, text, isBrokenOff: false }
+    if (!scope) this.#lastThought.note({ id: open?.shownId ?? id, text })
     const durationMs = this.#now() - (open?.startedAt ?? this.#now())
     this.#emitFor(scope)('thinking', { stage: 'final', blockId: open?.shownId ?? id, text, durationMs }, metaOf(scope))
   }
@@ -171,7 +171,7 @@ export class CodexItems {
 
   /** Closes what the turn left open. Subagents and commands go on, unless the whole process has ended. */
   finish(until: 'turn' | 'process'): void {
-    this.#thought = undefined
+    this.#lastThought.forget()
     for (const [id, open] of [...this.#open]) {
       const { item, scope, text, isLeftRunning } = open
       if (until === 'turn' && (scope || isLeftRunning)) continue

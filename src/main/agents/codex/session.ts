@@ -14,7 +14,7 @@ import type {
 } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
-import type { Emit } from '../shared/emit'
+import { emitTo } from '../shared/emit'
 import { EventQueue } from '../shared/eventQueue'
 import type { FolderTrust } from '../shared/folderTrust'
 import { PendingInteractions } from '../shared/pendingInteractions'
@@ -93,15 +93,10 @@ export class CodexSession implements AgentSessionHandle {
   readonly #diffs: HeldDiffs
   #isCompacting = false
 
-  readonly #emit: Emit = (type, data, agentMeta) => {
-    this.events.push({ type, data, source: 'codex', ...(agentMeta && { agentMeta }) } as SessionEvent)
-  }
+  readonly #emit = emitTo(this.events, 'codex')
 
   /** Subagents and commands may go on when the turn has ended. */
-  readonly #emitBeside: Emit = (type, data, agentMeta) => {
-    const meta = agentMeta && { agentMeta }
-    this.events.push({ type, data, source: 'codex', ...meta, turnScope: 'background' } as SessionEvent)
-  }
+  readonly #emitBeside = emitTo(this.events, 'codex', 'background')
 
   constructor(options: CodexSessionOptions) {
     const { start, log, folderTrust } = options
@@ -434,11 +429,7 @@ export class CodexSession implements AgentSessionHandle {
     if (this.#isClosed) return
     this.#isClosed = true
     const left = this.#leaveThread('session_closed')
-    const turn = this.#turns.current
-    if (turn) {
-      turn.isCancelled = true
-      this.#turns.finish(turn, { message: reason, reason: 'process_exit' })
-    }
+    this.#turns.close(reason)
     this.events.end()
     this.#noteClosed()
     await left

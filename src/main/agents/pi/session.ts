@@ -12,7 +12,7 @@ import {
   SteerRefusedError,
 } from '../../engine/types'
 import type { HostText, Logger } from '../../foundation/types'
-import type { Emit } from '../shared/emit'
+import { emitTo } from '../shared/emit'
 import { EventQueue } from '../shared/eventQueue'
 import { PendingInteractions } from '../shared/pendingInteractions'
 import { ProcessLink } from '../shared/processLink'
@@ -90,13 +90,9 @@ export class PiSession implements AgentSessionHandle {
   /** Resolves when it is over. */
   #compaction: Promise<void> | undefined
 
-  readonly #emit: Emit = (type, data, agentMeta) =>
-    this.events.push({ type, data, source: 'pi', ...(agentMeta && { agentMeta }) } as SessionEvent)
+  readonly #emit = emitTo(this.events, 'pi')
 
-  readonly #emitBeside: Emit = (type, data, agentMeta) => {
-    const meta = agentMeta && { agentMeta }
-    this.events.push({ type, data, source: 'pi', ...meta, turnScope: 'background' } as SessionEvent)
-  }
+  readonly #emitBeside = emitTo(this.events, 'pi', 'background')
 
   constructor(options: PiSessionOptions) {
     const { start, log, text, files, subagentRecords } = options
@@ -330,11 +326,7 @@ export class PiSession implements AgentSessionHandle {
     const lastWords = this.#subagents.stopAll()
     if (lastWords) await lastWords
     const closed = Promise.all([this.#dropProcess('session_closed'), this.#subagents.whenGone()])
-    const turn = this.#turns.current
-    if (turn) {
-      turn.isCancelled = true
-      this.#turns.finish(turn, { message: reason, reason: 'process_exit' })
-    }
+    this.#turns.close(reason)
     this.events.end()
     this.#noteClosed()
     this.#log.debug('closed', { sessionId: this.id, reason })

@@ -1,7 +1,7 @@
 import type { TurnRights } from '@marnu/maker-shared/authority'
 import type { InteractionDecision, PermissionRequest } from '@marnu/maker-shared/interactions'
 import { rulesOfMode } from '@marnu/maker-shared/permissionModes'
-import type { NoteReviewed, ReviewedCall, ReviewPermission } from '../types'
+import { followReview, type NoteReviewed, type ReviewedCall, type ReviewPermission } from '../types'
 import type { PendingInteractions } from './pendingInteractions'
 
 export interface ReviewedQuestions {
@@ -31,22 +31,10 @@ export async function askForPermission(
   if (!answer) return { kind: 'permission', behavior: 'deny', reason: 'withdrawn' }
   if (decides() === 'nobody') return { kind: 'permission', behavior: 'allow' }
   if (decides() !== 'reviewer') return interactions.ask(request)
-  const { verdict, ground, about, reason, always } = answer
-  const because = { ground, ...(reason && { reason }) }
-  if (verdict !== 'ask') {
-    const behavior = verdict === 'allow' ? 'allow' : 'deny'
-    note(call.sessionId, request, { behavior, ...because })
-    return { kind: 'permission', behavior, ...(behavior === 'deny' && reason && { reason }) }
-  }
-  const decision = await interactions.ask({
-    ...request,
-    suggestions: always ? [always.grant] : [],
-    metadata: { ...request.metadata, review: { ...because, ...(about && { about }) } },
+  return followReview(request, answer, {
+    note: (decision) => note(call.sessionId, request, decision),
+    ask: (question) => interactions.ask(question),
   })
-  if (decision.kind !== 'permission' || decision.behavior === 'deny') return decision
-  const { permissionUpdates = [], ...once } = decision
-  if (permissionUpdates.length) always?.keep()
-  return once
 }
 
 /**

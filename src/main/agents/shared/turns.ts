@@ -241,6 +241,14 @@ export class AgentTurns<Message> {
     if (turn) this.finish(turn, turn.isAnswered ? error : { ...error, mustRepeatInput: true })
   }
 
+  /** The conversation is closed. Nobody waits to hear whether the agent wrote down what it was asked. */
+  close(reason: string): void {
+    const turn = this.#turn
+    if (!turn) return
+    turn.isCancelled = true
+    this.finish(turn, { message: reason, reason: 'process_exit' })
+  }
+
   endWhenNothingWaits(turn: Turn<Message>): void {
     if (!turn.hasWaitingInput) turn.heldEnd?.()
   }

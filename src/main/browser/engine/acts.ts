@@ -1,11 +1,10 @@
 import { textOf } from '@marnu/maker-shared/records'
 import type { Locator } from 'playwright-core'
-import { errorText } from '../../foundation/errorCode'
-import { BlockedByDialog } from './dialogs'
+import { type ActAnswer, answerDialog, leadsNowhere, runDeeds } from './deeds'
 import { putFiles } from './files'
 import { bounded, isNumber, numberOf } from './numbers'
 import type { ActRequest } from './protocol'
-import { PageRefusal } from './refusal'
+import { PageRefusal, refuse } from './refusal'
 import { refuseWhileSecret, runScript } from './scripts'
 import type { Tab } from './tab'
 import { findTarget, translateLocatorError, withoutLog } from './targets'
@@ -18,8 +17,6 @@ const SCROLL_MS = 20_000
 const MAX_DELAY_MS = 5000
 /** As a person types. */
 const LETTER_MS = 75
-const MAX_BATCH_DEPTH = 5
-const MAX_BATCH_SIZE = 100
 
 /** They copy or cut what is marked, as each system has them. */
 const COPYING_KEYS =
@@ -38,7 +35,6 @@ interface How {
   readonly signal: AbortSignal
 }
 
-const refuse = (message: string) => new PageRefusal(message, { status: 400 })
 const actTime = ({ timeoutMs }: ActRequest, otherwise = ACT_MS) => bounded(timeoutMs, 500, MAX_ACT_MS, otherwise)
 
 /** Each kind of deed. A new one stands here and in the text of the agents' tool. */
@@ -115,43 +111,8 @@ const ACTS: Readonly<Record<string, (act: Act) => Promise<unknown>>> = {
 
 const ACT_KINDS: readonly string[] = [...Object.keys(ACTS), 'batch']
 
-export type ActAnswer = Readonly<Record<string, unknown>>
-
-/** One deed, or several one after the other. A dialog of the page ends them. */
-export async function runAct(tab: Tab, request: ActRequest): Promise<ActAnswer> {
-  try {
-    return await tab.dialogs.guard(async (signal) => {
-      if (request.kind === 'batch') return { results: await runBatch(tab, request, signal, 0) }
-      const result = await runOne(tab, request, signal)
-      return request.kind === 'evaluate' ? { result: result ?? null } : {}
-    })
-  } catch (error) {
-    if (error instanceof BlockedByDialog) return { blockedByDialog: true, browserState: error.browserState }
-    throw error
-  }
-}
-
-type BatchResult = { readonly ok: true; readonly result?: unknown } | { readonly ok: false; readonly error: string }
-
-async function runBatch(tab: Tab, request: ActRequest, signal: AbortSignal, depth: number): Promise<BatchResult[]> {
-  const actions = Array.isArray(request.actions) ? (request.actions as readonly ActRequest[]) : []
-  if (depth > MAX_BATCH_DEPTH) throw refuse(`Batch nesting depth exceeds maximum of ${MAX_BATCH_DEPTH}`)
-  if (actions.length > MAX_BATCH_SIZE) throw refuse(`Batch exceeds maximum of ${MAX_BATCH_SIZE} actions`)
-  const results: BatchResult[] = []
-  for (const action of actions) {
-    signal.throwIfAborted()
-    try {
-      const isBatch = action.kind === 'batch'
-      const result = await (isBatch ? runBatch(tab, action, signal, depth + 1) : runOne(tab, action, signal))
-      results.push({ ok: true, ...(result !== undefined && { result }) })
-    } catch (error) {
-      if (signal.aborted) throw signal.reason
-      results.push({ ok: false, error: errorText(error) })
-      if (request.stopOnError !== false) break
-    }
-  }
-  return results
-}
+export const runAct = (tab: Tab, request: ActRequest): Promise<ActAnswer> =>
+  tab.dialogs.guard((signal) => runDeeds(request, (one) => runOne(tab, one, signal), signal)).catch(answerDialog)
 
 async function runOne(tab: Tab, request: ActRequest, signal: AbortSignal): Promise<unknown> {
   const { kind } = request
@@ -164,12 +125,8 @@ async function runOne(tab: Tab, request: ActRequest, signal: AbortSignal): Promi
     })
   }
   const run = () => act({ tab, request, signal, on }).catch((error) => Promise.reject(withoutLog(error)))
-  const leadsNowhere = STAYING.has(kind) || (kind === 'type' && request.submit !== true)
-  return leadsNowhere ? run() : tab.navigations.follow(run)
+  return leadsNowhere(request) ? run() : tab.navigations.follow(run)
 }
-
-/** Nobody waits after them for another page. */
-const STAYING = new Set(['hover', 'scrollIntoView', 'wait'])
 
 const BUTTONS = ['left', 'right', 'middle'] as const
 

@@ -3,10 +3,9 @@ import { devices } from 'playwright-core'
 import { errorText } from '../../foundation/errorCode'
 import { numberOf } from './numbers'
 import type { PageFields } from './protocol'
-import { PageRefusal } from './refusal'
+import { refuse } from './refusal'
 import type { Tab } from './tab'
 
-const refuse = (message: string) => new PageRefusal(message, { status: 400 })
 const NO_PLACE = 'latitude and longitude are required (or set clear=true)'
 
 type GeolocationInput =

@@ -13,7 +13,6 @@ import {
   type PageScriptSources,
   REST_MS,
   type ShownFacts,
-  soundName,
   untilRest,
 } from '../view'
 import { type Artifact, Artifacts } from './artifacts'
@@ -175,9 +174,7 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
     })
     const onDownload = (file: Promise<Artifact>) => {
       if (!options.open || !tab.isUsedByPeople()) return
-      const copying = file.then(({ path, suggestedFilename }) =>
-        copyBeside(path, downloadsDir, soundName(suggestedFilename)),
-      )
+      const copying = file.then(({ path, suggestedFilename }) => copyBeside(path, downloadsDir, suggestedFilename))
       copying.catch(() => {}) // the browser's own window says what became of it
     }
     if (!isBound) artifacts.watch(page, sessionId, onDownload)
@@ -189,11 +186,11 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
     })
     if (options.open) {
       // People see it in its own window.
-      const look = () => {
+      const tellNow = () => {
         factsOf(page).then(tellFacts, () => {}) // it is closing
       }
-      page.on('framenavigated', (frame) => frame === page.mainFrame() && look())
-      page.on('load', look)
+      page.on('framenavigated', (frame) => frame === page.mainFrame() && tellNow())
+      page.on('load', tellNow)
       return tab
     }
     await views.watch(tabId, page, {

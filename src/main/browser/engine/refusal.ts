@@ -17,3 +17,6 @@ export class PageRefusal extends Error {
     super(message)
   }
 }
+
+/** For a request that makes no sense. */
+export const refuse = (message: string): PageRefusal => new PageRefusal(message, { status: 400 })

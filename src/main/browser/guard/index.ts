@@ -6,7 +6,7 @@ export { writeViaSafeOutputPath as fileFromPage } from '@marnu/host-files/output
 export { type HeldBackTexts, heldBackTexts } from './heldBackPage'
 export { createMediaStore } from './mediaStore'
 export { guardPages, type PageGuard } from './pages'
-export { filesForPage, type UploadPlaces } from './uploads'
+export { filesForPage } from './uploads'
 
 const NEVER = 'This address gives out the keys of cloud servers. It never opens.'
 const LED = 'A public page leads to a private address. Name the address yourself if you want to open it.'

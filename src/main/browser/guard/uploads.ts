@@ -35,7 +35,7 @@ function decode(text: string): string {
   }
 }
 
-export interface UploadPlaces {
+interface UploadPlaces {
   /** Folders from which the session may give files. The first that has one gives it. */
   readonly uploadDirs: readonly string[]
   /** Media that came in earlier, as "media://inbound/<name>" or by their paths. */

@@ -1,15 +1,11 @@
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
-import { errorText } from '../../foundation/errorCode'
-import { BlockedByDialog } from '../engine/dialogs'
-import { PageRefusal } from '../engine/refusal'
+import { type ActAnswer, answerDialog, leadsNowhere, runDeeds } from '../engine/deeds'
+import type { ActRequest } from '../engine/protocol'
+import { refuse } from '../engine/refusal'
 import { asksForValues, pageScript } from '../engine/scripts'
 import { waitUntilHolds } from '../engine/waits'
 import type { UserPage } from './page'
 import { probeExistingSessionLocation } from './pages'
-
-const MOST_DEEDS = 100
-
-const refuse = (message: string) => new PageRefusal(message, { status: 400 })
 
 /** The thing that a request names. Only the names of the last look are known here. */
 function thing(request: JsonRecord, field = 'ref'): string {
@@ -80,46 +76,20 @@ const DEEDS: Readonly<Record<string, Deed>> = {
   },
 }
 
-/** They lead nowhere. */
-const STAYING = new Set(['hover', 'scrollIntoView', 'wait'])
-
 /** One deed, or several one after the other. A box of the page ends them. */
 export async function actOnPage(
   page: UserPage,
-  request: JsonRecord,
+  request: ActRequest,
   /** Looks where the page is after a deed. */
   follow: <T>(deed: () => Promise<T>) => Promise<T>,
-): Promise<JsonRecord> {
-  async function runOne(one: JsonRecord): Promise<unknown> {
-    const kind = String(one.kind)
+): Promise<ActAnswer> {
+  async function runOne(one: ActRequest): Promise<unknown> {
+    const { kind } = one
     const deed = Object.hasOwn(DEEDS, kind) ? DEEDS[kind] : undefined
     if (!deed) throw refuse(`the user's own browser does not know ${kind}; it knows ${Object.keys(DEEDS).join(', ')}`)
     const run = async () => deed(page, one)
-    const leadsNowhere = STAYING.has(kind) || (kind === 'type' && one.submit !== true)
-    return leadsNowhere ? run() : follow(run)
+    const result = await (leadsNowhere(one) ? run() : follow(run))
+    return kind === 'evaluate' ? (result ?? null) : undefined
   }
-  async function runBatch({ actions, stopOnError }: JsonRecord): Promise<readonly JsonRecord[]> {
-    const steps = Array.isArray(actions) ? actions.filter(isRecord) : []
-    if (steps.length > MOST_DEEDS) throw refuse(`Batch exceeds maximum of ${MOST_DEEDS} actions`)
-    const results: JsonRecord[] = []
-    for (const step of steps) {
-      try {
-        const result = await runOne(step)
-        results.push({ ok: true, ...(step.kind === 'evaluate' && { result: result ?? null }) })
-      } catch (error) {
-        if (error instanceof BlockedByDialog) throw error
-        results.push({ ok: false, error: errorText(error) })
-        if (stopOnError !== false) break
-      }
-    }
-    return results
-  }
-  try {
-    if (request.kind === 'batch') return { results: await runBatch(request) }
-    const result = await runOne(request)
-    return request.kind === 'evaluate' ? { result: result ?? null } : {}
-  } catch (error) {
-    if (error instanceof BlockedByDialog) return { blockedByDialog: true, browserState: error.browserState }
-    throw error
-  }
+  return runDeeds(request, runOne).catch(answerDialog)
 }

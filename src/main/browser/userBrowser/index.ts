@@ -9,6 +9,7 @@ import { describeRequest } from '../engine/describe'
 import { BlockedByDialog } from '../engine/dialogs'
 import { FIND_LINKS, type Link, linkList } from '../engine/links'
 import { PageRefusal } from '../engine/refusal'
+import { withoutSecrets } from '../engine/secrets'
 import { buildAiSnapshot, cutSnapshot, optionsIn } from '../engine/snapshotText'
 import { mayOpen } from '../guard'
 import { keepPicture, type SessionFolders, withAllowedFiles } from '../sessionFiles'
@@ -20,7 +21,6 @@ import {
   listPages,
   navigatePage,
   openChromeMcpTab,
-  probeExistingSessionLocation,
   resolveTargetAfterNavigation,
   verifyStableNavigation,
 } from './pages'
@@ -94,19 +94,20 @@ export function createUserBrowser(options: UserBrowserOptions) {
     if (!isLeaving && refused !== undefined && refused === originOf(listed.url)) {
       throw new PageRefusal(`This tab was led to ${refused}, where pages may not lead. Navigate it elsewhere.`)
     }
-    return { session, listed, pages, page: new UserPage(listed.id, session.call, memory) }
+    return { session, listed, pages, page: new UserPage(listed.id, session.call, memory), url: listed.url }
   }
   type Found = Awaited<ReturnType<typeof pageOf>>
 
   /** Does something on a page, and looks where that has led: a public page leads to no address of the user's own network. */
-  async function follow<T>({ session, pages, page }: Found, deed: () => Promise<T>): Promise<T> {
-    const from = await probeExistingSessionLocation(session.call, page.id)
+  async function follow<T>(found: Found, deed: () => Promise<T>): Promise<T> {
+    const { session, pages, page, url: from } = found
     const value = await deed()
-    await verifyStableNavigation(session.call, {
+    const led = await verifyStableNavigation(session.call, {
       pageId: page.id,
       before: new Set(pages.map(({ id }) => id)),
       check: (id, url) => (id === page.id && url === from ? Promise.resolve() : checkLed(session, id, url, from)),
     })
+    found.url = led ?? from
     return value
   }
 
@@ -125,7 +126,7 @@ export function createUserBrowser(options: UserBrowserOptions) {
       const pages = await listPages(session.call)
       return {
         tabs: pages.map(({ id, url, title }) =>
-          withoutSecretsOf(session, { ...namesOf(session, id), url: displayUrl(url), title }),
+          withoutSecrets({ ...namesOf(session, id), url: displayUrl(url), title }, memoryOf(session, id).secrets),
         ),
       }
     },
@@ -207,7 +208,9 @@ export function createUserBrowser(options: UserBrowserOptions) {
       if (!isRecord(request.request)) throw new Error('request required')
       const found = await pageOf(request)
       const wanted = await withAllowedFiles(request.request, foldersOf(caller))
-      return found.page.hide(await actOnPage(found.page, wanted, (deed) => follow(found, deed)))
+      return found.page.hide(
+        await actOnPage(found.page, { ...wanted, kind: String(wanted.kind) }, (deed) => follow(found, deed)),
+      )
     },
     async dialog(request) {
       if (typeof request.accept !== 'boolean') throw new PageRefusal('accept is required', { status: 400 })
@@ -238,11 +241,6 @@ export function createUserBrowser(options: UserBrowserOptions) {
         },
       ]),
     ),
-  }
-
-  const withoutSecretsOf = <T>(session: ChromeMcpSession, about: T & { readonly targetId: string }): T => {
-    const id = Number(about.targetId.split('-').at(-1))
-    return new UserPage(id, session.call, memoryOf(session, id)).hide(about)
   }
 
   const calls = createCalls(handlers, { warn: (_, about) => log.warn('the user’s own browser did not do it', about) })

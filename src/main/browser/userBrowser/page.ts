@@ -88,6 +88,10 @@ export class UserPage {
   async evaluate(fn: string, things: readonly string[] = [], timeoutMs: number = SCRIPT_MS): Promise<unknown> {
     // While a box is open, scripts never end. This says whether one is.
     await this.use('list_console_messages', { pageSize: 1, types: ['clear'] })
+    return this.#run(fn, things, timeoutMs)
+  }
+
+  async #run(fn: string, things: readonly string[], timeoutMs: number): Promise<unknown> {
     const how = { function: fn, args: things, dialogAction: 'dismiss', waitForStableDom: false }
     const { structured } = await this.use('evaluate_script', how, Math.min(timeoutMs, MAX_SCRIPT_MS))
     const told = textOf(structured.message) ?? ''
@@ -98,12 +102,13 @@ export class UserPage {
 
   async look(): Promise<PageLook> {
     const { memory } = this
+    // This says as well whether a box is open.
     const { structured } = await this.use('take_snapshot')
     const root = readTree(structured.snapshot)
     const look = { document: undefined as unknown, password: false, code: false, isEntered: false }
     const secretFields: string[][] = []
     for (const [at, things] of fieldsByFrame(root).entries()) {
-      const read = recordOf(await this.evaluate(READ_FIELDS, things))
+      const read = recordOf(await this.#run(READ_FIELDS, things, SCRIPT_MS))
       const [shown, others] = [fieldsIn(read.shown), fieldsIn(read.others)]
       if (at === 0) {
         look.document = read.document

@@ -62,13 +62,18 @@ interface NavigationCheck {
   readonly check: (pageId: number, url: string) => Promise<void>
 }
 
-/** After a deed: waits until the page has come to rest, at an address where it may be, as well as each tab that has opened. */
+/**
+ * After a deed: waits until the page has come to rest, at an address where it may be, as well as each tab that has opened.
+ * Answers where the page is, unless it has closed.
+ */
 export async function verifyStableNavigation(call: CallTool, { pageId, before, check }: NavigationCheck) {
   let last: string | undefined
+  let pages: readonly ListedPage[] | undefined
   async function probe(delay: number): Promise<boolean> {
     if (delay > 0) await wait(delay)
-    const url = await probeExistingSessionLocation(call, pageId).catch(() => undefined) // it is on its way
-    if (url === undefined) return false
+    pages = await listPages(call).catch(() => undefined) // it is on its way
+    const url = pages?.find(({ id }) => id === pageId)?.url.trim()
+    if (!url) return false
     await check(pageId, url)
     const isSame = url === last
     last = url
@@ -77,10 +82,10 @@ export async function verifyStableNavigation(call: CallTool, { pageId, before, c
   let isStable = false
   for (const delay of PROBE_DELAYS_MS) isStable = await probe(delay)
   const isAtRest = isStable || (last !== undefined && (await probe(PROBE_DELAYS_MS.at(-1) ?? 0)))
-  const pages = await listPages(call)
-  for (const { id, url } of pages) if (!before.has(id)) await check(id, url)
+  const shown = pages ?? (await listPages(call))
+  for (const { id, url } of shown) if (!before.has(id)) await check(id, url)
   // A click can close its own tab.
-  if (isAtRest || !pages.some(({ id }) => id === pageId)) return
+  if (isAtRest || !shown.some(({ id }) => id === pageId)) return last
   throw new Error('Unable to verify stable post-interaction navigation')
 }
 

@@ -7,7 +7,7 @@ import { WebSocketServer } from 'ws'
 import { createScreens } from './screens'
 import { OWN_PAGE, ShownPage, type ShownPageOptions } from './shownPage'
 
-export { copyBeside, keepDownload, soundName } from './downloads'
+export { copyBeside, keepDownload } from './downloads'
 export type { PageScriptSources } from './pageScripts'
 export type { PageRoom } from './screens'
 export type { FilesWanted, ShownFacts } from './shownPage'

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, parseJson, recordOf, textOf } from '@marnu/maker-shared/records'
+import { isRecord, type JsonRecord, parseJson, recordOf, recordsIn, textOf } from '@marnu/maker-shared/records'
 import type { Rectangle } from '../../../shell/types'
 import type { GuidedPermission } from './panes'
 
@@ -25,10 +25,8 @@ function boundsOf({ bounds }: JsonRecord): Rectangle | undefined {
   return isComplete ? ({ x, y, width, height } as Rectangle) : undefined
 }
 
-const windowsIn = ({ windows }: JsonRecord) => (Array.isArray(windows) ? windows.filter(isRecord) : [])
-
 export function findSystemSettingsWindow(listing: JsonRecord) {
-  const fitting = windowsIn(listing).flatMap((window) => {
+  const fitting = recordsIn(listing.windows).flatMap((window) => {
     const bounds = boundsOf(window)
     const isShown = window.is_on_screen !== false && window.layer !== POPUP_LAYER && isSystemSettingsWindow(window)
     if (!bounds || !isShown || bounds.width < MIN_WIDTH || bounds.height < MIN_HEIGHT) return []
@@ -92,8 +90,7 @@ const isDriverSwitch = ({ label, role }: JsonRecord): boolean =>
 /** Where the user switches the driver on. */
 export function findComputerUseSwitchTarget(listing: JsonRecord, state: JsonRecord): SwitchTarget | undefined {
   const settings = findSystemSettingsWindow(listing)
-  const elements = Array.isArray(state.elements) ? state.elements.filter(isRecord) : []
-  const row = elements.find(isDriverSwitch)
+  const row = recordsIn(state.elements).find(isDriverSwitch)
   if (!settings || !row) return undefined
   const { x: left, y: top, w, h } = recordOf(row.frame)
   const [width, height] = [Number(w), Number(h)]

@@ -1,5 +1,4 @@
-import type { TurnRights } from '@marnu/maker-shared/authority'
-import { isUserSpeaking } from '@marnu/maker-shared/authority'
+import { isUserSpeaking, type TurnRights } from '@marnu/maker-shared/authority'
 import type { InputQueueProjection, InputRecovery, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { StoredQueuedInput } from '../contracts'
 import { inputJson } from './inputJson'

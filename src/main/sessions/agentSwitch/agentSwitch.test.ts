@@ -1,7 +1,5 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import { authorityOf } from '@marnu/maker-shared/authority'
 import { type AgentSwitchChange, agentSwitchChannels, sessionChannels } from '@marnu/maker-shared/channels'
-import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { InteractionDecision } from '@marnu/maker-shared/interactions'
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { createSessionHost } from '../../engine'
@@ -9,7 +7,7 @@ import { createInputCoordinator } from '../../engine/input'
 import { done, FakeAgent, type FakeAgentScript, fail, say, useTool } from '../../engine/testing/fakeAgent'
 import { addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
-import { silentLogger, startTestRecords } from '../records.testing'
+import { silentLogger, startTestRecords, typedInput } from '../records.testing'
 import { createAgentSwitch } from '.'
 
 const { agentSwitch } = agentSwitchChannels.maker
@@ -98,7 +96,7 @@ function startApp(scripts: Partial<Record<AgentKind, FakeAgentScript>> = {}, dec
       }),
     async send(text: string) {
       await coordinator.ensureQueueRestored('s1')
-      coordinator.enqueue('s1', inputOf(text))
+      coordinator.enqueue('s1', typedInput(text))
       await settle()
     },
     session: () => app.ask(sessionChannels.localDb.sessions.get, 's1'),
@@ -106,18 +104,6 @@ function startApp(scripts: Partial<Record<AgentKind, FakeAgentScript>> = {}, dec
       const { messages } = await app.ask(sessionChannels.localDb.messages.list, 's1', { limit: 100 })
       return messages.map(({ role }) => role).join(' ')
     },
-  }
-}
-
-function inputOf(text: string): QueuedAgentInput {
-  const persistedContent = JSON.stringify({ text, images: [], files: [] })
-  return {
-    authority: authorityOf('user'),
-    clientId: `input:${text}`,
-    text,
-    persistedContent,
-    chatMessage: { clientId: `input:${text}`, role: 'user', content: text, createdAt: '2026-01-01T00:00:00Z' },
-    createOpts: { agentKind: 'claude-code', workingDir: '/work', model: '', effort: null, permissionMode: 'ask' },
   }
 }
 

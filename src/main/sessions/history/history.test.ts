@@ -1,6 +1,4 @@
-import { authorityOf } from '@marnu/maker-shared/authority'
 import { historyChannels, sessionChannels, type TurnChangeSetSummary } from '@marnu/maker-shared/channels'
-import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { createSessionHost } from '../../engine'
 import { createInputCoordinator } from '../../engine/input'
@@ -9,7 +7,7 @@ import type { ForkedConversation, ForkRequest } from '../../engine/types'
 import { addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { createAgentSwitch } from '../agentSwitch'
-import { silentLogger, startTestRecords } from '../records.testing'
+import { silentLogger, startTestRecords, typedInput } from '../records.testing'
 import { createHistory, leaveAdoptedConversation } from '.'
 import type { RecordCopy } from './types'
 
@@ -102,7 +100,7 @@ function startApp({ turns, changes = [] }: Scene) {
     async send(...texts: string[]) {
       await coordinator.ensureQueueRestored('s1')
       for (const text of texts) {
-        coordinator.enqueue('s1', inputOf(text))
+        coordinator.enqueue('s1', typedInput(text, PICTURES))
         await settle()
       }
     },
@@ -117,18 +115,7 @@ function startApp({ turns, changes = [] }: Scene) {
   }
 }
 
-function inputOf(text: string): QueuedAgentInput {
-  const persistedContent = JSON.stringify({ text, images: [{ url: 'marnu-media://picture' }], files: [] })
-  return {
-    authority: authorityOf('user'),
-    clientId: `input:${text}`,
-    text,
-    persistedContent,
-    chatMessage: { clientId: `input:${text}`, role: 'user', content: text, createdAt: '2026-01-01T00:00:00Z' },
-    createOpts: { agentKind: 'claude-code', workingDir: '/work', model: '', effort: null, permissionMode: 'ask' },
-  }
-}
-
+const PICTURES = [{ url: 'marnu-media://picture' }]
 const THREE_TURNS = [answer('one'), answer('two'), answer('three')]
 
 test('the agent goes on with a copy that ends where the conversation ends, time and again', async () => {
@@ -229,7 +216,7 @@ test('files go back with their turns, the latest first; one that somebody has ch
   await app.send('a', 'b', 'c')
   expect(await app.ask(history.previewRewind, { sessionId: 's1', clientId: 'input:b' })).toEqual({
     messageCount: 2,
-    messages: [expect.objectContaining({ content: 'b', persistedContent: inputOf('b').persistedContent })],
+    messages: [expect.objectContaining({ content: 'b', persistedContent: typedInput('b', PICTURES).persistedContent })],
     files: ['third.txt', 'second.txt'],
     stayingFiles: ['picture.txt'],
     lacksFiles: true,

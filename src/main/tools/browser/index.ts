@@ -86,7 +86,10 @@ interface Call {
   readonly signal: AbortSignal
   readonly ask: (request: BrowserRuntimeRequest) => Promise<BrowserRuntimeResult>
   /** Nothing when the session may do it; else the answer. */
-  readonly refuse: (deeds: readonly BrowserDeed[], input: Fields) => Promise<ToolResult | undefined>
+  readonly refuse: (
+    deeds: readonly BrowserDeed[],
+    input: () => Fields | Promise<Fields>,
+  ) => Promise<ToolResult | undefined>
 }
 
 interface WorkTool<Shape extends z.ZodRawShape> extends ToolBase<Shape> {
@@ -147,12 +150,12 @@ export function createBrowserTools({
             // One question for all of it, named after what goes furthest.
             const toolName = DEEDS.findLast((deed) => deeds.includes(deed)) ?? DEEDS[0]
             const rules = deeds.map((deed) => ({ toolName: deed }))
-            const refusal = await askToAct(caller, { toolName, input, rules }, signal)
+            const refusal = await askToAct(caller, async () => ({ toolName, input: await input(), rules }), signal)
             return refusal && errorPayload(refusal.code, refusal.message)
           }
           if ('work' in tool) return tool.work(args, { signal, refuse, ask: (request) => ask(request, caller) })
           const deeds = tool.deeds?.(args) ?? []
-          const refusal = deeds.length ? await refuse(deeds, await describe(args, caller)) : undefined
+          const refusal = deeds.length ? await refuse(deeds, () => describe(args, caller)) : undefined
           return refusal ?? run([tool.requests(args)].flat(), caller, tool.leadsTo)
         }
         const handler = async (args: Args<Shape>, { signal }: { signal: AbortSignal }) => {
@@ -256,7 +259,7 @@ export function createBrowserTools({
           'Changes the browser that all agents use: rsb-webview has tabs beside the conversation, external is one with a window of its own. The pages of the one are not open in the other. Do it only when a page does not work in the present one, or the user wants it.',
         shape: { browser: z.enum(BROWSER_BACKEND_KINDS) },
         async work({ browser: kind }, { refuse }) {
-          const refusal = await refuse(['browser_choose'], { browser: kind })
+          const refusal = await refuse(['browser_choose'], () => ({ browser: kind }))
           return refusal ?? { content: resultContent({ browser: await setBackend(kind) }) }
         },
       })
@@ -279,7 +282,7 @@ export function createBrowserTools({
           if (!found) return errorPayload('NOT_FOUND', `There is no recipe "${id}".`)
           const { recipe, isShipped, hasScripts } = found
           const asks = hasScripts && !isShipped
-          const refusal = asks ? await refuse(['browser_script'], { inputs, recipe }) : undefined
+          const refusal = asks ? await refuse(['browser_script'], () => ({ inputs, recipe })) : undefined
           return refusal ?? runRecipe(recipes, found, inputs, ask)
         },
       })
@@ -287,7 +290,7 @@ export function createBrowserTools({
         description: SAVE_TEXT,
         shape: saveShape,
         async work(args, { refuse }) {
-          const refusal = await refuse(['browser_recipe_save'], args)
+          const refusal = await refuse(['browser_recipe_save'], () => args)
           if (refusal) return refusal
           const saved = await recipes.save(args)
           return saved.ok

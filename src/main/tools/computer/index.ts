@@ -187,7 +187,7 @@ export function createComputerTools({ computer, consent: deps }: ComputerToolsOp
     const { sessionId } = admitted
     const calls = createCalls(access, { ...caller, sessionId }, signal)
     try {
-      const refusal = acts && (await askToAct(caller, await calls.describeAct(tool, args), signal))
+      const refusal = acts && (await askToAct(caller, () => calls.describeAct(tool, args), signal))
       if (refusal) return failure(refusal.code, refusal.message)
       const work = () => calls.run(tool, args)
       // Typing looks at the window afterwards, by which all things there get other names.

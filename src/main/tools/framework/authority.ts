@@ -6,14 +6,19 @@ import type { ToolCaller, ToolResult } from './types'
 /** How far the turn goes that runs in a session; nothing when none does. */
 export type ReadTurnRights = (sessionId: string) => TurnRights | undefined
 
-type Verdict = { readonly ok: true } | { readonly ok: false; readonly errorCode: string; readonly message: string }
+interface Refused {
+  readonly ok: false
+  readonly errorCode: string
+  readonly message: string
+}
+type Verdict = { readonly ok: true } | Refused
 
 export interface ToolCallAuthorizer {
   /** Whether this session may call tools that act on the app, or one that is only of the session itself. */
   authorizeCall(sessionId: string | undefined, isOfCaller?: boolean): Promise<Verdict>
 }
 
-const refuse = (errorCode: string, message: string): Verdict => ({ ok: false, errorCode, message })
+const refuse = (errorCode: string, message: string): Refused => ({ ok: false, errorCode, message })
 
 export function createTaskToolCallAuthorizer(
   captureOwner: () => OwnerWork,
@@ -53,21 +58,13 @@ export function createTaskToolCallAuthorizer(
 export function admitToOwnThings(
   { sessionId }: ToolCaller,
   rightsOf: ReadTurnRights,
-): { readonly ok: true; readonly sessionId: string } | Extract<Verdict, { readonly ok: false }> {
-  if (!sessionId) {
-    return {
-      ok: false,
-      errorCode: 'NO_SESSION_CONTEXT',
-      message: 'It is not known in which conversation this would be.',
-    }
-  }
+): { readonly ok: true; readonly sessionId: string } | Refused {
+  if (!sessionId) return refuse('NO_SESSION_CONTEXT', 'It is not known in which conversation this would be.')
   const { reach, trust } = rightsOf(sessionId) ?? {}
-  if (reach === 'words') {
-    return { ok: false, errorCode: 'PERMISSION_DENIED', message: 'Tools are turned off for this answer.' }
-  }
+  if (reach === 'words') return refuse('PERMISSION_DENIED', 'Tools are turned off for this answer.')
   if (trust !== 'others') return { ok: true, sessionId }
   const message = "Browser, programs and phones are the user's own: nobody else's message reaches them."
-  return { ok: false, errorCode: 'PERMISSION_DENIED', message }
+  return refuse('PERMISSION_DENIED', message)
 }
 
 /** Runs the work only when the calling session may. */

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { TurnRights } from '@marnu/maker-shared/authority'
-import type { PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
+import type { InteractionDecision, PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
 import { rulesOfMode } from '@marnu/maker-shared/permissionModes'
-import type { NoteReviewed, ReviewPermission } from '../../agents/types'
+import { followReview, type NoteReviewed, type ReviewPermission } from '../../agents/types'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { SessionRecords } from '../../sessions'
 import type { ToolCaller } from './types'
@@ -46,8 +46,12 @@ export interface Refusal {
   readonly message: string
 }
 
-/** Nothing when the session may do it. */
-export type ToolConsent = (caller: ToolCaller, act: Act, signal?: AbortSignal) => Promise<Refusal | undefined>
+/** Nothing when the session may do it. An act that takes a while to describe is described only where its rights ask for it. */
+export type ToolConsent = (
+  caller: ToolCaller,
+  act: Act | (() => Promise<Act>),
+  signal?: AbortSignal,
+) => Promise<Refusal | undefined>
 
 const denied = (message = 'The user refused this.'): Refusal => ({ code: 'PERMISSION_DENIED', message })
 const PLANNING: Refusal = {
@@ -64,21 +68,22 @@ export function createToolConsent(deps: ConsentDeps, { whilePlanning, isEdit, re
   const allowed = new Set<string>()
 
   /** The question goes with the call. */
-  async function ask(sessionId: string, question: Omit<PermissionRequest, 'kind' | 'requestId'>, signal?: AbortSignal) {
-    if (signal?.aborted) return 'refused'
-    const requestId = randomUUID()
-    const withdraw = () => questions.dismiss(sessionId, requestId, 'server_request_resolved')
+  async function ask(
+    sessionId: string,
+    question: PermissionRequest,
+    signal?: AbortSignal,
+  ): Promise<InteractionDecision> {
+    if (signal?.aborted) return { kind: 'permission', behavior: 'deny' }
+    const withdraw = () => questions.dismiss(sessionId, question.requestId, 'server_request_resolved')
     signal?.addEventListener('abort', withdraw, { once: true })
     try {
-      const decision = await questions.ask(sessionId, { kind: 'permission', requestId, ...question })
-      if (decision.kind !== 'permission' || decision.behavior !== 'allow') return 'refused'
-      return decision.permissionUpdates?.length ? 'always' : 'once'
+      return await questions.ask(sessionId, question)
     } finally {
       signal?.removeEventListener('abort', withdraw)
     }
   }
 
-  return async (caller, { toolName, input, metadata, rules = [{ toolName }] }, signal) => {
+  return async (caller, act, signal) => {
     const { sessionId, agentKind, workingDir } = caller
     if (!sessionId) return denied()
     const live = rightsOf(sessionId)
@@ -92,6 +97,7 @@ export function createToolConsent(deps: ConsentDeps, { whilePlanning, isEdit, re
     const { edits, decides } = rulesOfMode(live?.reach ?? stored?.mode ?? '')
     const isFree = decides === 'nobody' || (isEdit && (edits || decides === 'reviewer'))
     if (isFree && !isPlanning) return undefined
+    const { toolName, input, metadata, rules = [{ toolName }] } = typeof act === 'function' ? await act() : act
 
     // What the user always allows counts in the turns that he began, for a life of the session's process. In those of
     // others, such as another session's agent, only what he has said in that very turn.
@@ -99,26 +105,30 @@ export function createToolConsent(deps: ConsentDeps, { whilePlanning, isEdit, re
     const grants = rules.map((rule) => JSON.stringify([sessionId, live?.instanceId, isOwn || live.turn, rule]))
     if (grants.length && grants.every((grant) => allowed.has(grant))) return undefined
 
-    const question = { toolName, input, ...(metadata && { metadata }) }
+    const request = {
+      kind: 'permission',
+      requestId: randomUUID(),
+      toolName,
+      input,
+      ...(metadata && { metadata }),
+    } as const
     if (decides !== 'reviewer' || !reviewer) {
       const lasting = { type: 'addRules', behavior: 'allow', rules, destination: 'session' } as const
-      const answer = await ask(sessionId, { ...question, ...(rules.length && { suggestions: [lasting] }) }, signal)
-      if (answer === 'always') for (const grant of grants) allowed.add(grant)
-      return answer === 'refused' ? denied() : undefined
+      const answer = await ask(sessionId, { ...request, ...(rules.length && { suggestions: [lasting] }) }, signal)
+      if (!isAllowed(answer)) return denied()
+      if (answer.permissionUpdates?.length) for (const grant of grants) allowed.add(grant)
+      return undefined
     }
-    const request = { kind: 'permission', requestId: randomUUID(), ...question } as const
     const places = { workingDir, writableDirs: [], extraDirs: [], cwd: null }
     const call = { sessionId, agentKind, ...places, isOwnTool: true, signal: signal ?? new AbortController().signal }
-    const { verdict, ground, about, reason, always } = await reviewer.review(request, call)
-    const because = { ground, ...(reason && { reason }) }
-    if (verdict !== 'ask') {
-      reviewer.note(sessionId, request, { behavior: verdict === 'allow' ? 'allow' : 'deny', ...because })
-      return verdict === 'allow' ? undefined : denied(reason)
-    }
-    const review = { ...because, ...(about && { about }) }
-    const suggestions = always ? [always.grant] : []
-    const answer = await ask(sessionId, { ...question, metadata: { ...metadata, review }, suggestions }, signal)
-    if (answer === 'always') always?.keep()
-    return answer === 'refused' ? denied() : undefined
+    const review = await reviewer.review(request, call)
+    const answer = await followReview(request, review, {
+      note: (decision) => reviewer.note(sessionId, request, decision),
+      ask: (question) => ask(sessionId, question, signal),
+    })
+    if (isAllowed(answer)) return undefined
+    return denied(review.verdict === 'block' ? review.reason : undefined)
   }
 }
+
+const isAllowed = (answer: InteractionDecision) => answer.kind === 'permission' && answer.behavior === 'allow'
