@@ -64,6 +64,7 @@ function ClaudeCodeSettings() {
       <SettingRow label={t('settings.agents.subagentModel')} hint={t('settings.agents.subagentModelHint')}>
         {() => (
           <ModelSelector
+            isField
             agents={['claude-code']}
             selected={
               modelId ? { agent: 'claude-code', providerId, modelId, effort: null, fastMode: false } : undefined

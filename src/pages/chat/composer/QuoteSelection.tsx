@@ -13,7 +13,6 @@ interface Passage {
   readonly top: number
 }
 
-/** How Markdown begins a quote. */
 const ROOM_ABOVE = 38
 
 /** Offers to take a selected passage of the conversation into the message. */

@@ -1,6 +1,7 @@
 import type { RefusedHistoryChange, RewindPreview } from '@marnu/maker-shared/channels'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { useEffect, useState } from 'react'
+import { FileNames } from '../../common/FileNames'
 import { visibleText } from '../../common/visibleText'
 import { bridgeOf } from '../../host'
 import { composerDrafts } from '../../stores/composerDrafts'
@@ -10,7 +11,6 @@ import { Button } from '../../ui/Button'
 import { Checkbox } from '../../ui/Checkbox'
 import { Dialog } from '../../ui/Dialog'
 import { notices } from '../../ui/notices'
-import { ReadingEnd } from '../../ui/ReadingEnd'
 import { Spinner } from '../../ui/Spinner'
 import { useDialogExit } from '../../ui/useDialogExit'
 import { useReading } from '../../ui/useReading'
@@ -167,13 +167,17 @@ function RewindFiles({ preview, takesFilesBack, onTakesFilesBack }: RewindFilesP
             checked={takesFilesBack}
             onCheckedChange={onTakesFilesBack}
           />
-          <FileList files={files} />
+          <div className={styles.files}>
+            <FileNames files={files} />
+          </div>
         </>
       )}
       {stayingFiles.length > 0 && (
         <>
           <p className={styles.secondary}>{t('chat.rewind.dialog.stayingFiles')}</p>
-          <FileList files={stayingFiles} />
+          <div className={styles.files}>
+            <FileNames files={stayingFiles} />
+          </div>
         </>
       )}
       {lacksFiles && <p className={styles.secondary}>{t('chat.turnChanges.incomplete')}</p>}
@@ -182,19 +186,6 @@ function RewindFiles({ preview, takesFilesBack, onTakesFilesBack }: RewindFilesP
     </>
   )
 }
-
-const FileList = ({ files }: { readonly files: readonly string[] }) => (
-  <ul className={styles.files}>
-    {files.map((file) => (
-      <li key={file} title={visibleText(file)}>
-        <bdi>{visibleText(file)}</bdi>
-      </li>
-    ))}
-    <li aria-hidden>
-      <ReadingEnd />
-    </li>
-  </ul>
-)
 
 const REFUSALS = {
   busy: 'chat.messageActionBar.deleteBusy',

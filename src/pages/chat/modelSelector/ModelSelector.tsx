@@ -7,6 +7,7 @@ import { useProviderCatalog } from '../../stores/providerCatalog'
 import { useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
 import popup from '../../ui/popup.module.css'
+import select from '../../ui/Select.module.css'
 import controls from './controls.module.css'
 import { ModelList } from './ModelList'
 import styles from './ModelSelector.module.css'
@@ -21,6 +22,8 @@ export interface ModelSelectorProps {
   readonly isTunable?: boolean
   /** Another model keeps the agent that is in force, wherever it can. */
   readonly keepsAgent?: boolean | undefined
+  /** It stands among the fields of a form. */
+  readonly isField?: boolean
   readonly onSelect: (choice: ModelPick) => void
   /** Where the focus goes after a choice. */
   readonly onClosed?: () => void
@@ -28,7 +31,7 @@ export interface ModelSelectorProps {
 
 /** Says which model is in force, and opens the list of all others. */
 export function ModelSelector(props: ModelSelectorProps) {
-  const { agents, selected, isTunable = false, keepsAgent, onSelect, onClosed } = props
+  const { agents, selected, isTunable = false, keepsAgent, isField = false, onSelect, onClosed } = props
   const t = useText()
   const [isOpen, setOpen] = useState(false)
   const { name, trouble } = useSelectedModel(agents, selected)
@@ -38,12 +41,12 @@ export function ModelSelector(props: ModelSelectorProps) {
     <Popover.Root open={isOpen} onOpenChange={setOpen}>
       <Popover.Trigger
         type="button"
-        className={classNames(controls.trigger, trouble && controls.warning)}
+        className={classNames(isField ? select.trigger : controls.trigger, trouble && controls.warning)}
         aria-label={t('composer.model.label', { name: shown })}
         title={trouble && t(`composer.model.${trouble}`)}
       >
         <span className={controls.name}>{shown}</span>
-        <ChevronDown size={13} />
+        <ChevronDown size={13} className={select.arrow} />
       </Popover.Trigger>
       <Popover.Portal>
         <Popover.Content

@@ -1,3 +1,2 @@
 export { ReviewButton } from './ReviewButton'
-export { ReviewFollowUp } from './ReviewFollowUp'
 export { ReviewRunCard } from './ReviewRunCard'

@@ -5,9 +5,8 @@ import { bridgeOf } from '../../host'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { subagentRecordId } from '../../stores/sessions/subagents'
 import { taskFocus } from '../../stores/sessions/taskFocus'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { IconButton } from '../../ui/IconButton'
-import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
 import { SessionTimeline } from '../timeline'
 import { formatElapsed } from '../timeline/model/durations'
@@ -18,6 +17,7 @@ import { OtherRuns } from './OtherRuns'
 import { ResumeTask } from './ResumeTask'
 import { RunFailure } from './RunFailure'
 import styles from './taskFocus.module.css'
+import { useStopTask } from './useStopTask'
 
 interface TaskFocusProps {
   readonly sessionId: string
@@ -93,22 +93,13 @@ function RunUsage({ run: { startedAt, updatedAt, usage } }: { readonly run: Suba
 
 function StopTask({ sessionId, taskId }: { readonly sessionId: string; readonly taskId: string }) {
   const t = useText()
-  const [isStopping, setStopping] = useState(false)
-  const stop = async () => {
-    setStopping(true)
-    try {
-      await sessionStore.stopTask(sessionId, taskId)
-    } catch (failure) {
-      setStopping(false)
-      notices.error(describeFailure(failure))
-    }
-  }
+  const { isStopping, stop } = useStopTask(sessionId, taskId)
   return (
     <IconButton
       label={t('subagents.stop')}
       icon={<Square size={10} fill="currentColor" />}
       disabled={isStopping}
-      onClick={() => void stop()}
+      onClick={stop}
     />
   )
 }

@@ -1,6 +1,6 @@
 import type { SavepointPreview, SavepointReturn } from '@marnu/maker-shared/channels'
+import { FileNames } from '../../common/FileNames'
 import { showFailure, tellFailure } from '../../common/tellFailure'
-import { visibleText } from '../../common/visibleText'
 import { bridgeOf } from '../../host'
 import { translate, useText } from '../../texts'
 import { confirm } from '../../ui/confirm'
@@ -46,7 +46,7 @@ function ReturnedFiles({ plan }: { readonly plan: Found }) {
   const t = useText()
   const parts = (['restored', 'removed', 'staying'] as const).filter((part) => plan[part].length > 0)
   return (
-    <span className={styles.plan}>
+    <div className={styles.plan}>
       <span>{t('savepoint.text')}</span>
       {plan.turns.length > 0 && (
         <span className={styles.part}>
@@ -62,19 +62,11 @@ function ReturnedFiles({ plan }: { readonly plan: Found }) {
         </span>
       )}
       {parts.map((part) => (
-        <span key={part} className={styles.part}>
+        <div key={part} className={styles.part}>
           <span>{t(`savepoint.${part}`, { count: plan[part].length })}</span>
-          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is read with the arrow keys. */}
-          <span tabIndex={0} className={styles.files}>
-            {plan[part].map((file) => (
-              <bdi key={file} title={visibleText(file)}>
-                {visibleText(file)}
-              </bdi>
-            ))}
-            <ReadingEnd />
-          </span>
-        </span>
+          <FileNames files={plan[part]} />
+        </div>
       ))}
-    </span>
+    </div>
   )
 }

@@ -4,12 +4,16 @@ import { hostBridge } from '../../host'
 import { Store } from '../../ui/Store'
 import { useStore } from '../../ui/useStore'
 
+/** These stay as they are, and came with the page: asked for later, they would hold it up. */
+export const offersUpdates = hostBridge.offersUpdates()
+export const offersBeta = hostBridge.supportsBetaUpdateChannel()
+
 /** How far the host is with a new version. An app that knows no address of releases stays idle. */
 class UpdateStatusStore extends Store<UpdateStatus> {
   constructor() {
     super({ status: 'idle' })
     // It lives as long as the page.
-    if (hostBridge.offersUpdates()) this.#follow()
+    if (offersUpdates) this.#follow()
   }
 
   #follow(): void {

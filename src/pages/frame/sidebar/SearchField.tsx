@@ -1,11 +1,11 @@
-import { Search, X } from 'lucide-react'
+import { X } from 'lucide-react'
 import type { KeyboardEvent, ReactNode } from 'react'
 import { flushSync } from 'react-dom'
 import { useShortcutLabel } from '../../common/shortcutLabels'
 import { useAppShortcut } from '../../common/shortcuts'
 import { useText } from '../../texts'
-import { TextInput } from '../../ui/Field'
 import { IconButton } from '../../ui/IconButton'
+import { SearchInput } from '../../ui/SearchInput'
 import { frameState } from '../frameState'
 import styles from './SearchField.module.css'
 
@@ -25,23 +25,21 @@ export function SearchField({ value, onValueChange, onSearch, onKeyDown, childre
   const t = useText()
   const shortcut = useShortcutLabel('search-conversations')
   return (
-    <div className={styles.search}>
-      <Search size={14} className={styles.icon} />
-      <TextInput
-        id={FIELD_ID}
-        type="search"
-        aria-label={t('sessionList.search')}
-        placeholder={t('sessionList.search')}
-        value={value}
-        onValueChange={onValueChange}
-        onInput={({ nativeEvent, currentTarget }) => {
-          if (!(nativeEvent as InputEvent).isComposing) onSearch(currentTarget.value)
-        }}
-        onCompositionEnd={({ currentTarget }) => onSearch(currentTarget.value)}
-        onKeyDown={(event) => {
-          if (!event.nativeEvent.isComposing) onKeyDown(event)
-        }}
-      />
+    <SearchInput
+      className={styles.search}
+      isQuiet
+      id={FIELD_ID}
+      label={t('sessionList.search')}
+      value={value}
+      onValueChange={onValueChange}
+      onInput={({ nativeEvent, currentTarget }) => {
+        if (!(nativeEvent as InputEvent).isComposing) onSearch(currentTarget.value)
+      }}
+      onCompositionEnd={({ currentTarget }) => onSearch(currentTarget.value)}
+      onKeyDown={(event) => {
+        if (!event.nativeEvent.isComposing) onKeyDown(event)
+      }}
+    >
       {!value && shortcut && <span className={styles.shortcut}>{shortcut}</span>}
       <span className={styles.buttons}>
         {children}
@@ -58,7 +56,7 @@ export function SearchField({ value, onValueChange, onSearch, onKeyDown, childre
           />
         )}
       </span>
-    </div>
+    </SearchInput>
   )
 }
 

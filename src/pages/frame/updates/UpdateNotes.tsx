@@ -1,6 +1,7 @@
 import { isRecord } from '@marnu/maker-shared/records'
 import { lazy, Suspense, useEffect } from 'react'
 import { releaseNotes } from '../../common/updates/openReleaseNotes'
+import { offersUpdates } from '../../common/updates/updateStatus'
 import { hostBridge } from '../../host'
 import { LocalPreference } from '../../stores/LocalPreference'
 import { translate } from '../../texts'
@@ -21,7 +22,7 @@ const lastVersion = new LocalPreference<{ readonly version: string } | null>('la
 export function UpdateNotes() {
   const version = useStore(releaseNotes)
   useEffect(() => {
-    if (!isMainWindow || !hostBridge.offersUpdates()) return
+    if (!isMainWindow || !offersUpdates) return
     const { appVersion } = hostBridge
     const before = lastVersion.getSnapshot()
     if (before?.version === appVersion) return

@@ -13,10 +13,10 @@ import { EmptyState } from '../../ui/EmptyState'
 import { IconButton } from '../../ui/IconButton'
 import { Menu } from '../../ui/Menu'
 import { useStore } from '../../ui/useStore'
+import { CloseQuestion } from './CloseQuestion'
 import styles from './RightSidebar.module.css'
 import { lastKind, sidebarTabs } from './sidebarTabs'
 import { TabStrip } from './TabStrip'
-import { UnsavedQuestion } from './UnsavedQuestion'
 
 const views = new Map(RIGHT_PANELS.map(({ id, load }) => [id, lazy(load)]))
 
@@ -142,7 +142,7 @@ export function RightSidebar({ sessionId, home, isWide = false, onWiden }: Right
           )}
         </Tabs.Root>
       )}
-      {question && <UnsavedQuestion work={question.work} onAnswer={question.answer} />}
+      {question && <CloseQuestion work={question.work} onAnswer={question.answer} />}
     </div>
   )
 }

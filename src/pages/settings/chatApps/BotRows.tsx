@@ -1,4 +1,4 @@
-import { type ImBot, type ImChannel, NOTICES_OF } from '@marnu/maker-shared/im'
+import { type ImBot, NOTICES_OF } from '@marnu/maker-shared/im'
 import { useState } from 'react'
 import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
@@ -119,7 +119,7 @@ export function BotRows({ bot, onChange }: BotRowsProps) {
 }
 
 function statusText(t: Translate, { status, channel, hint }: ImBot): string {
-  if (status.kind === 'idle') return t(`im.settings.about.${channel satisfies ImChannel}`)
+  if (status.kind === 'idle') return t(`im.settings.about.${channel}`)
   if (status.kind === 'connected' && hint === 'used-elsewhere') return t('im.settings.usedElsewhere')
   return t(`im.settings.status.${status.kind}`)
 }

@@ -1,4 +1,3 @@
-import type { ImBot } from '@marnu/maker-shared/im'
 import { useText } from '../../texts'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { BotRows } from './BotRows'
@@ -20,7 +19,7 @@ export function ChatAppSettings() {
             {() => null}
           </SettingRow>
         )}
-        {bots?.map((bot: ImBot) => (
+        {bots?.map((bot) => (
           <BotRows key={bot.channel} bot={bot} onChange={accept} />
         ))}
         {bots && <WecomGroupRow />}

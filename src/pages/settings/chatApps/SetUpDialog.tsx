@@ -5,9 +5,9 @@ import { useText } from '../../texts'
 import { TextField } from '../../ui/Field'
 import { FormDialog, type FormProblems } from '../../ui/FormDialog'
 import { SegmentedControl } from '../../ui/SegmentedControl'
-import styles from './chatApps.module.css'
 import { explainSetUp } from './explainSetUp'
 import { LoginDialog } from './LoginDialog'
+import { Steps } from './Steps'
 
 type FieldName = 'token' | 'appId' | 'appKey' | 'appSecret' | 'botId' | 'secret' | 'region'
 
@@ -66,13 +66,7 @@ function CredentialsDialog({ bot: { channel }, fields, steps, onChange, onClose 
       save={async () => onChange(await hostBridge.im.setUp(channel, values as Readonly<Record<string, string>>))}
       onClosed={onClose}
     >
-      <ol className={styles.steps}>
-        {t(`im.settings.steps.${steps}`)
-          .split('\n')
-          .map((step) => (
-            <li key={step}>{step}</li>
-          ))}
-      </ol>
+      <Steps text={t(`im.settings.steps.${steps}`)} />
       {fields.map((name) => {
         const change = (value: string) => setValues((others) => ({ ...others, [name]: value }))
         return name === 'region' ? (

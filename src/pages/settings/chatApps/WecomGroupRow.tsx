@@ -6,8 +6,8 @@ import { Button } from '../../ui/Button'
 import { TextField } from '../../ui/Field'
 import { FormDialog, type FormProblems } from '../../ui/FormDialog'
 import { SettingRow } from '../../ui/SettingRow'
-import styles from './chatApps.module.css'
 import { explainSetUp } from './explainSetUp'
+import { Steps } from './Steps'
 
 /** A group that only hears: of the scheduled runs that the user chooses. */
 export function WecomGroupRow() {
@@ -63,13 +63,7 @@ function AddressDialog({ save, onClosed }: AddressDialogProps) {
       save={() => save(address)}
       onClosed={onClosed}
     >
-      <ol className={styles.steps}>
-        {t('im.settings.group.steps')
-          .split('\n')
-          .map((step) => (
-            <li key={step}>{step}</li>
-          ))}
-      </ol>
+      <Steps text={t('im.settings.group.steps')} />
       <TextField
         label={t('im.settings.group.address')}
         error={problems.address}

@@ -1,20 +1,14 @@
-import type { ImBot } from '@marnu/maker-shared/im'
+import type { ImBot, ImChannel } from '@marnu/maker-shared/im'
 import { useCallback, useEffect, useState } from 'react'
+import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
-import { describeFailure } from '../../texts'
 
 /** The bots as the host knows them, also while it connects them. */
 export function useBots() {
-  const [bots, setBots] = useState<readonly ImBot[]>()
-  const [failure, setFailure] = useState<string>()
-  const accept = useCallback(
-    (bot: ImBot) => setBots((known = []) => known.map((other) => (other.channel === bot.channel ? bot : other))),
-    [],
-  )
-  useEffect(() => {
-    const stop = hostBridge.im.onChanged(accept)
-    hostBridge.im.list().then(setBots, (error) => setFailure(describeFailure(error)))
-    return stop
-  }, [accept])
-  return { bots, failure, accept }
+  const { answer: listed, failure } = useHostAnswer(hostBridge.im.list)
+  // The list can come after news of one of them.
+  const [told, setTold] = useState<Partial<Readonly<Record<ImChannel, ImBot>>>>({})
+  const accept = useCallback((bot: ImBot) => setTold((others) => ({ ...others, [bot.channel]: bot })), [])
+  useEffect(() => hostBridge.im.onChanged(accept), [accept])
+  return { bots: listed?.map((bot) => told[bot.channel] ?? bot), failure, accept }
 }

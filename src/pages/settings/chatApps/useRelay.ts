@@ -5,13 +5,16 @@ import { hostBridge } from '../../host'
 
 /** The relay as the host knows it, also while accounts are being connected. */
 export function useRelay() {
-  const [relay, accept] = useState<HookControlSnapshot>()
+  const [first, setFirst] = useState<HookControlSnapshot>()
+  const [told, accept] = useState<HookControlSnapshot>()
   const [offered, setOffered] = useState<readonly HookModel[]>([])
+  // The first answer can come after news.
+  const relay = told ?? first
   const isThere = Boolean(relay?.providers.length)
   useEffect(() => {
     const stop = hostBridge.hookControl.onChanged(accept)
     const look = async () => {
-      if (await hostBridge.hookControl.isOffered()) accept(await hostBridge.hookControl.getSnapshot())
+      if (await hostBridge.hookControl.isOffered()) setFirst(await hostBridge.hookControl.getSnapshot())
     }
     look().catch(showFailure)
     return stop

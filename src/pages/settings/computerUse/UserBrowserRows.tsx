@@ -1,11 +1,9 @@
 import type { UserBrowserAccess } from '@marnu/maker-shared/channels'
-import { useState } from 'react'
 import { hostBridge } from '../../host'
-import { extractIpcError } from '../../ipcError'
-import { describeFailure, useText } from '../../texts'
-import { TextInput } from '../../ui/Field'
+import { useText } from '../../texts'
 import { SettingRow } from '../../ui/SettingRow'
 import { Switch } from '../../ui/Switch'
+import { AddressRow } from '../AddressRow'
 
 interface UserBrowserRowsProps {
   readonly access: UserBrowserAccess
@@ -31,43 +29,16 @@ export function UserBrowserRows({ access, pending, onChange }: UserBrowserRowsPr
           />
         )}
       </SettingRow>
-      {access.enabled && <AddressRow access={access} />}
-    </>
-  )
-}
-
-function AddressRow({ access }: Pick<UserBrowserRowsProps, 'access'>) {
-  const t = useText()
-  const [draft, setDraft] = useState(access.address)
-  const [failure, setFailure] = useState<string>()
-  const finish = async () => {
-    setFailure(undefined)
-    if (draft.trim() === access.address) return
-    try {
-      setDraft((await setUserBrowser({ ...access, address: draft })).address)
-    } catch (error) {
-      const isWrong = extractIpcError(error)?.code === 'INVALID_PARAMS'
-      setFailure(isWrong ? t('agentBrowser.userBrowser.addressWrong') : describeFailure(error))
-    }
-  }
-  return (
-    <SettingRow
-      label={t('agentBrowser.userBrowser.address')}
-      hint={t('agentBrowser.userBrowser.addressHint')}
-      error={failure}
-    >
-      {(label) => (
-        <TextInput
-          aria-labelledby={label}
-          aria-invalid={failure !== undefined}
+      {access.enabled && (
+        <AddressRow
+          label={t('agentBrowser.userBrowser.address')}
+          hint={t('agentBrowser.userBrowser.addressHint')}
           placeholder="http://127.0.0.1:9222"
-          spellCheck={false}
-          value={draft}
-          onValueChange={setDraft}
-          onBlur={() => void finish()}
-          onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+          refusal={t('agentBrowser.userBrowser.addressWrong')}
+          address={access.address}
+          save={async (address) => (await setUserBrowser({ ...access, address })).address}
         />
       )}
-    </SettingRow>
+    </>
   )
 }

@@ -1,12 +1,12 @@
 import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
-import { FolderSearch } from 'lucide-react'
+import { FolderCog, FolderSearch } from 'lucide-react'
 import { useState } from 'react'
 import { AGENT_NAMES } from '../../common/agentNames'
 import { useText } from '../../texts'
+import { BusyNote } from '../../ui/BusyNote'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
 import { SegmentedControl } from '../../ui/SegmentedControl'
-import { Spinner } from '../../ui/Spinner'
 import unseen from '../../ui/unseen.module.css'
 import { useChosenFolder } from '../useChosenFolder'
 import { CarryOver } from './CarryOver'
@@ -53,12 +53,7 @@ export function CustomizationSettings() {
           ? t('customizations.reading')
           : list && t('customizations.found', { agent: name, count: items.length })}
       </p>
-      {isReading && !items.length && (
-        <p className={styles.reading}>
-          <Spinner />
-          {t('customizations.reading')}
-        </p>
-      )}
+      {isReading && !items.length && <BusyNote>{t('customizations.reading')}</BusyNote>}
       {failure && (
         <div role="alert">
           <EmptyState
@@ -73,7 +68,11 @@ export function CustomizationSettings() {
         <CarryOver key={`${agent} ${folder}`} folder={folder} agent={agent} onDone={() => void read()} />
       )}
       {folder && list && !isReading && !items.length && !errors.length && (
-        <EmptyState title={t('customizations.empty')} text={t('customizations.emptyText', { agent: name })} />
+        <EmptyState
+          icon={<FolderCog size={28} />}
+          title={t('customizations.empty')}
+          text={t('customizations.emptyText', { agent: name })}
+        />
       )}
       {folder && list && <CustomizationGroups key={agent} folder={folder} items={items} errors={errors} />}
     </>

@@ -4,10 +4,10 @@ import { useNavigate } from 'react-router'
 import type { CursorListHandle } from '../../common/list/CursorList'
 import { sessionPath } from '../../common/places'
 import { useText } from '../../texts'
+import { BusyNote } from '../../ui/BusyNote'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
 import { TextInput } from '../../ui/Field'
-import { Spinner } from '../../ui/Spinner'
 import unseen from '../../ui/unseen.module.css'
 import { ConversationTree } from './ConversationTree'
 import { ImportFilters } from './ImportFilters'
@@ -35,12 +35,7 @@ export function ImportSettings() {
           ? t('settings.sessionImport.reading')
           : scan && t('settings.sessionImport.found', { count: scan.candidates.length })}
       </p>
-      {!scan && isReading && (
-        <p className={styles.reading}>
-          <Spinner />
-          {t('settings.sessionImport.reading')}
-        </p>
-      )}
+      {!scan && isReading && <BusyNote>{t('settings.sessionImport.reading')}</BusyNote>}
       {failure && (
         <div role="alert">
           <EmptyState compact title={t('settings.sessionImport.notRead')} text={failure} actions={refresh} />
@@ -111,7 +106,7 @@ function Choice({
         />
       ) : (
         <EmptyState
-          icon={<SearchX size={24} />}
+          icon={<SearchX size={28} />}
           title={t('settings.sessionImport.nothingFound')}
           text={t('settings.sessionImport.nothingFoundText')}
           actions={<Button onClick={() => setFilter(NO_FILTER)}>{t('settings.sessionImport.showAll')}</Button>}

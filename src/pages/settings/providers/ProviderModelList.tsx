@@ -1,12 +1,12 @@
 import type { CustomProviderConfig, ProviderView } from '@marnu/maker-shared/channels'
 import { runtimeOfProvider } from '@marnu/maker-shared/channels/localModels'
-import { Plus, Search } from 'lucide-react'
+import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { modelVisibility } from '../../stores/modelVisibility'
 import { type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
-import { TextInput } from '../../ui/Field'
 import { notices } from '../../ui/notices'
+import { SearchInput } from '../../ui/SearchInput'
 import { Spinner } from '../../ui/Spinner'
 import { useStore } from '../../ui/useStore'
 import { AddModelsDialog } from './AddModelsDialog'
@@ -69,16 +69,12 @@ export function ModelList({ provider, custom, searched = '', isRefreshing, onRef
         )}
       </header>
       {all.length >= searchFrom && (
-        <div className={styles.search}>
-          <Search size={14} />
-          <TextInput
-            type="search"
-            aria-label={t('settings.providers.models.search')}
-            placeholder={t('settings.providers.models.searchPlaceholder', { count: all.length })}
-            value={query}
-            onValueChange={setQuery}
-          />
-        </div>
+        <SearchInput
+          label={t('settings.providers.models.search')}
+          placeholder={t('settings.providers.models.searchPlaceholder', { count: all.length })}
+          value={query}
+          onValueChange={setQuery}
+        />
       )}
       {found.length ? (
         groupRows(found).map(({ key, label, rows }) => (

@@ -1,13 +1,13 @@
-import { Search } from 'lucide-react'
-import { useMemo, useRef, useState } from 'react'
+import { useMemo, useRef } from 'react'
 import { CursorList, type CursorListHandle } from '../../common/list/CursorList'
 import { useAppShortcut } from '../../common/shortcuts'
+import { offersUpdates } from '../../common/updates/updateStatus'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
 import { account } from '../../stores/account'
 import { useText } from '../../texts'
 import { EmptyState } from '../../ui/EmptyState'
-import { TextInput } from '../../ui/Field'
+import { SearchInput } from '../../ui/SearchInput'
 import { useStore } from '../../ui/useStore'
 import { SETTINGS_SECTIONS } from '../sections'
 import styles from './SettingsSearch.module.css'
@@ -33,7 +33,6 @@ export function SettingsSearch({ query, onQueryChange, onChoose }: SettingsSearc
   const canReport = Boolean(offers?.heartbeat || offers?.analytics || offers?.logs)
   const canSignIn = useStore(account, ({ isOffered }) => isOffered)
   const { answer: hasRelay = false } = useHostAnswer(hostBridge.hookControl.isOffered)
-  const [offersUpdates] = useState(hostBridge.offersUpdates)
   const documents = useMemo(
     () =>
       buildSettingsSearchIndex(
@@ -49,7 +48,7 @@ export function SettingsSearch({ query, onQueryChange, onChoose }: SettingsSearc
           hasRelay,
         },
       ),
-    [t, meaning, canReport, canSignIn, offersUpdates, hasRelay],
+    [t, meaning, canReport, canSignIn, hasRelay],
   )
   const found = searchSettings(documents, query)
   useAppShortcut('find-in-page', () => {
@@ -59,25 +58,22 @@ export function SettingsSearch({ query, onQueryChange, onChoose }: SettingsSearc
   })
   return (
     <>
-      <div className={styles.search}>
-        <Search size={14} className={styles.icon} />
-        <TextInput
-          ref={field}
-          type="search"
-          aria-label={t('settingsSearch.label')}
-          placeholder={t('settingsSearch.label')}
-          value={query}
-          onValueChange={onQueryChange}
-          onKeyDown={(event) => {
-            if (event.nativeEvent.isComposing) return
-            const [best] = found
-            if (event.key === 'Enter' && best) onChoose(best.entry)
-            else if (event.key === 'ArrowDown' && best) list.current?.focus()
-            else return
-            event.preventDefault()
-          }}
-        />
-      </div>
+      <SearchInput
+        className={styles.search}
+        isQuiet
+        ref={field}
+        label={t('settingsSearch.label')}
+        value={query}
+        onValueChange={onQueryChange}
+        onKeyDown={(event) => {
+          if (event.nativeEvent.isComposing) return
+          const [best] = found
+          if (event.key === 'Enter' && best) onChoose(best.entry)
+          else if (event.key === 'ArrowDown' && best) list.current?.focus()
+          else return
+          event.preventDefault()
+        }}
+      />
       {query.trim() && (
         <div className={styles.results}>
           {found.length ? (

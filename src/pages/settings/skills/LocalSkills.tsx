@@ -6,12 +6,12 @@ import { tellFailure } from '../../common/tellFailure'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
 import { useText } from '../../texts'
+import { BusyNote } from '../../ui/BusyNote'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
 import { Menu } from '../../ui/Menu'
 import { notices } from '../../ui/notices'
 import { SettingGroup } from '../../ui/SettingRow'
-import { Spinner } from '../../ui/Spinner'
 import { HubDialog } from './hub/HubDialog'
 import { findUpdate } from './hub/installed'
 import { PublishDialog } from './hub/PublishDialog'
@@ -112,15 +112,9 @@ export function LocalSkills({ updates, identity, onPublished }: LocalSkillsProps
           />
         </div>
       )}
-      {!skills && !failure && (
-        <p role="status" className={styles.reading}>
-          <Spinner />
-          {t('skills.reading')}
-        </p>
-      )}
+      {!skills && !failure && <BusyNote>{t('skills.reading')}</BusyNote>}
       {skills && !own.length && (
         <EmptyState
-          compact
           icon={<Sparkles size={28} />}
           title={t('skills.empty')}
           text={t('skills.emptyText')}

@@ -2,7 +2,7 @@ import type { UpdateStatus } from '@marnu/maker-shared/channels'
 import { useState } from 'react'
 import { checkForUpdatesWithNotice, restartForUpdate } from '../../common/updates/checkForUpdates'
 import { releaseNotes } from '../../common/updates/openReleaseNotes'
-import { useUpdateStatus } from '../../common/updates/updateStatus'
+import { offersBeta, offersUpdates, useUpdateStatus } from '../../common/updates/updateStatus'
 import { useUpdateChannelSettings } from '../../common/updates/useUpdateChannelSettings'
 import { hostBridge } from '../../host'
 import { type Translate, useText } from '../../texts'
@@ -12,16 +12,11 @@ import { Switch } from '../../ui/Switch'
 import { useSettingsGroup } from '../useSettingsGroup'
 
 /** New versions of the app. Nothing shows where the app knows no address of releases. */
-export function UpdateSettings() {
-  // Asked once: the page stands still until the host has answered.
-  const [isOffered] = useState(hostBridge.offersUpdates)
-  return isOffered ? <Rows /> : null
-}
+export const UpdateSettings = () => offersUpdates && <Rows />
 
 function Rows() {
   const t = useText()
   const status = useUpdateStatus()
-  const [hasBeta] = useState(hostBridge.supportsBetaUpdateChannel)
   const [isChecking, setChecking] = useState(false)
   const { settings: auto, accept } = useSettingsGroup({ get: hostBridge.getAutoUpdateSettings })
   const check = async () => {
@@ -58,7 +53,7 @@ function Rows() {
           )}
         </SettingRow>
       )}
-      {hasBeta && <BetaRow />}
+      {offersBeta && <BetaRow />}
     </SettingGroup>
   )
 }

@@ -68,7 +68,7 @@ function History() {
       {!shown ? null : shown.history.days.length ? (
         <Dashboard {...shown} />
       ) : (
-        <EmptyState icon={<ChartColumn size={20} />} title={t('spending.nothing')} text={t('spending.nothingHint')} />
+        <EmptyState icon={<ChartColumn size={28} />} title={t('spending.nothing')} text={t('spending.nothingHint')} />
       )}
     </>
   )

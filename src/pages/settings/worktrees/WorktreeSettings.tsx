@@ -29,7 +29,7 @@ function WorktreesByProject() {
   if (!worktrees.length) {
     return (
       <EmptyState
-        icon={<GitBranch size={20} />}
+        icon={<GitBranch size={28} />}
         title={t('worktreeSettings.empty')}
         text={t('worktreeSettings.emptyText')}
       />

@@ -85,6 +85,6 @@ function isSameItem(a: TimelineItem, b: TimelineItem): boolean {
   )
 }
 
-function isSameList<T>(a: readonly T[], b: readonly T[], isSame: (a: T, b: T) => boolean): boolean {
+export function isSameList<T>(a: readonly T[], b: readonly T[], isSame: (a: T, b: T) => boolean): boolean {
   return a.length === b.length && a.every((one, index) => isSame(one, b[index] as T))
 }

@@ -1,15 +1,14 @@
 import type { ObservedTask } from '@marnu/maker-shared/subagents'
 import { ChevronRight, Square } from 'lucide-react'
-import { useLayoutEffect, useRef, useState } from 'react'
-import { sessionStore } from '../../../stores/sessions'
+import { useLayoutEffect, useRef } from 'react'
 import { addressOf } from '../../../stores/sessions/subagents'
 import { taskFocus } from '../../../stores/sessions/taskFocus'
-import { describeFailure, useText } from '../../../texts'
+import { useText } from '../../../texts'
 import { IconButton } from '../../../ui/IconButton'
-import { notices } from '../../../ui/notices'
 import { Spinner } from '../../../ui/Spinner'
 import { TaskOutput } from '../../taskFocus/TaskOutput'
 import { useBackgroundTasks } from '../../taskFocus/useBackgroundTasks'
+import { useStopTask } from '../../taskFocus/useStopTask'
 import { WorkflowTree } from '../../taskFocus/WorkflowTree'
 import { useOpenState } from '../openState'
 import { StopAllTasks } from './StopAllTasks'
@@ -39,19 +38,9 @@ function Task({ recordId, task }: { readonly recordId: string; readonly task: Ob
   const { sessionId } = addressOf(recordId)
   const { taskId, parentToolUseId, subagentObservation, workflowProgress } = task
   const [isOpen, toggle] = useOpenState(`background-${taskId}`)
-  const [isStopping, setStopping] = useState(false)
+  const { isStopping, stop } = useStopTask(sessionId, taskId)
   const line = useFocusOnward(isStopping)
   const title = task.title ?? task.description ?? t('chat.background.untitled')
-  const stop = async () => {
-    setStopping(true)
-    try {
-      // The line leaves when the agent says that the work has ended.
-      await sessionStore.stopTask(sessionId, taskId)
-    } catch (failure) {
-      setStopping(false)
-      notices.error(describeFailure(failure))
-    }
-  }
   const isSubagent = subagentObservation !== undefined && parentToolUseId !== undefined
   return (
     <li ref={line}>
@@ -71,7 +60,7 @@ function Task({ recordId, task }: { readonly recordId: string; readonly task: Ob
           tooltipSide="top"
           icon={<Square size={10} fill="currentColor" />}
           disabled={isStopping}
-          onClick={() => void stop()}
+          onClick={stop}
         />
       </div>
       {isOpen && workflowProgress && <WorkflowTree entries={workflowProgress} status="running" />}

@@ -18,7 +18,7 @@ import { LearnCard } from '../../learning'
 import { HistoryActions } from '../../messageActions'
 import { ShareAnswer } from '../../pictures'
 import { KeepPlan } from '../../planFile'
-import { ReviewFollowUp, ReviewRunCard } from '../../reviewRuns'
+import { ReviewRunCard } from '../../reviewRuns'
 import { RecordContext } from '../../taskFocus/recordContext'
 import { TaskPrompt } from '../../taskFocus/TaskPrompt'
 import type { MessageItem } from '../model/timelineItems'
@@ -46,7 +46,8 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
     case LEARN_RUN_ROLE:
       return <LearnCard message={message} />
     case 'user':
-      if (isReviewFollowUp(message)) return <ReviewFollowUp />
+      // The card above has the findings already.
+      if (isReviewFollowUp(message)) return <Divider textKey="chat.reviewRun.sentBack" />
       // The line above it says the same.
       if (message.agentMeta?.originalSyntheticTrigger === CONTEXT_OVERFLOW_REASON) return null
       if (message.agentMeta?.originalSyntheticTrigger === GOAL_TRIGGER) return <Divider textKey="goals.divider" />
@@ -173,6 +174,7 @@ const BOUNDARIES: Readonly<Record<string, DividerText>> = {
 }
 
 type DividerText =
+  | 'chat.reviewRun.sentBack'
   | 'composer.continuation.done'
   | 'goals.divider'
   | 'chat.continuedWith'

@@ -23,6 +23,7 @@ import { categoryOf, describeActivity, mainCategory, summarizeWork } from '../mo
 import { isThought, joinThoughts, thinkingTime } from '../model/thoughts'
 import type { MessageItem, TimelineItem, WorkGroupItem } from '../model/timelineItems'
 import { itemId } from '../model/timelineItems'
+import { isSameList } from '../model/timelineMemo'
 import { faultOf, isFailedCall, readToolCall } from '../model/toolCalls'
 import { useOpenState } from '../openState'
 import { useWorkingTask } from '../workingCalls'
@@ -186,8 +187,12 @@ const ActivityLine = memo(function ActivityLine({ activity }: { readonly activit
   )
 })
 
+interface ThinkingProps {
+  readonly items: readonly MessageItem[]
+}
+
 /** A thought, or several in a row; folded once they are complete. */
-export function Thinking({ items }: { readonly items: readonly MessageItem[] }) {
+export const Thinking = memo(function Thinking({ items }: ThinkingProps) {
   const t = useText()
   const [isOpen, toggle] = useOpenState(`thought-${items[0]?.message.clientId}`)
   const last = items.at(-1)
@@ -213,6 +218,11 @@ export function Thinking({ items }: { readonly items: readonly MessageItem[] }) 
       )}
     </div>
   )
+}, isSameThinking)
+
+/** The list is made anew with each event of the work around it. */
+function isSameThinking(a: ThinkingProps, b: ThinkingProps): boolean {
+  return isSameList(a.items, b.items, Object.is)
 }
 
 /** The last lines of a thought while it streams, in a place of fixed height that closes softly. */

@@ -20,13 +20,13 @@ interface WorkingIndicatorProps {
 /** One line on what the agent does now and since when. */
 export function WorkingIndicator({ status, activity, isWaitingForUser, isSpeaking }: WorkingIndicatorProps) {
   const t = useText()
-  const told = localizeAgentStatusText(status.label, t)
-  const isToldAbove = isSpeaking && told !== t('ccAgent.agentStatus.retrying')
+  const state = agentStateOf(status.label)
+  const isToldAbove = isSpeaking && state !== 'retrying'
   const text = isWaitingForUser
     ? t('ccAgent.agentStatus.waiting')
     : activity
       ? describeActivity(activity, t).text
-      : !isToldAbove && told
+      : !isToldAbove && (state ? t(`ccAgent.agentStatus.${state}`) : inUsersWords(status.label, t))
   return (
     <div className={styles.working}>
       <span className={styles.label}>
@@ -41,18 +41,19 @@ export function WorkingIndicator({ status, activity, isWaitingForUser, isSpeakin
   )
 }
 
-/** What an agent says about itself, in the user's language where it is known. */
-function localizeAgentStatusText(status: string, t: Translate): string {
+/** What an agent says about itself, as far as it is a state that the app knows. */
+function agentStateOf(status: string) {
+  const said = status.trim().toLowerCase()
+  if (/^(?:processing|working|running|running turn|generating|done)?[.…]*$/.test(said)) return 'processing'
+  if (said.startsWith('thinking')) return 'thinking'
+  if (/^retrying[.…]*$/.test(said)) return 'retrying'
+  if (/^(?:starting|connecting|initializing|loading)/.test(said)) return 'starting'
+  if (said.startsWith('compacting')) return 'compacting'
+  return /^waiting on (?:approval|input)[.…]*$/.test(said) ? 'waiting' : undefined
+}
+
+function inUsersWords(status: string, t: Translate): string {
   const text = status.trim()
-  const normalized = text.toLowerCase().replace(/(?<![.…])[.…]+$/, '')
-  if (!normalized || /^(processing|working|running|running turn|generating|done)$/.test(normalized)) {
-    return t('ccAgent.agentStatus.processing')
-  }
-  if (/^thinking/.test(normalized)) return t('ccAgent.agentStatus.thinking')
-  if (normalized === 'retrying') return t('ccAgent.agentStatus.retrying')
-  if (/^(starting|connecting|initializing|loading)/.test(normalized)) return t('ccAgent.agentStatus.starting')
-  if (/^compacting/.test(normalized)) return t('ccAgent.agentStatus.compacting')
-  if (/^waiting on (approval|input)$/.test(normalized)) return t('ccAgent.agentStatus.waiting')
   const tool = /^(.+?) running(\.\.\.|…)$/i.exec(text)?.[1]
   return tool ? t('ccAgent.agentStatus.runningTool', { tool }) : text
 }

@@ -1,8 +1,6 @@
+import { UnsavedQuestion } from '../../../common/UnsavedQuestion'
 import { visibleText } from '../../../common/visibleText'
 import { useText } from '../../../texts'
-import { Button } from '../../../ui/Button'
-import { Dialog } from '../../../ui/Dialog'
-import { useDialogExit } from '../../../ui/useDialogExit'
 import type { OpenFile } from './OpenFile'
 
 export interface PendingSwitch {
@@ -11,29 +9,16 @@ export interface PendingSwitch {
   readonly answer: (mayGoAhead: boolean) => void
 }
 
-/** Asked before another file takes the place of one with changes. What isn't saved is kept. */
+/** Asked before another file takes the place of one with changes. */
 export function SwitchQuestion({ file, target, answer }: PendingSwitch) {
   const t = useText()
-  const exit = useDialogExit()
   return (
-    <Dialog
-      exit={exit}
-      title={t('ccAgent.workdirBrowse.confirmSwitchAway.title')}
-      description={t('ccAgent.workdirBrowse.confirmSwitchAway.descriptionSwitchFile', { path: visibleText(target) })}
-      onDismissed={() => answer(false)}
-      actions={
-        <>
-          <Button onClick={() => exit.close(() => answer(false))}>
-            {t('ccAgent.workdirBrowse.confirmSwitchAway.cancel')}
-          </Button>
-          <Button onClick={() => exit.close(() => answer(true))}>
-            {t('ccAgent.workdirBrowse.confirmSwitchAway.tertiary')}
-          </Button>
-          <Button variant="primary" onClick={() => exit.close(() => void file.save().then(answer))}>
-            {t('ccAgent.workdirBrowse.confirmSwitchAway.saveAndSwitch')}
-          </Button>
-        </>
-      }
+    <UnsavedQuestion
+      text={t('ccAgent.workdirBrowse.confirmSwitchAway.descriptionSwitchFile', { path: visibleText(target) })}
+      goOnText={t('ccAgent.workdirBrowse.confirmSwitchAway.tertiary')}
+      saveText={t('ccAgent.workdirBrowse.confirmSwitchAway.saveAndSwitch')}
+      save={() => file.save()}
+      onAnswer={answer}
     />
   )
 }

@@ -1,8 +1,8 @@
-import { CaseSensitive, Regex, Search, WholeWord, X } from 'lucide-react'
+import { CaseSensitive, Regex, WholeWord, X } from 'lucide-react'
 import { type KeyboardEvent, type Ref, useImperativeHandle, useRef } from 'react'
 import { useText } from '../../../texts'
-import { TextInput } from '../../../ui/Field'
 import { IconButton } from '../../../ui/IconButton'
+import { SearchInput } from '../../../ui/SearchInput'
 import styles from './SearchBar.module.css'
 import type { SearchChoices } from './TextSearchStore'
 
@@ -28,8 +28,8 @@ const OPTIONS = [
 
 export function SearchBar({ ref, query, choices, onQuery, onChoices, onLeave }: SearchBarProps) {
   const t = useText()
-  const bar = useRef<HTMLDivElement>(null)
-  const focus = () => bar.current?.querySelector('input')?.focus()
+  const field = useRef<HTMLInputElement>(null)
+  const focus = () => field.current?.focus()
   useImperativeHandle(ref, () => ({ focus }))
   const labels = {
     matchCase: t('ccAgent.workdirBrowse.searchPanel.matchCase'),
@@ -46,16 +46,14 @@ export function SearchBar({ ref, query, choices, onQuery, onChoices, onLeave }: 
     event.preventDefault()
   }
   return (
-    <div ref={bar} className={styles.bar}>
-      <Search size={14} className={styles.icon} />
-      <TextInput
-        type="search"
-        aria-label={t('ccAgent.workdirBrowse.searchPanel.field')}
-        placeholder={t('ccAgent.workdirBrowse.searchPanel.field')}
-        value={query}
-        onValueChange={onQuery}
-        onKeyDown={onKeyDown}
-      />
+    <SearchInput
+      ref={field}
+      className={styles.bar}
+      label={t('ccAgent.workdirBrowse.searchPanel.field')}
+      value={query}
+      onValueChange={onQuery}
+      onKeyDown={onKeyDown}
+    >
       {query && (
         <div className={styles.options}>
           {OPTIONS.map(([choice, Icon]) => (
@@ -77,6 +75,6 @@ export function SearchBar({ ref, query, choices, onQuery, onChoices, onLeave }: 
           />
         </div>
       )}
-    </div>
+    </SearchInput>
   )
 }

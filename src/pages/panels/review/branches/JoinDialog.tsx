@@ -1,6 +1,7 @@
 import type { BranchCheckout, JoinAnswer, JoinOrder } from '@marnu/maker-shared/channels'
 import { baseName } from '@marnu/maker-shared/paths'
 import { useEffect, useState } from 'react'
+import { FileNames } from '../../../common/FileNames'
 import { bridgeOf } from '../../../host'
 import { describeFailure, useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
@@ -165,13 +166,7 @@ function JoinRefusal({ refusal, into }: { readonly refusal: Refusal; readonly in
   return (
     <div role="alert" className={styles.refusal}>
       <p>{t(`joinBranches.problem.${reason}`, { into, message })}</p>
-      {files.length > 0 && (
-        <ul className={styles.files}>
-          {files.map((file) => (
-            <li key={file}>{file}</li>
-          ))}
-        </ul>
-      )}
+      {files.length > 0 && <FileNames files={files} />}
     </div>
   )
 }

@@ -4,11 +4,11 @@ import { useEffect, useState } from 'react'
 import { visibleText } from '../../../common/visibleText'
 import { hostBridge } from '../../../host'
 import { describeFailure, useText } from '../../../texts'
+import { BusyNote } from '../../../ui/BusyNote'
 import { Button } from '../../../ui/Button'
 import { confirm } from '../../../ui/confirm'
 import { Dialog } from '../../../ui/Dialog'
 import { notices } from '../../../ui/notices'
-import { Spinner } from '../../../ui/Spinner'
 import { useDialogExit } from '../../../ui/useDialogExit'
 import { useReading } from '../../../ui/useReading'
 import { SkillContents } from '../SkillContents'
@@ -104,12 +104,7 @@ export function HubDialog({ skill: { name, scope }, action, onClosed }: HubDialo
         </>
       }
     >
-      {!found && !failure && (
-        <p role="status" className={styles.reading}>
-          <Spinner />
-          {t('skills.hub.fetching')}
-        </p>
-      )}
+      {!found && !failure && <BusyNote>{t('skills.hub.fetching')}</BusyNote>}
       {found && (
         <div className={styles.form}>
           <div>

@@ -4,13 +4,13 @@ import { useHostAnswer } from '../../../common/useHostAnswer'
 import { visibleText } from '../../../common/visibleText'
 import { hostBridge } from '../../../host'
 import { describeFailure, useText } from '../../../texts'
+import { BusyNote } from '../../../ui/BusyNote'
 import { Button } from '../../../ui/Button'
 import { Checkbox } from '../../../ui/Checkbox'
 import { Dialog } from '../../../ui/Dialog'
 import { Field, TextArea, TextField } from '../../../ui/Field'
 import { notices } from '../../../ui/notices'
 import { Select } from '../../../ui/Select'
-import { Spinner } from '../../../ui/Spinner'
 import { useDialogExit } from '../../../ui/useDialogExit'
 import { SkillContents } from '../SkillContents'
 import { describeRefusal } from '../skillRefusals'
@@ -86,12 +86,7 @@ export function PublishDialog({ name, identity, onPublished, onClosed }: Publish
         </>
       }
     >
-      {!found && !failure && (
-        <p role="status" className={styles.reading}>
-          <Spinner />
-          {t('skills.hub.reading')}
-        </p>
-      )}
+      {!found && !failure && <BusyNote>{t('skills.hub.reading')}</BusyNote>}
       {found && draft && (
         <form id={form} className={styles.form} onSubmit={publish} noValidate>
           <p>

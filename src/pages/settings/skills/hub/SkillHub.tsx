@@ -6,12 +6,12 @@ import { useHostAnswer } from '../../../common/useHostAnswer'
 import { visibleText } from '../../../common/visibleText'
 import { hostBridge } from '../../../host'
 import { describeFailure, useText } from '../../../texts'
+import { BusyNote } from '../../../ui/BusyNote'
 import { Button } from '../../../ui/Button'
 import { EmptyState } from '../../../ui/EmptyState'
-import { TextInput } from '../../../ui/Field'
+import { SearchInput } from '../../../ui/SearchInput'
 import { Select } from '../../../ui/Select'
 import { SettingGroup, SettingRow } from '../../../ui/SettingRow'
-import { Spinner } from '../../../ui/Spinner'
 import { describeRefusal } from '../skillRefusals'
 import styles from '../skills.module.css'
 import { HubDialog, type HubDialogProps } from './HubDialog'
@@ -91,13 +91,7 @@ export function SkillHub({ updates, identity }: SkillHubProps) {
   return (
     <>
       <div className={styles.search}>
-        <TextInput
-          type="search"
-          aria-label={t('skills.hub.search')}
-          placeholder={t('skills.hub.search')}
-          value={query}
-          onValueChange={setQuery}
-        />
+        <SearchInput label={t('skills.hub.search')} value={query} onValueChange={setQuery} />
         {identity && (
           <Select
             aria-label={t('skills.hub.shelf')}
@@ -134,12 +128,7 @@ export function SkillHub({ updates, identity }: SkillHubProps) {
           {owned.map(row)}
         </SettingGroup>
       ))}
-      {isReading && (
-        <p role="status" className={styles.reading}>
-          <Spinner />
-          {t('skills.hub.reading')}
-        </p>
-      )}
+      {isReading && <BusyNote>{t('skills.hub.reading')}</BusyNote>}
       {hasMore && !isReading && (
         <div>
           <Button onClick={read}>{t('skills.hub.more')}</Button>
