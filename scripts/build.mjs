@@ -57,6 +57,7 @@ await Promise.all([
     logLevel: 'warning',
     entryPoints: {
       bridge: 'src/bridge/main.ts',
+      ghostPage: 'src/bridge/ghostPage/main.ts',
       webPage: 'src/bridge/webPage/main.ts',
       webPageApis: 'src/bridge/webPage/apis.ts',
     },

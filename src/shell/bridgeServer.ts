@@ -2,8 +2,9 @@ import net from 'node:net'
 import type { Duplex } from 'node:stream'
 import { isIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { WebSocketServer } from 'ws'
+import { readBody, refuse } from './answers'
 import { errorText, PageConnection, type PageConnectionOptions } from './pageConnection'
-import { type PageServer, readBody, refuse, refuseSocket } from './pageServer'
+import { type PageServer, refuseSocket } from './pageServer'
 import type { AppWindow, BridgeCall, ShellBridge } from './types'
 
 const MAX_MESSAGE_BYTES = 256 * 1024 * 1024

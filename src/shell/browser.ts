@@ -199,7 +199,9 @@ export class Browser {
   }
 
   #receive(running: Running, event: DevToolsEvent) {
-    if (event.method === 'Target.attachedToTarget') {
+    if (event.method === 'Target.attachedToTarget' && event.params.targetInfo.type === 'iframe') {
+      this.#prepareFrame(running, event.params.sessionId)
+    } else if (event.method === 'Target.attachedToTarget') {
       if (running.pages.size === 0) {
         running.devtools.send('Target.setAutoAttach', autoAttach(true)).catch(() => {}) // the browser is ending
       }
@@ -214,6 +216,17 @@ export class Browser {
       if (event.method === 'Fetch.requestPaused') this.#strangers.get(event.sessionId)?.(event.params.request.url)
       for (const listener of running.pages.get(event.sessionId)?.listeners ?? []) listener(event)
     }
+  }
+
+  /** A frame of another site. Its policy says nothing of calls between browsers, which would lead past it. */
+  #prepareFrame({ devtools }: Running, sessionId: string) {
+    const source = 'delete globalThis.RTCPeerConnection; delete globalThis.webkitRTCPeerConnection'
+    Promise.all([
+      devtools.send('Target.setAutoAttach', autoAttachFrames, sessionId),
+      devtools.send('Page.enable', {}, sessionId),
+      devtools.send('Page.addScriptToEvaluateOnNewDocument', { source }, sessionId),
+      devtools.send('Runtime.runIfWaitingForDebugger', {}, sessionId),
+    ]).catch(() => {}) // it is gone
   }
 
   #attached(running: Running, sessionId: string, { targetId, url }: TargetInfo) {
@@ -246,6 +259,7 @@ export class Browser {
       onClosed: (listener) => closedListeners.add(listener),
     }
     running.pages.set(sessionId, page)
+    devtools.send('Target.setAutoAttach', autoAttachFrames, sessionId).catch(() => {}) // it is gone
     resolve(page)
   }
 }
@@ -258,8 +272,15 @@ const autoAttach = (waitForDebuggerOnStart: boolean) => ({
   filter: [{ type: 'page' }, { exclude: true }],
 })
 
+const autoAttachFrames = {
+  ...autoAttach(true),
+  filter: [{ type: 'iframe' }, { exclude: true }],
+}
+
 /** An app's window, not a browser's: no offers, no questions, no traffic of its own, no slower hidden pages. */
-const QUIET_FLAGS = [
+export const QUIET_FLAGS = [
+  // Calls between browsers would lead past every policy of a page.
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
   // Libraries read their call stack when they load, for which the engine would parse the whole code once more.
   '--js-flags=--no-enable-lazy-source-positions',
   '--no-first-run',

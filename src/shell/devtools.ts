@@ -36,14 +36,19 @@ interface Commands {
   'Page.enable': [Nothing, unknown]
   'Page.navigate': [{ url: string }, unknown]
   'Page.reload': [Nothing, unknown]
+  'Runtime.addBinding': [{ name: string }, unknown]
+  'Runtime.enable': [Nothing, unknown]
   'Runtime.evaluate': [
     { expression: string; returnByValue?: boolean; awaitPromise?: boolean; userGesture?: boolean },
     { result: { value?: unknown; objectId?: string }; exceptionDetails?: { text: string } },
   ]
   'Runtime.runIfWaitingForDebugger': [Nothing, unknown]
+  'Storage.clearDataForStorageKey': [{ storageKey: string; storageTypes: 'all' }, unknown]
   'Storage.setCookies': [{ cookies: readonly Cookie[] }, unknown]
   'SystemInfo.getProcessInfo': [Nothing, { processInfo: readonly { type: string; id: number; cpuTime: number }[] }]
+  'Target.attachToTarget': [{ targetId: string; flatten: true }, { sessionId: string }]
   'Target.closeTarget': [{ targetId: string }, unknown]
+  'Target.createTarget': [{ url: string }, { targetId: string }]
   'Target.setAutoAttach': [
     {
       autoAttach: boolean
@@ -61,7 +66,9 @@ interface Cookie {
   readonly domain: string
   readonly path: string
   readonly httpOnly: boolean
-  readonly sameSite: 'Strict'
+  readonly sameSite: 'Strict' | 'None'
+  readonly secure?: boolean
+  readonly partitionKey?: { readonly topLevelSite: string; readonly hasCrossSiteAncestor: boolean }
 }
 
 /** The events that the shell reads. Others pass unseen. */
@@ -69,6 +76,7 @@ interface Events {
   'Fetch.requestPaused': { requestId: string; frameId: string; request: { url: string } }
   'Inspector.targetCrashed': Nothing
   'Page.frameNavigated': { frame: { id: string; parentId?: string; url: string; urlFragment?: string } }
+  'Runtime.bindingCalled': { name: string; payload: string }
   'Page.navigatedWithinDocument': { frameId: string; url: string }
   'Target.attachedToTarget': { sessionId: string; targetInfo: TargetInfo; waitingForDebugger: boolean }
   'Target.detachedFromTarget': { sessionId: string; targetId?: string }
@@ -78,10 +86,21 @@ export type DevToolsEvent = {
   [K in keyof Events]: { readonly method: K; readonly params: Events[K]; readonly sessionId?: string }
 }[keyof Events]
 
+type OnEvent = (event: DevToolsEvent, length: number) => void
+
 interface Pending {
   readonly resolve: (result: never) => void
   readonly reject: (error: Error) => void
 }
+
+export interface MessageLimit {
+  readonly bytes: number
+  /** The message was dropped. */
+  readonly onExceeded: (sessionId: string | undefined) => void
+}
+
+/** At the end of each message of a page. */
+const SESSION_BYTES = 100
 
 /** Commands to the browser over its debugging pipe: JSON texts, each ended by a zero byte. */
 export class DevTools {
@@ -89,10 +108,17 @@ export class DevTools {
   readonly #output: Writable
   #lastId = 0
   #chunks: Buffer[] = []
+  #size = 0
   #closed = false
 
-  constructor(output: Writable, input: Readable, onEvent: (event: DevToolsEvent) => void) {
+  constructor(output: Writable, input: Readable, onEvent: OnEvent, limit?: MessageLimit) {
     this.#output = output
+    const add = (part: Buffer) => {
+      this.#chunks.push(part)
+      this.#size += part.length
+      // Of what is too long only the end is kept, which names the page.
+      if (limit && this.#size > limit.bytes) this.#chunks = [Buffer.concat(this.#chunks).subarray(-SESSION_BYTES)]
+    }
     const close = () => this.#close()
     output.on('error', close)
     input.on('error', close)
@@ -100,13 +126,16 @@ export class DevTools {
     input.on('data', (chunk: Buffer) => {
       let start = 0
       for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
-        this.#chunks.push(chunk.subarray(start, end))
+        add(chunk.subarray(start, end))
         const text = Buffer.concat(this.#chunks).toString('utf8')
+        const isTooLong = limit && this.#size > limit.bytes
         this.#chunks = []
+        this.#size = 0
         start = end + 1
-        this.#receive(text, onEvent)
+        if (isTooLong) limit.onExceeded(/"sessionId":"(\w+)"\}$/.exec(text)?.[1])
+        else this.#receive(text, onEvent)
       }
-      if (start < chunk.length) this.#chunks.push(chunk.subarray(start))
+      if (start < chunk.length) add(chunk.subarray(start))
     })
   }
 
@@ -119,9 +148,9 @@ export class DevTools {
     })
   }
 
-  #receive(text: string, onEvent: (event: DevToolsEvent) => void) {
+  #receive(text: string, onEvent: OnEvent) {
     const message: { id?: number; result?: unknown; error?: { message: string } } = JSON.parse(text)
-    if (message.id === undefined) return onEvent(message as DevToolsEvent)
+    if (message.id === undefined) return onEvent(message as DevToolsEvent, text.length)
     const pending = this.#pending.get(message.id)
     this.#pending.delete(message.id)
     if (message.error) pending?.reject(new Error(message.error.message))

@@ -1,6 +1,7 @@
 import crypto from 'node:crypto'
+import { readBody, refuse } from './answers'
 import type { DesktopDeps } from './desktop'
-import { type PageServer, readBody, refuse } from './pageServer'
+import type { PageServer } from './pageServer'
 import type { ManagedWindows } from './windows'
 
 const MAX_REQUEST_CHARS = 256 * 1024

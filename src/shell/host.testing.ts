@@ -30,6 +30,24 @@ const operations: Record<string, (...args: never[]) => unknown> = {
   route: (id: number) => find(id).route(),
   processId: (id: number) => find(id).pageProcessId,
   push: (id: number, ...values: [string, ...unknown[]]) => find(id).push(...values),
+  /** A site with one document. */
+  site: (name: string, document: string) =>
+    shell.sites.open(name, async ({ path }) =>
+      path === '/' ? { headers: { 'content-type': 'text/html' }, body: Buffer.from(document) } : null,
+    ),
+  /** Answers the page's first word. */
+  async hidden(site: string) {
+    let isAnswered = false
+    const page = await shell.hiddenPages.open({
+      ...{ site, path: '/' },
+      onMessage(value) {
+        tell({ event: 'said', value })
+        if (!isAnswered) setImmediate(() => page.tell('hello'))
+        isAnswered = true
+      },
+      onEnded: (value) => tell({ event: 'ended', value }),
+    })
+  },
   quit: () => shell.lifecycle.quit(),
 }
 

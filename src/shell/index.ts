@@ -4,14 +4,17 @@ import { brandExecutableName, CURRENT_MARNU_REGION } from '@marnu/maker-shared/b
 import { createBridgeServer } from './bridgeServer'
 import type { DesktopServices } from './desktop'
 import { createDialogPages } from './dialogPages'
+import { createEndedSites } from './endedSites'
 import { browserProgram, explainMissingBrowser, findBrowser } from './findBrowser'
 import { startHelper } from './helpers'
+import { createHiddenPages } from './hiddenPages'
 import { createLifecycle, type ManagedLifecycle } from './lifecycle'
 import { createPageLook } from './pageLook'
 import { createPageServer } from './pageServer'
 import { readFacts, readPaths } from './paths'
 import { printPdf } from './printPdf'
 import { becomeInstance, type Instance } from './singleInstance'
+import { createSites } from './sites'
 import type { Shell, ShellFacts, ShellPaths } from './types'
 import { createWindows, type ManagedWindows } from './windows'
 
@@ -70,17 +73,24 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
   }
   const windows = createWindows({ program, facts, paths, env, server, bridges, openExternal, log: warn, onAllLost })
   if (options.showAtOnce !== false) windows.prepare()
+  const hiddenProfileDir = path.join(paths.userData, 'hidden-browser')
+  const hiddenEndedSites = createEndedSites(hiddenProfileDir)
+  const hiddenPages = createHiddenPages({
+    ...{ program: async () => program, profileDir: hiddenProfileDir, env, serverPort: server.port, log: warn },
+    ...{ sites: server.sites, endedSites: hiddenEndedSites },
+  })
   lifecycle = createLifecycle({
     log: warn,
     beforeClosing: instance.quitting,
     async close() {
-      await windows.closeAll()
+      await Promise.all([windows.closeAll(), hiddenPages.close()])
       bridges.dispose()
       desktop?.dispose()
       await server.close()
     },
     release() {
       windows.kill()
+      hiddenPages.kill()
       instance.release()
     },
   })
@@ -129,6 +139,8 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
     lifecycle,
     windows,
     bridge: bridges.bridge,
+    sites: createSites({ server: server.sites, windows, hidden: hiddenEndedSites }),
+    hiddenPages,
     browserProgram: () => browserProgram(env),
     printPdf: (html) => printPdf(html, env),
     startHelper: (script, helper) => startHelper(paths.workers, script, helper),

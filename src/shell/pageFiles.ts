@@ -1,7 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { decodePath, refuse, type Serve } from './pageServer'
+import { decodePath, refuse } from './answers'
+import type { Serve } from './pageServer'
 
 const TYPES: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',

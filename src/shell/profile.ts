@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { readOutput } from '@marnu/host-files/runProgram'
+import { parseJsonRecord, recordOf } from '@marnu/maker-shared/records'
 
 /** Offers of the browser that make no sense in an app. */
 const PREFERENCES = {
@@ -11,6 +12,8 @@ const PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   profile: { password_manager_enabled: false },
   browser: { has_seen_welcome_page: true },
+  // Pages of others would tell the servers of their makers something by names that the browser looks up ahead.
+  net: { network_prediction_options: 2 },
 }
 
 /** What the browser notes of its windows, whose titles are those of sessions. Nothing here ever looks at it. */
@@ -19,9 +22,11 @@ const OWN_RECORDS = ['History', 'History-journal', 'Top Sites', 'Top Sites-journ
 export function prepareProfile(profileDir: string) {
   for (const name of OWN_RECORDS) fs.rmSync(path.join(profileDir, 'Default', name), { recursive: true, force: true })
   const file = path.join(profileDir, 'Default/Preferences')
-  if (fs.existsSync(file)) return // the browser keeps them from now on
+  const kept = fs.existsSync(file) ? fs.readFileSync(file, 'utf8') : ''
+  if (kept.includes('"network_prediction_options":2')) return // the browser keeps all of them
+  const { net, ...others } = parseJsonRecord(kept) ?? {}
   fs.mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 })
-  fs.writeFileSync(file, JSON.stringify(PREFERENCES))
+  fs.writeFileSync(file, JSON.stringify({ ...PREFERENCES, ...others, net: { ...recordOf(net), ...PREFERENCES.net } }))
 }
 
 /**

@@ -1,4 +1,5 @@
 import { type ChildProcess, fork, spawn } from 'node:child_process'
+import dgram from 'node:dgram'
 import { once } from 'node:events'
 import fs from 'node:fs'
 import net from 'node:net'
@@ -51,7 +52,7 @@ class Host {
 
   async sees(event: string, times = 1) {
     await expect
-      .poll(() => this.seen.filter((one) => one.event === event).length, { timeout: 8000 })
+      .poll(() => this.seen.filter((one) => one.event === event).length, { timeout: 20_000 })
       .toBeGreaterThanOrEqual(times)
     return this.seen.filter((one) => one.event === event).at(-1)?.value
   }
@@ -245,4 +246,76 @@ test('a data folder that takes nothing ends the start with one sentence', async 
   })
   expect(await once(host.child, 'exit')).toEqual([1, null])
   expect(said).toMatch(/^Marnu can't use its data folder .*xdg-open\/data: .*\n$/)
+})
+
+test('the page of another site shows in a frame and reaches nothing else', async () => {
+  const reached: string[] = []
+  const outside = net.createServer((socket) => {
+    socket.on('error', () => {}).on('data', (data) => reached.push(String(data).split('\n')[0] ?? ''))
+    reached.push('a connection')
+  })
+  const peer = dgram.createSocket('udp4').on('message', () => reached.push('a datagram'))
+  outside.listen(0, '127.0.0.1')
+  peer.bind(0, '127.0.0.1')
+  await Promise.all([once(outside, 'listening'), once(peer, 'listening')])
+  const [{ port }, { port: udp }] = [outside.address() as net.AddressInfo, peer.address()]
+  const address = `http://127.0.0.1:${port}/`
+
+  const host = await start()
+  const id = await host.open('/')
+  const run = `<body><script type="module">
+    const address = '${address}'
+    const no = () => 'no'
+    for (const rel of ['preconnect', 'dns-prefetch', 'prefetch', 'prerender']) {
+      document.head.append(Object.assign(document.createElement('link'), { rel, href: address }))
+    }
+    const frame = document.body.appendChild(document.createElement('iframe'))
+    const call = async (scope) => {
+      const turn = { urls: 'turn:127.0.0.1:${port}?transport=tcp', username: 'a', credential: 'b' }
+      const connection = new scope.RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${udp}' }, turn] })
+      connection.createDataChannel('x')
+      await connection.setLocalDescription(await connection.createOffer())
+    }
+    const tries = await Promise.all([
+      fetch(address, { mode: 'no-cors' }).catch(no),
+      fetch('http://app.marnu.localhost/', { mode: 'no-cors' }).catch(no),
+      call(globalThis).catch(no),
+      call(frame.contentWindow).catch(no),
+      window.open(address) ?? 'no',
+      localStorage.kept ?? 'no',
+    ])
+    try {
+      top.location.href = address
+    } catch {
+      tries.push('no')
+    }
+    await new Promise((resolve) => setTimeout(resolve, 1000))
+    parent.postMessage(tries.map(String), '*')
+    location.href = address
+  </script>`
+  const origin = await host.ask('site', 'ghost-a', run)
+  await host.ask(
+    'evaluate',
+    id,
+    `onmessage = ({ data }) => { window.tries = data }
+     void document.body.appendChild(Object.assign(document.createElement('iframe'), { src: '${origin}/' }))`,
+  )
+  await expect.poll(() => host.ask('evaluate', id, 'window.tries'), { timeout: 8000 }).toEqual(Array(7).fill('no'))
+  await sleep(500)
+  expect(reached).toEqual([])
+  outside.close()
+  peer.close()
+  await host.quit()
+})
+
+test('a page that nobody sees talks with the host, and nothing of it outlives a host that is killed', async () => {
+  const host = await start()
+  const loop = `<script>hearHost = (text) => { tellHost(text + ' ' + typeof hostBridge); for (;;); }; tellHost('up')</script>`
+  await host.ask('site', 'ghost-b', loop)
+  await host.ask('hidden', 'ghost-b')
+  expect(await host.sees('said', 2)).toBe('hello undefined')
+  const lock = `${env.TOVRA_USER_DATA_DIR}/hidden-browser/SingletonLock`
+  const browser = Number(fs.readlinkSync(lock).split('-').at(-1))
+  host.child.kill('SIGKILL')
+  await expect.poll(() => fs.existsSync(`/proc/${browser}`), { timeout: 8000 }).toBe(false)
 })

@@ -136,6 +136,54 @@ export interface PageFileAnswer {
   readonly body: Uint8Array | NodeJS.ReadableStream
 }
 
+export interface SiteRequest extends PageFileRequest {
+  readonly method: string
+  readonly contentType?: string
+  /** The user has just clicked in the page that leads here. No script can pretend that. */
+  readonly isClick: boolean
+  /** Null when it is longer than allowed. */
+  body(limit: number): Promise<Uint8Array | null>
+}
+
+export type SiteHandler = (request: SiteRequest) => Promise<PageFileAnswer | null>
+
+/**
+ * Sites beside the app's own, for pages of others. Each has storage of its own and reaches itself alone. Its pages stand in
+ * frames of the app's pages, or in pages that nobody sees.
+ */
+export interface ShellSites {
+  /** The name says which storage it gets: lower-case letters, digits and "-". The answer is its origin. */
+  open(name: string, handler: SiteHandler): string
+  /** It answers no more. What its pages have stored stays for the next time. */
+  close(name: string): void
+  /** Clears what the pages of a closed site have stored, as soon as a browser can do that. */
+  forget(name: string): void
+}
+
+/** Why a page that nobody sees has ended although nobody here has closed it. */
+export type HiddenPageEnd = 'crashed' | 'hung' | 'left its site' | 'said too much' | 'the browser has ended'
+
+export interface HiddenPageOptions {
+  /** An open site. */
+  readonly site: string
+  readonly path: string
+  /** What it tells by its function `tellHost`. */
+  readonly onMessage: (text: string) => void
+  readonly onEnded: (reason: HiddenPageEnd) => void
+}
+
+export interface HiddenPage {
+  /** Calls its function `hearHost` with the text. */
+  tell(text: string): void
+  /** Also while it is in an endless loop. */
+  close(): void
+}
+
+/** Pages without a window. They live in a browser of their own, which runs as long as there are some, and reach no network. */
+export interface ShellHiddenPages {
+  open(options: HiddenPageOptions): Promise<HiddenPage>
+}
+
 export interface ShellLifecycle {
   /** Begins to quit: "before-quit" listeners run and are awaited, the windows close, "will-quit" runs, the process ends. */
   quit(): void
@@ -312,6 +360,8 @@ export interface Shell {
   readonly lifecycle: ShellLifecycle
   readonly windows: ShellWindows
   readonly bridge: ShellBridge
+  readonly sites: ShellSites
+  readonly hiddenPages: ShellHiddenPages
   readonly dialogs: ShellDialogs
   readonly opener: ShellOpener
   readonly clipboard: ShellClipboard

@@ -4,6 +4,7 @@ import { isOwnPage, ManagedWindow } from './appWindow'
 import type { BridgeServer } from './bridgeServer'
 import { Browser, type Page } from './browser'
 import { Emitter } from './emitter'
+import { createEndedSites } from './endedSites'
 import type { PageConnection } from './pageConnection'
 import { APP_HOST, APP_ORIGIN, COOKIE_NAME, type PageServer } from './pageServer'
 import type { AppWindow, ShellFacts, ShellPaths, ShellWindows, Unsubscribe } from './types'
@@ -37,6 +38,10 @@ export interface ManagedWindows extends ShellWindows {
   evaluate(expression: string): Promise<unknown>
   /** Shows a page without a bridge in a window of its own, until the user or the signal closes it. */
   showPlainPage(route: string, size: { width: number; height: number }, closed: AbortSignal): Promise<void>
+  /** Lets frames of the windows show a site. */
+  admitSite(host: string): void
+  /** Clears what its pages have stored, with the next window. */
+  forgetSite(host: string): void
   closeAll(): Promise<void>
   kill(): void
 }
@@ -64,9 +69,11 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
     return may
   }
 
+  const profileDir = path.join(paths.userData, 'browser')
+  const endedSites = createEndedSites(profileDir)
   const browser = new Browser({
     program: options.program,
-    profileDir: path.join(paths.userData, 'browser'),
+    profileDir,
     env: { ...env, BREAKPAD_DUMP_LOCATION: paths.crashDumps },
     serverPort: server.port,
     debugPort: env.TOVRA_SHELL_DEBUG_PORT,
@@ -75,6 +82,7 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
       Promise.all([
         devtools.send('Storage.setCookies', {
           cookies: [
+            ...server.sites.frameCookies(),
             {
               name: COOKIE_NAME,
               value: server.cookie,
@@ -165,6 +173,9 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
         devtools.send('Browser.getWindowForTarget', { targetId: page.targetId }).then(() => door.enter(route)),
       ])
       entered.then(door.close)
+      entered
+        .then(() => endedSites.clear(devtools, sessionId))
+        .catch((error: Error) => log(`data of ended sites is still there: ${error.message}`))
       return page
     } catch (error) {
       door.close()
@@ -239,6 +250,11 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
       await gone
       closed.removeEventListener('abort', close)
     },
+    admitSite(host) {
+      const cookies = server.sites.frameCookies(host)
+      browser.devtools?.send('Storage.setCookies', { cookies }).catch(() => {}) // its next start brings them
+    },
+    forgetSite: endedSites.add,
     async closeAll() {
       closed = true
       for (const window of windows.values()) window.expectClose()

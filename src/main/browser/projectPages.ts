@@ -6,16 +6,7 @@ import path from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { listenOnLoopback } from '@marnu/host-files/loopback'
 import { isWithin } from '@marnu/host-files/places'
-
-const TYPES: Readonly<Record<string, string>> = {
-  ...{ '.html': 'text/html', '.htm': 'text/html', '.xhtml': 'application/xhtml+xml', '.css': 'text/css' },
-  ...{ '.js': 'text/javascript', '.mjs': 'text/javascript', '.json': 'application/json', '.map': 'application/json' },
-  ...{ '.svg': 'image/svg+xml', '.png': 'image/png', '.jpg': 'image/jpeg', '.jpeg': 'image/jpeg', '.gif': 'image/gif' },
-  ...{ '.webp': 'image/webp', '.avif': 'image/avif', '.ico': 'image/x-icon', '.bmp': 'image/bmp' },
-  ...{ '.woff': 'font/woff', '.woff2': 'font/woff2', '.ttf': 'font/ttf', '.otf': 'font/otf' },
-  ...{ '.mp4': 'video/mp4', '.webm': 'video/webm', '.mp3': 'audio/mpeg', '.wav': 'audio/wav' },
-  ...{ '.pdf': 'application/pdf', '.wasm': 'application/wasm', '.xml': 'text/xml', '.txt': 'text/plain' },
-}
+import { contentTypeOf } from '../foundation/contentTypes'
 
 export interface ProjectPagesOptions {
   readonly workingDirOf: (sessionId: string) => Promise<string | null>
@@ -47,9 +38,7 @@ export function createProjectPages({ workingDirOf, isPathAllowed }: ProjectPages
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const file = await findFile(request).catch(() => undefined) // it isn't there
     if (file === undefined) return void response.writeHead(404, { 'content-type': 'text/plain' }).end('Not found')
-    const type = TYPES[path.extname(file).toLowerCase()] ?? 'text/plain'
-    const charset = /^text|json|xml/.test(type) ? '; charset=utf-8' : ''
-    response.writeHead(200, { 'content-type': type + charset, 'cache-control': 'no-store' })
+    response.writeHead(200, { 'content-type': contentTypeOf(file, 'text/plain'), 'cache-control': 'no-store' })
     createReadStream(file)
       .on('error', () => response.destroy())
       .pipe(response)

@@ -1,6 +1,6 @@
 import type { GhostManifest } from '@marnu/maker-shared/ghosts/manifest'
 import type { GhostCallResult, GhostState, GhostTrust } from '@marnu/maker-shared/ghosts/types'
-import type { PageFileAnswer, PageFileRequest } from '../../shell/types'
+import type { PageFileAnswer, SiteRequest } from '../../shell/types'
 
 /** A plug-in that the user has installed, with what he has agreed to. Its key names it everywhere. */
 export interface InstalledGhost {
@@ -53,7 +53,7 @@ export interface GhostRuntime {
   stateOf(key: string): GhostState
   states(): Readonly<Record<string, GhostState>>
   onStateChanged(listener: (key: string, state: GhostState) => void): () => void
-  /** False: it isn't running. */
+  /** False: it isn't running, or the message is too long for it. */
   send(key: string, message: object): boolean
   /** Forgets its crashes, so that it may start again. */
   resetFuse(key: string): void
@@ -95,20 +95,32 @@ export interface GhostCalls {
   hold(ghostKey: string, callId: string): (() => void) | undefined
 }
 
-export interface GhostSiteRequest extends PageFileRequest {
-  readonly method: string
-  readonly contentType?: string
-  /** Null when it is longer than allowed. */
-  body(limit: number): Promise<Uint8Array | null>
-}
+export type GhostSiteRequest = SiteRequest
 
 /** Each plug-in has a site of its own. Its logic, panels and settings page load from there and reach nothing else. */
 export interface GhostSites {
   /** Of a plug-in that is enabled. It changes with each approval, and what pages have stored there goes. */
   originOf(key: string): string | undefined
-  /** Serves a path of every plug-in's site, such as "/media/". All else are files of its package. */
-  serve(
-    prefix: string,
-    handler: (ghost: InstalledGhost, request: GhostSiteRequest) => Promise<PageFileAnswer | null>,
-  ): void
+  /**
+   * Serves a path of every plug-in's site, such as "/media/"; the request has the path after it. Where the answer is null,
+   * a file of the package is served, as for all other paths.
+   */
+  serve(prefix: string, handler: GhostSiteHandler): void
+  /** What a page of a plug-in shows at this address of its site; undefined for what isn't the plug-in's to show. */
+  mediaAt(address: string): Promise<GhostPageMedia | undefined>
+}
+
+export type GhostSiteHandler = (ghost: InstalledGhost, request: GhostSiteRequest) => Promise<PageFileAnswer | null>
+
+/** A picture or film that stands in a page of a plug-in, as the app knows it. */
+export interface GhostPageMedia {
+  readonly ghostKey: string
+  /** Its address in the media store. */
+  readonly url: string
+  readonly kind: 'image' | 'video'
+  readonly path: string
+  readonly name: string
+  readonly ext: string
+  readonly mimeType: string
+  readonly size: number
 }

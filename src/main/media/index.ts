@@ -2,7 +2,7 @@ import { fileChannels } from '@marnu/maker-shared/channels'
 import { createHook, type Hook } from '@marnu/maker-shared/hook'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { SERVED_MEDIA_PREFIX } from '@marnu/maker-shared/mediaAddress'
-import type { Shell } from '../../shell/types'
+import type { PageFileAnswer, PageFileRequest, Shell } from '../../shell/types'
 import { requireObject, requireString } from '../foundation/arguments'
 import { createLogger } from '../foundation/logger'
 import type { PathGuard } from '../foundation/requests'
@@ -29,6 +29,8 @@ export interface MediaStore {
   readonly loadCodec: ReturnType<typeof createPictureCodec>
   /** Keeps a picture that belongs to a message. */
   readonly keepAttached: (bytes: Uint8Array, mimeType: string) => ReturnType<typeof keepAttached>
+  /** Answers requests of pages for what lies in the store. */
+  readonly serve: (request: PageFileRequest) => Promise<PageFileAnswer | null>
   /** Supplied by whoever reaches other devices and hosts. */
   readonly showRemote: Hook<ShowRemoteMedia>
 }
@@ -38,7 +40,8 @@ export function createMediaStore({ shell, router, userDataDir, isPathAllowed }: 
   const files = createMediaFiles(userDataDir)
   const loadCodec = createPictureCodec({ startHelper: shell.startHelper, log: createLogger('media') })
   const showRemote = createHook<ShowRemoteMedia>(async () => null)
-  shell.bridge.serve(SERVED_MEDIA_PREFIX, createMediaServer(files, isPathAllowed, showRemote.call))
+  const serve = createMediaServer(files, isPathAllowed, showRemote.call)
+  shell.bridge.serve(SERVED_MEDIA_PREFIX, serve)
   const keep = (bytes: Uint8Array, mimeType: string) => keepAttached({ files, loadCodec }, bytes, mimeType)
   router.handle(fileChannels.storeChatImage, (_caller, image) => {
     const { buffer, mimeType } = requireObject(image, 'image')
@@ -47,5 +50,5 @@ export function createMediaStore({ shell, router, userDataDir, isPathAllowed }: 
       throwIpcError('INVALID_PARAMS', 'buffer is empty or too large')
     return keep(buffer, requireString(mimeType, 'mimeType', { allowEmpty: true }))
   })
-  return { files, loadCodec, keepAttached: keep, showRemote }
+  return { files, loadCodec, keepAttached: keep, serve, showRemote }
 }

@@ -1,0 +1,125 @@
+import { GHOST_LOGIC_FILE, GHOST_LOGIC_PATH, type ToGhostLogic } from '@marnu/maker-shared/ghosts/pageMessages'
+import { parseJsonRecord } from '@marnu/maker-shared/records'
+import type { HiddenPage, Shell } from '../../../shell/types'
+import { errorText } from '../../foundation/errorCode'
+import type { Logger } from '../../foundation/types'
+import type { InstalledGhost } from '../types'
+import { MAX_LOGGED_FAULTS, MAX_MESSAGE_CHARS, MAX_OPEN_REQUESTS, START_LIMIT_MS } from './limits'
+import { type AnsweringSlots, refusal } from './slots'
+
+export interface RunningLogic {
+  /** False for a message that is too long. */
+  send(message: object): boolean
+  /** What it has asked and nobody has answered yet. */
+  openRequests(): number
+  close(): void
+}
+
+interface LogicOptions {
+  readonly ghost: InstalledGhost
+  readonly site: string
+  readonly hiddenPages: Shell['hiddenPages']
+  readonly slots: AnsweringSlots
+  readonly log: Logger
+  readonly onActive: () => void
+  /** It ended by itself after it had started. */
+  readonly onEnded: (reason: string) => void
+  /** Ends its start. */
+  readonly signal: AbortSignal
+  readonly startLimitMs?: number
+}
+
+/** Runs the `main.js` of a plug-in and waits until that has run through. Fails with a reason that its author understands. */
+export async function startLogic(options: LogicOptions): Promise<RunningLogic> {
+  const { ghost, site, hiddenPages, slots, log, onActive, onEnded, signal, startLimitMs = START_LIMIT_MS } = options
+  const ended = new AbortController()
+  let requests = 0
+  let faults = 0
+  let isStarted = false
+  let settle: { resolve(): void; reject(error: Error): void } | undefined
+  const started = new Promise<void>((resolve, reject) => {
+    settle = { resolve, reject }
+  })
+
+  /** It can speak before the way to it is told. */
+  const tellText = (text: string) =>
+    opening.then(
+      (page) => page.tell(text),
+      () => {}, // it never was
+    )
+  const tell = (message: ToGhostLogic) => tellText(JSON.stringify(message))
+
+  async function answer(id: unknown, message: unknown): Promise<void> {
+    if (typeof id !== 'number') return
+    if (requests >= MAX_OPEN_REQUESTS) {
+      return void tell({
+        type: 'answer',
+        id,
+        answer: refusal('RATE_LIMITED', 'Too many requests wait for their answers.'),
+      })
+    }
+    requests++
+    const found = await slots.answer(ghost, message, ended.signal)
+    requests--
+    if (ended.signal.aborted) return
+    onActive()
+    const text = JSON.stringify({ type: 'answer', id, answer: found } satisfies ToGhostLogic)
+    if (text.length <= MAX_MESSAGE_CHARS) await tellText(text)
+    else await tell({ type: 'answer', id, answer: refusal('TOO_LARGE', 'The answer is too long for a message.') })
+  }
+
+  function receive(said: string): void {
+    // From outside: all of it can be anything.
+    const { type, id, message, reason, text } = parseJsonRecord(said) ?? {}
+    if (type === 'ready') settle?.resolve()
+    else if (type === 'failed') {
+      settle?.reject(new Error(`${GHOST_LOGIC_FILE.slice(1)} failed: ${String(reason).slice(0, 2000)}`))
+    } else if (type === 'fault' && ++faults <= MAX_LOGGED_FAULTS) {
+      log.warn('an error in a plug-in', { ghost: ghost.key, error: String(text).slice(0, 2000) })
+    } else if (type === 'send') {
+      onActive()
+      answer(id, message).catch((error) => {
+        log.error('an answer did not reach its plug-in', { ghost: ghost.key, error: errorText(error) })
+      })
+    }
+  }
+
+  function close(): void {
+    ended.abort()
+    opening.then(
+      (page) => page.close(),
+      () => {}, // it never was
+    )
+  }
+
+  signal.addEventListener('abort', () => settle?.reject(new Error('it was stopped')), { once: true })
+  const timer = setTimeout(() => settle?.reject(new Error('its main.js did not come to an end in time')), startLimitMs)
+  const opening: Promise<HiddenPage> = hiddenPages.open({
+    ...{ site, path: GHOST_LOGIC_PATH, onMessage: receive },
+    onEnded(reason) {
+      ended.abort()
+      if (isStarted) onEnded(reason)
+      else settle?.reject(new Error(`its page ended at the start: ${reason}`))
+    },
+  })
+  opening.catch((error) => settle?.reject(error))
+  try {
+    await started
+    isStarted = true
+  } catch (error) {
+    close()
+    throw error
+  } finally {
+    clearTimeout(timer)
+  }
+  return {
+    send(message) {
+      const text = JSON.stringify({ type: 'message', message } satisfies ToGhostLogic)
+      if (text.length > MAX_MESSAGE_CHARS) return false
+      tellText(text)
+      return true
+    },
+    openRequests: () => requests,
+    close,
+  }
+}
