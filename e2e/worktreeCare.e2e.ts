@@ -176,7 +176,8 @@ test('the files go back to before a turn, whatever has changed them', async () =
   const project = makeRepository(ownFolder(app, 'hedge'))
   const file = (name: string) => path.join(project, name)
   // No list of changed files tells what a script does.
-  fs.writeFileSync(file('prune.sh'), 'rm plants.txt; echo cut > mine.txt; mkdir heap; echo leaves > heap/leaves.txt\n')
+  const heap = 'for n in $(seq 12); do echo leaves > heap/leaves$n.txt; done; echo leaves > heap/leaves.txt'
+  fs.writeFileSync(file('prune.sh'), `rm plants.txt; echo cut > mine.txt; mkdir heap; ${heap}\n`)
   fs.writeFileSync(file('mine.txt'), 'grown for years')
   await openSession(app, model, project)
   await say(page, 'prune')
@@ -194,6 +195,13 @@ test('the files go back to before a turn, whatever has changed them', async () =
   await page.getByRole('menuitem', { name: /Restore files from before this turn/ }).click()
   const question = page.getByRole('alertdialog')
   await question.getByText('heap/leaves.txt').waitFor()
+  // Whoever can't restore yet is told that the list goes on.
+  await question.getByRole('button', { name: 'More below' }).evaluate(async (button: HTMLElement) => {
+    while (button.isConnected) {
+      button.click()
+      await new Promise(requestAnimationFrame)
+    }
+  })
   await question.getByRole('button', { name: 'Restore' }).click()
   const mineIs = (text: string) => fs.existsSync(file('mine.txt')) && fs.readFileSync(file('mine.txt'), 'utf8') === text
   await until(

@@ -1,9 +1,10 @@
-import { ChevronDown, X } from 'lucide-react'
+import { X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
 import { type ReactNode, useState } from 'react'
 import { useText } from '../texts'
 import styles from './Dialog.module.css'
 import { IconButton } from './IconButton'
+import { MoreBelow } from './MoreBelow'
 import { ReadingEndContext } from './ReadingEnd'
 import { type DialogExit, keepFocus } from './useDialogExit'
 import type { Reading } from './useReading'
@@ -53,12 +54,7 @@ export function Dialog(props: DialogProps) {
                 {reading && <div ref={reading.end} className={styles.end} />}
               </div>
             )}
-            {reading?.isCut && (
-              <button type="button" className={styles.moreBelow} onClick={reading.goOn}>
-                <ChevronDown size={13} />
-                {t('chat.permission.moreBelow')}
-              </button>
-            )}
+            {reading && <MoreBelow reading={reading} className={styles.moreBelow} />}
             {actions && <footer className={styles.actions}>{actions}</footer>}
             {/* The last in the order of the keyboard: the focus begins with what the dialog is about. */}
             <Radix.Close asChild>

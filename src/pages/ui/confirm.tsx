@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import { useText } from '../texts'
 import { Button } from './Button'
 import styles from './Dialog.module.css'
+import { MoreBelow } from './MoreBelow'
 import { ReadingEndContext } from './ReadingEnd'
 import { Store } from './Store'
 import { keepFocus, useDialogExit } from './useDialogExit'
@@ -75,6 +76,7 @@ function ConfirmationDialog({ question }: { readonly question: Question }) {
                 </div>
               </AlertDialog.Description>
             )}
+            {mustBeRead && <MoreBelow reading={reading} className={styles.moreBelow} />}
             <footer className={styles.actions}>
               <AlertDialog.Cancel asChild>
                 <Button>{cancelText ?? t('ui.cancel')}</Button>

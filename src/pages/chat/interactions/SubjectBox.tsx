@@ -1,7 +1,7 @@
-import { ChevronDown } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { CodeLines } from '../../markdown'
 import { useText } from '../../texts'
+import { MoreBelow } from '../../ui/MoreBelow'
 import type { Reading } from '../../ui/useReading'
 import { shownParts } from './exactText'
 import styles from './interactions.module.css'
@@ -12,20 +12,14 @@ interface SubjectBoxProps {
 }
 
 /** What a request is about. It takes so much room that the buttons stay in reach, and says when a part is out of sight. */
-export function SubjectBox({ reading: { end, isCut, goOn }, children }: SubjectBoxProps) {
-  const t = useText()
+export function SubjectBox({ reading, children }: SubjectBoxProps) {
   return (
     <div className={styles.subject}>
       <div className={styles.subjectText}>
         {children}
-        <div ref={end} className={styles.subjectEnd} />
+        <div ref={reading.end} className={styles.subjectEnd} />
       </div>
-      {isCut && (
-        <button type="button" className={styles.moreBelow} onClick={goOn}>
-          <ChevronDown size={13} />
-          {t('chat.permission.moreBelow')}
-        </button>
-      )}
+      <MoreBelow reading={reading} className={styles.moreBelow} />
     </div>
   )
 }
