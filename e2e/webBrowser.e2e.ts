@@ -8,6 +8,7 @@ import { openConversation, openSession, say } from './support/conversation'
 import { drop } from './support/drop'
 import { modelServer } from './support/modelServer'
 import { ownFolder, sharedApp } from './support/sharedApp'
+import { showRightSidebar } from './support/window'
 
 const openApp = sharedApp()
 
@@ -173,6 +174,41 @@ test('what the user says about a page, and tries out on it, goes to the agent wi
   expect(request?.userText).toMatch(/background-color: #00ff00 .*text: "Add to cart" \(now "Buy"\)/)
   expect(request?.imageCount).toBe(2)
   expect(await page.getByRole('list', { name: 'Comments on pages' }).count()).toBe(0)
+  await model.close()
+  site.close()
+})
+
+test('the address stands there before its page has come, and a page that hung is whole again once it is loaded anew', async () => {
+  let isHeld = true
+  const site = http.createServer(async (_, response) => {
+    await until('the server', async () => !isHeld)
+    response.setHeader('content-type', 'text/html')
+    response.end('<title>Trap</title><button onclick="while (true) {}" style="position:fixed;inset:0">Hang</button>')
+  })
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
+  const app = await openApp()
+  const { page } = app
+  const model = await modelServer([])
+  await openSession(app, model, ownFolder(app))
+  await showRightSidebar(page)
+  await page.getByRole('button', { name: 'New tab' }).click()
+  await page.getByRole('menuitem', { name: 'Browser' }).click()
+  const field = page.getByRole('textbox', { name: 'Address', exact: true })
+  await field.fill(address)
+  await field.press('Enter')
+  await page.getByRole('button', { name: 'Stop loading' }).waitFor()
+  expect(await field.inputValue()).toBe(address)
+  isHeld = false
+  await page.getByRole('tab', { name: 'Trap' }).waitFor()
+
+  const strip = page.getByRole('alert').filter({ hasText: 'The page doesn’t answer.' })
+  await until('the page to hang', async () => {
+    await page.getByRole('application').click()
+    return strip.isVisible()
+  })
+  await strip.getByRole('button').click()
+  await strip.waitFor({ state: 'detached' })
   await model.close()
   site.close()
 })

@@ -33,7 +33,16 @@ const FRAMES = 'iframe, frame, object, embed'
 
 /** The one frame in which keys arrive. */
 const hasFocus = () => document.hasFocus() && !focusedThing()?.matches(FRAMES)
-const isFocusOn = (selector: string) => Boolean(focusedThing()?.matches(selector))
+/** What has the keys without being able to take them: the field lies in a component that doesn't show its inside. */
+const isClosed = (thing: HTMLElement) =>
+  thing.tabIndex < 0 && !thing.matches('body, dialog, [tabindex], [contenteditable]')
+/** Some fields draw dots in place of letters without being one for passwords. */
+const hidesText = (thing: Element) => getComputedStyle(thing).getPropertyValue('-webkit-text-security') !== 'none'
+/** A thing of this kind gets the keys, or one in which people may write unseen. */
+const isFocusOn = (selector: string) => {
+  const thing = focusedThing()
+  return thing instanceof HTMLElement && (thing.matches(selector) || hidesText(thing) || isClosed(thing))
+}
 
 /** The icon that the page wants to have, of the size that a tab shows. */
 function tellIcon() {

@@ -42,6 +42,13 @@ const PAGES: Readonly<Record<string, string>> = {
   '/busy': '<script>setTimeout(() => { while (true) {} }, 500)</script>',
   '/unsaved': `<title>Unsaved</title><input aria-label="Text"><a href="/form">Away</a>
     <script>onbeforeunload = (event) => event.preventDefault()</script>`,
+  '/shown-password': `<title>Shown</title><input name="password"><script>typed = () => document.querySelector('input').value</script>`,
+  '/dotted': `<title>Dotted</title><input style="-webkit-text-security: disc"><script>typed = () => document.querySelector('input').value</script>`,
+  '/closed': `<title>Closed</title><div></div><script>const root = document.querySelector('div').attachShadow({ mode: 'closed' })
+    root.innerHTML = '<input type="password">'; typed = () => root.firstChild.value</script>`,
+  '/telling': `<input autocomplete="one-time-code"><script>setInterval(() => {
+    document.title = getComputedStyle(document.querySelector('input')).webkitTextSecurity }, 50)</script>`,
+  '/flood': `<title>Flood</title><button onclick="for (let i = 0; i < 20; i++) window.open('/form')">Win</button>`,
   '/long': `<title>Long</title>${'<p><a href="/form">a link</a></p>'.repeat(150)}`,
 }
 
@@ -272,6 +279,47 @@ test('what a person was asked to type is secret in any field, until the page is 
   expect(await run('secretFields')).toMatchObject({ password: false, code: false })
   expect(await evaluate('document.title')).toBe('Sign up')
   person.close()
+})
+
+test.each([
+  ['shown', '/shown-password'],
+  ['dotted by its looks', '/dotted'],
+  ['in a closed component', '/closed'],
+])('a password is secret also when its field is %s', async (_, page) => {
+  await open(page)
+  await act({ kind: 'press', selector: 'body', key: 'Tab' })
+  const person = await personAt(tabId)
+  person.type('hunter4secret')
+  await soon(() => expect(run('requests')).rejects.toThrow('The owner just entered'))
+  await expect(evaluate('btoa(typed())')).rejects.toThrow('The owner just entered')
+  expect(await read()).not.toContain('hunter4')
+  person.leave()
+})
+
+test('a code is no more than dots while somebody comments on its page', async () => {
+  await open('/telling')
+  const title = () => events.findLast((event) => event.event === 'page' && event.tabId === tabId)
+  const person = await personAt(tabId)
+  for (const [step, look] of [
+    ['start', 'disc'],
+    ['end', 'none'],
+  ]) {
+    person.say({ type: 'comment', step: { do: step, markerNumber: 1, validMarkerNumbers: [] } })
+    await soon(() => expect(title()).toMatchObject({ title: look }))
+  }
+  person.leave()
+})
+
+test('a click opens one page and no more', async () => {
+  await open('/flood')
+  const first = tabId
+  await act({ kind: 'click', query: { role: 'button' } })
+  const popups = () => events.filter((event) => event.event === 'opened' && event.openerId === first)
+  await soon(() => expect(popups()).toHaveLength(1))
+  await open('/form')
+  await wait(500)
+  expect(popups()).toHaveLength(1)
+  for (const event of popups()) opened.push(event.tabId)
 })
 
 test('no script of an agent listens while a person types a password', async () => {

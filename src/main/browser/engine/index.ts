@@ -90,7 +90,8 @@ export function createPageEngine(options: EngineOptions): Answers & { end(): Pro
       // Each page has the room that people give it.
       viewport: null,
       colorScheme: look,
-      ignoreDefaultArgs: ['--hide-scrollbars', '--mute-audio'],
+      // A click opens one page, not hundreds.
+      ignoreDefaultArgs: ['--hide-scrollbars', '--mute-audio', '--disable-popup-blocking'],
       args: [
         ...['--disable-background-networking', '--disable-component-update'],
         // Without a window the browser takes no notice of the system's language.

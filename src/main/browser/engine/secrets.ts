@@ -11,6 +11,10 @@ const FIELDS = [
   ...['current-password', 'new-password', 'one-time-code', 'cc-number', 'cc-csc'].map(
     (use) => `input[autocomplete~="${use}" i]`,
   ),
+  // A password that is to be seen stands in an ordinary field.
+  ...['name', 'id'].flatMap((by) =>
+    ['password', 'passwd', 'pwd'].map((word) => `input:is([type="text" i], :not([type]))[${by}*="${word}" i]`),
+  ),
   // Many pages don't say what a field is for. Its name does.
   ...['name', 'id'].flatMap((by) =>
     ['otp', 'totp', '2fa', 'mfa', 'pin', 'cvc', 'cvv'].flatMap((word) => [
@@ -27,7 +31,7 @@ const FIELDS = [
     ),
   ),
 ]
-export const CODE = FIELDS.filter((field) => field !== PASSWORD && !/-password|"cc-/.test(field)).join(',')
+export const CODE = FIELDS.filter((field) => !/password|passwd|pwd|"cc-/.test(field)).join(',')
 const TEXT_FIELDS = 'input:not([type="checkbox" i], [type="radio" i], [type="submit" i], [type="button" i]), textarea'
 export const SECRET = FIELDS.join(',')
 const FOCUSED = FIELDS.map((field) => `${field}:focus`).join(',')
@@ -51,6 +55,11 @@ interface Reach {
   readonly past: Set<string>
   /** What the agent typed itself it may read. */
   readonly ofAgent: Set<string>
+}
+
+/** A thing of the page, which the host doesn't know otherwise. */
+interface StyledThing {
+  readonly style: { setProperty(name: string, value: string, priority: string): void }
 }
 
 /** Keeps from agents what people type into password and code fields. A page that doesn't answer counts as holding some. */
@@ -179,7 +188,16 @@ export class PageSecrets {
 
   /** To cover them in a picture. */
   fields(): Locator[] {
-    return this.#page.frames().map((frame) => frame.locator(this.isEntered() ? TEXT_FIELDS : SECRET))
+    return this.#page.frames().map((frame) => this.#fieldsIn(frame))
+  }
+
+  /** The user is about to send pictures of the page to an agent: dots stand there until they are done. */
+  async showDots(isOn: boolean): Promise<void> {
+    const draw = (fields: readonly StyledThing[], how: string) => {
+      for (const { style } of fields) style.setProperty('-webkit-text-security', how, 'important')
+    }
+    const how = isOn ? 'disc' : ''
+    await askFrames(this.#page, KEY_MS, (frame) => this.#fieldsIn(frame).evaluateAll(draw as never, how))
   }
 
   /** The text of a page without what stands in such fields. */
@@ -201,6 +219,10 @@ export class PageSecrets {
       answer,
       [...[...pages].flatMap((page) => page.#current), ...past].filter((secret) => !ofAgent.has(secret)),
     )
+  }
+
+  #fieldsIn(frame: Frame): Locator {
+    return frame.locator(this.isEntered() ? TEXT_FIELDS : SECRET)
   }
 
   #isMarked(): boolean {

@@ -58,6 +58,8 @@ interface PageGuardian {
   /** False where an agent's script could hear it. */
   beforeTyping(isFocusOn: (fields: string) => Promise<boolean | undefined>): Promise<boolean>
   afterTyping(): Promise<void>
+  /** In place of what stands in secret fields. */
+  showDots(isOn: boolean): Promise<void>
   /** The user types all the same. */
   trustScripts(): void
   /** The user would rather have the page without those scripts. */
@@ -91,6 +93,8 @@ export class ShownPage {
   readonly page: Page
   readonly #options: ShownPageOptions
   readonly #viewers = new Set<WebSocket>()
+  /** What room each of them has for the page. */
+  readonly #sizes = new WeakMap<WebSocket, Said>()
   /** Who has done something last. What comes of it is for them. */
   #user: WebSocket | undefined
   readonly #ready: Promise<{
@@ -187,6 +191,7 @@ export class ShownPage {
     viewer.on('close', () => {
       this.#viewers.delete(viewer)
       if (!this.#viewers.size) pictures.stop()
+      this.#fitTo([...this.#viewers].at(-1))
       if (this.#isPointing) this.#takeCommentStep({ do: 'end' }).catch(() => {}) // the page has closed, too
     })
     for (const news of [...this.#state.values(), ...this.#untold.splice(0)]) viewer.send(JSON.stringify(news))
@@ -198,7 +203,11 @@ export class ShownPage {
   async take(said: Said, viewer: WebSocket): Promise<void> {
     const { secrets } = this.#options
     const isKey = isTyping(said)
-    if (!isByItself(said)) this.#user = viewer
+    if (said.type === 'size') this.#sizes.set(viewer, said)
+    if (!isByItself(said) && this.#user !== viewer) {
+      this.#user = viewer
+      if (this.#viewers.size > 1) this.#fitTo(viewer)
+    }
     // Agents wait from now on, also while this key does.
     if (isKey) this.#lastInput = performance.now()
     const isFocusOn = async (fields: string) => (await this.#ready).scripts.isFocusOn(fields)
@@ -297,9 +306,13 @@ export class ShownPage {
 
   async #takeCommentStep(step: Said): Promise<void> {
     const { scripts } = await this.#ready
-    if (step.do === 'start') this.#isPointing = true
-    else if (step.do === 'end') this.#isPointing = false
-    await scripts.call('takeCommentStep', [step], 'main')
+    const isSwitched = step.do === 'start' || step.do === 'end'
+    if (isSwitched) this.#isPointing = step.do === 'start'
+    await Promise.all([
+      scripts.call('takeCommentStep', [step], 'main'),
+      // With a comment goes a picture.
+      isSwitched && this.#options.secrets.showDots(this.#isPointing),
+    ])
   }
 
   /** The field for files that the user has clicked on gets what they have chosen. */
@@ -377,6 +390,12 @@ export class ShownPage {
     const event = { data: data as never, modifiers: Number(modifiers) || 0, ...this.#point }
     await devtools.send('Input.dispatchDragEvent', { type: 'dragOver', ...event })
     if (isEnd) await devtools.send('Input.dispatchDragEvent', { type: 'drop', ...event })
+  }
+
+  /** Of several windows the page fits the one that is used. */
+  #fitTo(viewer: WebSocket | undefined): void {
+    const size = viewer && this.#sizes.get(viewer)
+    if (size) this.#resize(size).catch(() => {}) // the page has closed, too
   }
 
   async #resize({ width, height, density, zoom }: Said): Promise<void> {

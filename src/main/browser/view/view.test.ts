@@ -33,6 +33,9 @@ const PAGES: Readonly<Record<string, string>> = {
     <script>const tell = async (files) => {
       document.title = (await Promise.all([...files].map(async (one) => one.name + '=' + (await one.text())))).join()
     }</script>`,
+  '/room': `<script>const tell = () => { document.title = innerWidth + ' wide' }
+    onresize = tell
+    tell()</script>`,
   '/look': `<script>const dark = matchMedia('(prefers-color-scheme: dark)')
     const tell = () => { document.title = dark.matches ? 'dark' : 'light' }
     dark.onchange = tell
@@ -90,7 +93,7 @@ async function look(tabId: string) {
   }
   const heard = <Type extends ViewNews['type']>(type: Type) =>
     expect.poll(() => news.findLast((one) => one.type === type), { timeout: 15_000 })
-  return { say, click, heard, news, picture: () => picture }
+  return { say, click, heard, news, picture: () => picture, leave: () => socket.close() }
 }
 
 const title = (tabId: string) =>
@@ -164,6 +167,19 @@ test('what a click brings is shown in the window in which somebody has clicked, 
   await other.heard('found').toMatchObject({ count: 2 })
   const personal = ({ news }: typeof one) => news.map(({ type }) => type).filter((type) => /menu|found/.test(type))
   expect([personal(one), personal(other)]).toEqual([['menu'], ['found']])
+})
+
+test('a page fits the window in which it is used, and the one that stays', async () => {
+  await ask('show', { tabId: 'room', url: `${address}room` })
+  const [first, second] = [await look('room'), await look('room')]
+  second.say({ type: 'size', width: 250, height: 300, density: 1, zoom: 1 })
+  await title('room').toBe('250 wide')
+  first.click(20)
+  await title('room').toBe('400 wide')
+  second.click(20)
+  await title('room').toBe('250 wide')
+  second.leave()
+  await title('room').toBe('400 wide')
 })
 
 test('the icon of a site comes as a picture of its own, for which no window asks the site', async () => {

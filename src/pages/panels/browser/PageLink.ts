@@ -116,8 +116,8 @@ export class PageLink extends Store<PageState> {
       socket.binaryType = 'arraybuffer'
       this.#socket = socket
       socket.onopen = () => {
-        // What still waits for an answer is asked again.
-        this.change({ dialog: null, login: null })
+        // What still waits for an answer is asked again, and what hangs is told again.
+        this.change({ dialog: null, login: null, health: 'well' })
         for (const input of [this.#size, this.#comments]) if (input) this.send(input)
       }
       socket.onmessage = ({ data }) => {

@@ -50,6 +50,9 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
   const site = siteOf(url)
   const zoom = useStore(siteZoom)[site] ?? 1
   const [typed, setTyped] = useState<string | null>(null)
+  /** Where the user goes from here, until the page has come. */
+  const [way, setWay] = useState<{ readonly from: string; readonly to: string } | null>(null)
+  const goal = way?.from === url ? way.to : null
   const [isFinding, setIsFinding] = useState(false)
   const panel = useRef<HTMLDivElement>(null)
   const address = useRef<HTMLInputElement>(null)
@@ -60,6 +63,9 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
   const renew = () => void tellFailure(() => bridgeOf(sessionId).webBrowser.renew(sessionId, tab.id))
   const openTab = (wanted: string) => void sidebarTabs.createTab(sessionId, 'web-browser', { url: wanted })
   useEffect(() => leaveDownloads, [])
+  useEffect(() => {
+    if (!isLoading) setWay(null)
+  }, [isLoading])
   useReloadAfterTurn({ sessionId, tabId: tab.id, url, reload: () => move('reload') })
 
   const run = (command: PanelCommand) => {
@@ -91,7 +97,11 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
     if (!wanted) return
     bridgeOf(sessionId)
       .webBrowser.navigate(sessionId, tab.id, wanted)
-      .catch(() => notices.error(t('rightSidebar.browser.noAddress', { address: wanted.slice(0, 100) })))
+      .catch(() => {
+        setWay(null)
+        notices.error(t('rightSidebar.browser.noAddress', { address: wanted.slice(0, 100) }))
+      })
+    setWay({ from: url, to: wanted })
     setTyped(null)
     focusPage()
   }
@@ -152,7 +162,7 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
           aria-label={t('rightSidebar.browser.address')}
           placeholder={t('rightSidebar.browser.placeholder')}
           // Who is asked for a password sees for which page.
-          value={typed ?? login?.url ?? shown}
+          value={typed ?? login?.url ?? goal ?? shown}
           spellCheck={false}
           // biome-ignore lint/a11y/noAutofocus: who opens a new tab wants to name a page
           autoFocus={!shown}
@@ -208,7 +218,7 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
         link={link}
         name={textOf(state.title) || shown}
         zoom={zoom}
-        isEmpty={isNew && !shown}
+        isEmpty={isNew && !shown && goal === null}
         onZoom={(step) => changeZoom(site, step)}
         onRenew={renew}
         onOpenTab={openTab}
