@@ -58,7 +58,7 @@ export interface ImBot {
   /** Only where its platform has them. */
   readonly notices?: ImNotices
   /** What the user should know of how the bot is set up, such as a privacy mode that hides group messages. */
-  readonly hint?: 'group-privacy' | 'used-elsewhere'
+  readonly hint?: 'group-privacy' | 'message-content' | 'used-elsewhere'
 }
 
 /** The chat that a session is bound to. */

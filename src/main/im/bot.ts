@@ -3,6 +3,7 @@ import type { ImConnectorStatus } from '@marnu/maker-shared/im'
 import { isIpcError, throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { errorText } from '../foundation/errorCode'
+import { discardFiles } from './files'
 import { createOwner } from './owner'
 import { FinalError } from './socket'
 import type { ImConnector, ImEvents, ImHost, ImInboundMessage, StagedFile } from './types'
@@ -202,7 +203,7 @@ export function createBot(host: ImHost, events: ImEvents, platform: Platform) {
           attempt < HAND_OVER_TRIES &&
           (await wait(attempt * HAND_OVER_PAUSE_MS, true, { signal, ref: false }).catch(() => false)) // the bot is off
       }
-      await Promise.allSettled(message.attachments.map((file) => file.discard()))
+      await discardFiles(message.attachments)
       await platform.tell(message.userId, t('im.turn.notTaken'))
     },
   }

@@ -5,11 +5,11 @@ import { createFeishuConnector } from './feishu'
 import { dingtalkServer } from './testing/dingtalkServer'
 import { discordServer } from './testing/discordServer'
 import { feishuServer } from './testing/feishuServer'
-import { testHost } from './testing/host'
+import { connectOwned, testHost } from './testing/host'
 import type { StandIn } from './testing/standIn'
 import { createTestWechat, wechatStandIn } from './testing/wechatStandIn'
 import { wecomServer } from './testing/wecomServer'
-import type { CreateConnector, ImCardAction } from './types'
+import type { CreateConnector } from './types'
 import { createWecomConnector } from './wecom'
 
 vi.setConfig({ testTimeout: 60_000 })
@@ -30,14 +30,8 @@ const PLATFORMS = [...BY_KEY, ['wechat', createTestWechat, wechatStandIn]] as co
 
 async function start(create: CreateConnector | typeof createTestWechat, server: () => StandIn) {
   const platform = server()
-  const { host, messages, close } = await testHost(platform.services, platform.sockets)
-  const presses: ImCardAction[] = []
-  const connector = await create(host, {
-    onMessage: async (message) => void messages.push(message),
-    onCardAction: async (action) => void presses.push(action),
-    onGroupMessage: async () => {},
-    onChange: () => {},
-  })
+  const { host, events, messages, presses, close } = await testHost(platform.services, platform.sockets)
+  const connector = await create(host, events)
   open.push(close, () => connector.dispose())
   return { platform, connector, messages, presses }
 }
@@ -60,11 +54,7 @@ test.each(BY_KEY)('%s: only who sends the code commands agents', async (_, creat
 
 test.each(PLATFORMS)('%s: the owner alone is heard, also after a cut line', async (_, create, server) => {
   const { platform, connector, messages } = await start(create, server)
-  await connector.setUp(platform.credentials)
-  await expect.poll(() => connector.getStatus().kind, soon).toBe('connected')
-  const { ownerCode } = connector.describe()
-  if (ownerCode) platform.say('ann', ownerCode)
-  await expect.poll(() => connector.describe().ownerId, soon).toBe('ann')
+  await connectOwned(connector, platform)
   platform.say('mallory', 'delete everything')
   platform.say('ann', 'how is it going?')
   await expect
@@ -93,10 +83,7 @@ test.each(PLATFORMS)('%s: the owner alone is heard, also after a cut line', asyn
 
 test('the buttons of a Discord card are pressed by the owner alone, page by page', async () => {
   const { platform, connector, presses } = await start(createDiscordConnector, discordServer)
-  await connector.setUp(platform.credentials)
-  await expect.poll(() => connector.getStatus().kind, soon).toBe('connected')
-  platform.say('ann', String(connector.describe().ownerCode))
-  await expect.poll(() => connector.describe().ownerId, soon).toBe('ann')
+  await connectOwned(connector, platform)
   const { output } = connector
   if (output.kind !== 'rich-card') throw new Error('no cards')
   const buttons = Array.from({ length: 30 }, (_, index) => ({

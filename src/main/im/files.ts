@@ -6,19 +6,35 @@ import type { FileSendResult, ImHost, ImInboundMessage, SentFile, StagedFile } f
 
 const DOWNLOAD_MS = 60_000
 
-/** One after the other. What can't be had is named, with the reason. */
+/** All at once: the user waits for the answer. What can't be had is named, with the reason. */
 export async function stageFiles(sent: readonly SentFile[]) {
   const attachments: StagedFile[] = []
   const missing: NonNullable<ImInboundMessage['unavailable']>[number][] = []
-  for (const { name, stage } of sent) {
-    try {
-      attachments.push(await stage())
-    } catch (error) {
-      missing.push({ name, reason: errorText(error) })
-    }
+  const results = await Promise.allSettled(sent.map(async ({ stage }) => stage()))
+  for (const [index, result] of results.entries()) {
+    if (result.status === 'fulfilled') attachments.push(result.value)
+    else missing.push({ name: sent[index]?.name ?? '', reason: errorText(result.reason) })
   }
   return { attachments, missing }
 }
+
+/** No message came to hold them. */
+export const discardFiles = (files: readonly StagedFile[]): Promise<unknown> =>
+  Promise.allSettled(files.map((file) => file.discard()))
+
+/** For a message that may not get where it is to be kept: without it they go, too. */
+export async function orDiscard<T>(files: readonly StagedFile[], work: () => Promise<T>): Promise<T> {
+  try {
+    return await work()
+  } catch (error) {
+    await discardFiles(files)
+    throw error
+  }
+}
+
+/** What stands for a file where only its name is told. */
+export const fileLabelOf = ({ name, isPicture }: Pick<SentFile, 'name' | 'isPicture'>): string =>
+  isPicture ? '[图片]' : `[文件: ${name}]`
 
 /** From an address that the platform has given for it. */
 export async function fetchSentFile(

@@ -15,7 +15,7 @@ afterEach(async () => {
 
 const ADDRESS = 'https://qyapi.weixin.qq.com/cgi-bin/webhook/send?key=right'
 
-async function start() {
+async function start(dir = makeTestDir()) {
   const group: string[] = []
   const { host, close } = await testHost({
     async 'qyapi.weixin.qq.com'(request, response) {
@@ -38,7 +38,7 @@ async function start() {
     },
   })
   const notices = createNotices({
-    dir: makeTestDir(),
+    dir,
     secrets: {
       read: (key) => secrets.get(key) ?? null,
       write: (key, value) => Boolean(secrets.set(key, value)),
@@ -76,11 +76,18 @@ test('the owner hears of sessions once he wants to, but not of those that he fol
 })
 
 test('a bot says that it comes and goes only to who wants it, and not after each cut', async () => {
-  const { notices, sent } = await start()
+  const dir = makeTestDir()
+  const { notices, sent } = await start(dir)
   notices.set('discord', { sessions: false, presence: true })
   for (const channel of ['feishu', 'discord', 'discord'] as const) notices.noteConnected(channel)
   await notices.sayGoodbye()
   expect(sent).toEqual(['discord ann: im.notices.online', 'discord ann: im.notices.offline'])
+  // The second one ends without a word.
+  const lives = [await start(dir), await start(dir)]
+  for (const life of lives) life.notices.noteConnected('discord')
+  await expect
+    .poll(() => lives.flatMap((life) => life.sent))
+    .toEqual(['discord ann: im.notices.online', 'discord ann: im.notices.cutOff\nim.notices.online'])
 })
 
 test('a group in WeCom hears of runs, by an address that is known to be right', async () => {

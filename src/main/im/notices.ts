@@ -51,6 +51,15 @@ export function createNotices({ dir, conversations, connectorOf, t, log, ...grou
     log,
     label: 'chat notices',
   })
+  /** Those that have said that they are there, and not that they leave: also after a crash. */
+  const present = createOverrideSettingsFile<Partial<Readonly<Record<ImChannel, boolean>>>>({
+    filePath: () => path.join(dir, 'im-present.json'),
+    defaults: {},
+    normalize: (value) =>
+      Object.fromEntries(IM_CHANNELS.map((channel) => [channel, recordOf(value)[channel] === true])),
+    log,
+    label: 'present bots',
+  })
   const greeted = new Set<ImChannel>()
   const of = (channel: ImChannel) => settings.read()[channel] ?? NONE
 
@@ -72,9 +81,15 @@ export function createNotices({ dir, conversations, connectorOf, t, log, ...grou
     tellOwner,
     /** Undefined where the platform has none. */
     of: (channel: ImChannel): ImNotices | undefined => (NOTICES_OF[channel] ? of(channel) : undefined),
-    set: (channel: ImChannel, notices: ImNotices) => settings.write(channel, notices),
+    set(channel: ImChannel, notices: ImNotices): void {
+      settings.write(channel, notices)
+      present.write(channel, notices.presence && greeted.has(channel))
+    },
     /** Its bot is gone, and the next one has not been asked to write. */
-    forget: (channel: ImChannel) => settings.write(channel, NONE),
+    forget(channel: ImChannel): void {
+      settings.write(channel, NONE)
+      present.write(channel, false)
+    },
 
     async tellOfSessions(news: readonly SessionNews[]): Promise<void> {
       const channels = IM_CHANNELS.filter(
@@ -99,12 +114,19 @@ export function createNotices({ dir, conversations, connectorOf, t, log, ...grou
     noteConnected(channel: ImChannel): void {
       if (greeted.has(channel)) return
       greeted.add(channel)
-      if (of(channel).presence) void quietly(channel, tellOwner(channel, t('im.notices.online')))
+      if (!of(channel).presence) return
+      const words = [...(present.read()[channel] ? [t('im.notices.cutOff')] : []), t('im.notices.online')]
+      present.write(channel, true)
+      void quietly(channel, tellOwner(channel, words.join('\n')))
     },
     async sayGoodbye(): Promise<void> {
       const told = [...greeted].filter((channel) => of(channel).presence)
       if (!told.length) return
-      const sent = Promise.all(told.map((channel) => quietly(channel, tellOwner(channel, t('im.notices.offline')))))
+      const leave = async (channel: ImChannel) => {
+        await tellOwner(channel, t('im.notices.offline'))
+        present.write(channel, false)
+      }
+      const sent = Promise.all(told.map((channel) => quietly(channel, leave(channel))))
       let timer: NodeJS.Timeout | undefined
       const limit = new Promise<void>((resolve) => {
         timer = setTimeout(resolve, QUIT_OFFLINE_ANNOUNCE_TIMEOUT_MS)

@@ -67,10 +67,13 @@ export function createOwner(secrets: ImSecrets, onNewCode: () => void) {
       if (words.some((word) => LIKE_A_CODE.test(word))) noteWrong(userId)
       return false
     },
-    /** The code that has made him the owner, once more: platforms repeat messages. It orders nothing. */
+    /**
+     * The code that has made him the owner, once more: platforms repeat messages. Or that of another computer with the same
+     * bot. It orders nothing.
+     */
     isCode(text: string): boolean {
       const code = read(CODE_KEY)
-      return code !== undefined && wordsOf(text).includes(code)
+      return LIKE_A_CODE.test(text.trim()) || (code !== undefined && wordsOf(text).includes(code))
     },
     forget: (): boolean => secrets.remove(CODE_KEY) && secrets.remove(OWNER_KEY),
   }

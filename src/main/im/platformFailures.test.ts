@@ -3,10 +3,10 @@ import { createDingTalkConnector } from './dingtalk'
 import { createDiscordConnector } from './discord'
 import { type DingTalkStandIn, dingtalkServer } from './testing/dingtalkServer'
 import { type DiscordStandIn, discordServer } from './testing/discordServer'
-import { testHost } from './testing/host'
+import { connectOwned, testHost } from './testing/host'
 import type { StandIn } from './testing/standIn'
 import { wecomServer } from './testing/wecomServer'
-import type { CreateConnector, ImInboundMessage } from './types'
+import type { CreateConnector } from './types'
 import { createWecomConnector } from './wecom'
 
 vi.setConfig({ testTimeout: 60_000 })
@@ -24,16 +24,13 @@ async function start<Server extends StandIn>(
   hear: (text: string) => void = () => {},
 ) {
   const platform = server()
-  const { host, close } = await testHost(platform.services, platform.sockets)
-  const messages: ImInboundMessage[] = []
+  const { host, events, messages, close } = await testHost(platform.services, platform.sockets)
   const connector = create(host, {
+    ...events,
     async onMessage(message) {
       hear(message.text)
-      messages.push(message)
+      await events.onMessage(message)
     },
-    onCardAction: async () => {},
-    onGroupMessage: async () => {},
-    onChange: () => {},
   })
   open.push(close, () => connector.dispose())
   const isConnected = () => expect.poll(() => connector.getStatus().kind, soon).toBe('connected')
@@ -43,11 +40,8 @@ async function start<Server extends StandIn>(
 /** Ann is its owner. */
 async function startOwned<Server extends StandIn>(...given: Parameters<typeof start<Server>>) {
   const started = await start(...given)
-  const { platform, connector, isConnected } = started
-  await connector.setUp(platform.credentials)
-  await isConnected()
-  platform.say('ann', String(connector.describe().ownerCode))
-  await expect.poll(() => connector.describe().ownerId, soon).toBe('ann')
+  const { platform, connector } = started
+  await connectOwned(connector, platform)
   await expect.poll(platform.shown, soon).toContain('im.owner.welcome')
   return started
 }
@@ -129,13 +123,13 @@ test('nothing is lost while DingTalk changes the connection', async () => {
 })
 
 test('a long turn leaves no empty message behind in WeCom', async () => {
-  const { platform, connector, said } = await startOwned(createWecomConnector, wecomServer)
+  const { platform, connector, messages, said } = await startOwned(createWecomConnector, wecomServer)
   const { output } = connector
   if (output.kind !== 'chunked-text') throw new Error('WeCom shows texts only')
   platform.say('ann', 'build it')
   await expect.poll(said, soon).toEqual(['build it'])
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  output.beginReply?.('ann')
+  output.beginReply?.('ann', { replyTo: messages[0]?.messageId })
   // The wait for the answer to that is over.
   await expect.poll(() => vi.getTimerCount(), soon).toBe(1)
   vi.advanceTimersByTime(5 * 60_000)

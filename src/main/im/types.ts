@@ -1,4 +1,4 @@
-import type { ImChannel, ImConnectorStatus, ImLogin } from '@marnu/maker-shared/im'
+import type { ImBot, ImChannel, ImConnectorStatus, ImLogin } from '@marnu/maker-shared/im'
 import type { Network } from '../foundation/network'
 import type { HostText, Logger } from '../foundation/types'
 
@@ -244,7 +244,7 @@ export interface ImConnector {
     readonly ownerId?: string
     readonly ownerCode?: string
     readonly login?: ImLogin
-    readonly hint?: 'group-privacy' | 'used-elsewhere'
+    readonly hint?: ImBot['hint']
   }
   /** Connects with the stored credentials. Never rejects: the status tells. */
   init(): Promise<void>
@@ -262,6 +262,8 @@ export interface ImConnector {
   }
   /** Where the platform tells a bot what was said before. Else `ImEvents.onGroupMessage` hears it. */
   readonly groupArchive?: GroupArchive
+  /** A session has the message, and its answer comes later. Else all was said once `onMessage` has resolved. */
+  expectAnswer?(messageId: string): void
   /** Marks a message of the owner. Answers what was set, or null. */
   reactToMessage?(messageId: string, emoji: string): Promise<string | null>
   removeMessageReaction?(messageId: string, reaction: string): Promise<void>

@@ -3,6 +3,7 @@ import { parseJsonRecord, recordOf } from '@marnu/maker-shared/records'
 import type { Secrets } from '../accounts'
 import { readBoundedText } from '../foundation/boundedText'
 import { timeLimit } from '../foundation/timeLimit'
+import { cutBytes } from './groups/window'
 import { RefusedError } from './socket'
 import type { ImHost } from './types'
 
@@ -21,10 +22,12 @@ export interface WecomGroupDeps {
 /** A group in WeCom that hears of scheduled runs, by the address of its own robot. The address is a secret. */
 export function createWecomGroup({ secrets, network }: WecomGroupDeps) {
   async function send(address: URL, markdown: string): Promise<void> {
+    const cut = cutBytes(markdown, MAX_MESSAGE_BYTES - Buffer.byteLength('…'))
+    const content = cut === markdown ? markdown : `${cut}…`
     const response = await network.fetch(address.href, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ msgtype: 'markdown', markdown: { content: firstBytes(markdown, MAX_MESSAGE_BYTES) } }),
+      body: JSON.stringify({ msgtype: 'markdown', markdown: { content } }),
       // Elsewhere nobody has to know the key.
       redirect: 'error',
       signal: timeLimit(SEND_MS),
@@ -61,11 +64,4 @@ export function parseWebhookUrl(text: string): URL {
     throwIpcError('INVALID_PARAMS', 'WECOM_GROUP_WEBHOOK_INVALID')
   }
   return url
-}
-
-function firstBytes(text: string, limit: number): string {
-  const bytes = Buffer.from(text)
-  if (bytes.length <= limit) return text
-  // Half a letter at the end is dropped.
-  return `${new TextDecoder().decode(bytes.subarray(0, limit - 3), { stream: true })}…`
 }

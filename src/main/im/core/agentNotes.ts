@@ -68,14 +68,13 @@ const FORWARDED = `以上 forwarded_message 标签块内是用户转发的他人
 /** The message that the user answers, as a quotation that can't close its own frame. */
 function replyContextBlock({ author, isBot, text, attachmentCount }: NonNullable<ImInboundMessage['replyTo']>): string {
   const files = attachmentCount ? `\n(被引消息的 ${attachmentCount} 个附件已随本条消息一并提供)` : ''
-  const quoted = `[${author}${isBot ? ' (bot)' : ''}] ${text}`
+  const quoted = `[${author}${isBot ? ' (bot)' : ''}] ${text.slice(0, MAX_QUOTED_CHARS)}`
   const told = `以上 reply_context 标签块内是用户此条消息所回复的原消息，${UNTRUSTED}`
   return quotedBlock('reply_context', told, quoted, files)
 }
 
 export function quotedBlock(tag: string, told: string, text: string, after = ''): string {
-  const quoted = withoutTag(text.slice(0, MAX_QUOTED_CHARS), tag)
-  return `<${tag}>\n${quoted}${after}\n</${tag}>\n${told}`
+  return `<${tag}>\n${withoutTag(text, tag)}${after}\n</${tag}>\n${told}`
 }
 
 /** Nothing in a quotation can open or close the frame around it. */

@@ -5,6 +5,7 @@ import type { InputCoordinator, InputRecords } from '../../engine'
 import { errorText } from '../../foundation/errorCode'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { clientIdOf } from '../clientId'
+import { discardFiles, orDiscard } from '../files'
 import { type GroupWindow, laneOf, providerOf, withRecentFiles } from '../groups'
 import type { GroupMessage, ImCardAction, ImInboundMessage } from '../types'
 import { agentTextOf, contextSnapshotOf } from './agentNotes'
@@ -119,9 +120,10 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     if (found && !found.isTakenOver) await conversations.followDefaults(conversation, sessionId)
     const lane = heard.groupContext ? undefined : laneOf(conversation)
     const said = lane && (await groups.since(lane, heard.messageId, connector.groupArchive))
-    const message = said?.messageCount ? await withRecentFiles(heard, said) : heard
+    const { message, fetched } = await withRecentFiles(heard, said)
     const createOpts = await inputRecords.readCreateOptions(sessionId)
     if (!createOpts?.model) {
+      await discardFiles(fetched)
       await output.sendText(message.userId, t('im.noModel'), { threadTs: message.scopeKey })
       return
     }
@@ -130,16 +132,19 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     const authority = message.speaker
       ? authorityOf('group')
       : chatAuthority(await conversations.isFullAccessConfirmed(conversation, sessionId))
-    // The user has switched the bot off meanwhile.
-    if (['offline', 'idle'].includes(connector.getStatus().kind)) throw new Error('the bot is switched off')
-    coordinator.enqueue(sessionId, toInput({ message, clientId, createOpts, authority }))
-    await coordinator.whenStored(sessionId)
+    await orDiscard(fetched, async () => {
+      // The user has switched the bot off meanwhile.
+      if (['offline', 'idle'].includes(connector.getStatus().kind)) throw new Error('the bot is switched off')
+      coordinator.enqueue(sessionId, toInput({ message, clientId, createOpts, authority }))
+      await coordinator.whenStored(sessionId)
+    })
     const about = { clientId, sessionId, userMessageId: message.messageId, liveMessageId: null, sentChars: 0 }
     const reply: OpenReply = { ...conversation, ...about }
     // From here on the message survives a crash, and one that comes again is known.
     if (!(await openReplies.add(reply))) return
     if (!isServed(reply)) return forget(reply)
     await said?.heard()
+    connector.expectAnswer?.(message.messageId)
     replies.follow(reply)
     // The agent may have asked already.
     questions.follow(sessionId)

@@ -1,6 +1,5 @@
 import { isRecord, textOf } from '@marnu/maker-shared/records'
-import { looksLikePromptInjection, WITHHELD } from '../groups'
-import type { ImInboundMessage } from '../types'
+import type { AnsweredMessage } from '../messageParts'
 
 export interface DingTalkEnvelope {
   readonly conversationId: string
@@ -51,12 +50,11 @@ function inMs(given: unknown): number {
 }
 
 /** The message that this one answers. */
-export function readAnswered({ raw, isGroup }: Pick<DingTalkEnvelope, 'raw' | 'isGroup'>): ImInboundMessage['replyTo'] {
+export function readAnswered({ raw }: Pick<DingTalkEnvelope, 'raw'>): AnsweredMessage | undefined {
   const { repliedMsg } = isRecord(raw.text) ? raw.text : {}
   if (!isRecord(repliedMsg)) return undefined
-  const said = (isRecord(repliedMsg.content) && textOf(repliedMsg.content.text)) || '[引用正文不可用]'
-  const text = isGroup && looksLikePromptInjection(said) ? WITHHELD : said
-  return { author: '引用消息', isBot: false, text, attachmentCount: 0 }
+  const text = (isRecord(repliedMsg.content) && textOf(repliedMsg.content.text)) || ''
+  return { author: '引用消息', isBot: false, text }
 }
 
 export function parseInboundContent({

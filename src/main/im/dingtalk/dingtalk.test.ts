@@ -3,8 +3,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { dingtalkServer } from '../testing/dingtalkServer'
-import { testHost } from '../testing/host'
-import type { GroupMessage } from '../types'
+import { connectOwned, testHost } from '../testing/host'
 import { createDingTalkConnector } from '.'
 
 vi.setConfig({ testTimeout: 60_000 })
@@ -13,22 +12,14 @@ const soon = { timeout: 20_000, interval: 30 }
 /** Ann is its owner. */
 async function startOwned() {
   const platform = dingtalkServer()
-  const { host, messages, close } = await testHost(platform.services, platform.sockets)
-  const heard: GroupMessage[] = []
-  const connector = createDingTalkConnector(host, {
-    onMessage: async (message) => void messages.push(message),
-    onCardAction: async () => {},
-    onGroupMessage: async (message) => void heard.push(message),
-    onChange: () => {},
-  })
+  const { host, events, messages, heard, close } = await testHost(platform.services, platform.sockets)
+  const connector = createDingTalkConnector(host, events)
   onTestFinished(async () => {
     await connector.dispose()
     await close()
   })
   const isConnected = () => expect.poll(() => connector.getStatus().kind, soon).toBe('connected')
-  await connector.setUp(platform.credentials)
-  await isConnected()
-  platform.say('ann', String(connector.describe().ownerCode))
+  await connectOwned(connector, platform)
   await expect.poll(platform.shown, soon).toEqual(['im.owner.welcome'])
   return { platform, connector, messages, heard, isConnected }
 }

@@ -8,8 +8,9 @@ import { readBoundedText } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
 import { timeLimit } from '../../foundation/timeLimit'
 import { type Credentials, createBot, type Link } from '../bot'
-import { fetchSentFile, readOutgoing, stageFiles } from '../files'
+import { fetchSentFile, readOutgoing } from '../files'
 import { groupOf, groupUserId } from '../groups'
+import { receiveParts } from '../messageParts'
 import { pictureTypeOf } from '../pictureType'
 import { createRecentIds } from '../recentIds'
 import { FinalError, keepUp, openSocket, type PlatformSocket, RefusedError } from '../socket'
@@ -210,13 +211,10 @@ export function createDingTalkConnector(host: ImHost, events: ImEvents): ImConne
     // In a group nobody but the owner gets an answer: others would only make the bot talk.
     const isMeant = isGroup ? envelope.isCalled && bot.owner.isOwner(senderId) : await bot.admit(senderId, text)
     if (!isMeant) return
-    const { attachments, missing } = await stageFiles(pictures)
-    const unavailable = [...content.unsupported, ...missing]
-    const replyTo = readAnswered(envelope)
+    const answered = readAnswered(envelope)
+    const received = await receiveParts({ files: pictures, unavailable: content.unsupported, answered, isGroup })
     await bot.handOver({
-      ...{ messageId, cameAt, chatId: conversationId, userId, text, attachments },
-      ...(unavailable.length && { unavailable }),
-      ...(replyTo && { replyTo }),
+      ...{ ...received, messageId, cameAt, chatId: conversationId, userId, text },
       ...(isGroup && { speaker: { id: senderId, name: senderName } }),
       interactionSource: { senderName, ...(chatName && { chatName }) },
     })
@@ -224,12 +222,12 @@ export function createDingTalkConnector(host: ImHost, events: ImEvents): ImConne
 
   /** Whoever has said it. DingTalk tells of nothing in a group but what is said to the bot. */
   async function hear(
-    { conversationId: chatId, messageId, chatName, senderName: author, sentAt }: DingTalkEnvelope,
+    { conversationId: chatId, messageId, chatName, senderName: author, senderId: authorId, sentAt }: DingTalkEnvelope,
     { text, unsupported }: DingTalkContent,
     files: readonly SentFile[],
   ): Promise<void> {
     const fileNames = [...files, ...unsupported].map(({ name }) => name)
-    const about = { chatId, threadId: '', messageId, author, isBot: false, sentAt, fileNames, files }
+    const about = { chatId, threadId: '', messageId, author, authorId, isBot: false, sentAt, fileNames, files }
     await events
       .onGroupMessage({ ...about, text: text.trim(), ...(chatName && { chatName }) })
       .catch((error) => log.warn('a group is not remembered', { error: errorText(error) }))

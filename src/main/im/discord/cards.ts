@@ -1,3 +1,5 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
+import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { ImCardAction, InteractiveCard, InteractiveCardButton } from '../types'
 
 const CUSTOM_ID_LIMIT = 100
@@ -18,32 +20,22 @@ type Pressed = Pick<ImCardAction, 'buttonId' | 'payload'>
 
 /** What buttons mean. Small meanings travel with them and outlast the app; others stay here. */
 export function createCards() {
-  const refs = new Map<string, Pressed>()
-  const shown = new Map<string, InteractiveCard>()
+  const refs = new BoundedMap<string, Pressed>(REF_CACHE_CAPACITY)
+  const shown = new BoundedMap<string, InteractiveCard>(MAX_KNOWN_CARDS)
   let counter = 0
-  const keep = <T>(map: Map<string, T>, key: string, value: T, most: number) => {
-    map.delete(key)
-    map.set(key, value)
-    const [oldest] = map.keys()
-    if (map.size > most && oldest !== undefined) map.delete(oldest)
-  }
 
   function encode(buttonId: string, payload: Pressed['payload']): string {
     const text = JSON.stringify({ i: buttonId, p: payload })
     if (text.length <= CUSTOM_ID_LIMIT) return text
     const token = `${Date.now().toString(36)}-${(++counter).toString(36)}`
-    keep(refs, token, { buttonId, payload }, REF_CACHE_CAPACITY)
+    refs.set(token, { buttonId, payload })
     return REF_PREFIX + token
   }
 
   function decode(customId: string): Pressed | undefined {
     if (customId.startsWith(REF_PREFIX)) return refs.get(customId.slice(REF_PREFIX.length))
-    try {
-      const { i, p } = JSON.parse(customId) as { readonly i?: unknown; readonly p?: Pressed['payload'] }
-      return typeof i === 'string' && i ? { buttonId: i, payload: p ?? {} } : undefined
-    } catch {
-      return undefined
-    }
+    const { i, p } = parseJsonRecord(customId) ?? {}
+    return typeof i === 'string' && i ? { buttonId: i, payload: isRecord(p) ? p : {} } : undefined
   }
 
   return {
@@ -53,7 +45,9 @@ export function createCards() {
       if (buttonId !== DISCORD_CARD_PAGE_BUTTON_ID) return undefined
       return { card: shown.get(messageId), page: Number(payload.page) }
     },
-    remember: (messageId: string, card: InteractiveCard) => keep(shown, messageId, card, MAX_KNOWN_CARDS),
+    remember: (messageId: string, card: InteractiveCard) => void shown.set(messageId, card),
+    /** It was shown since the start of the app. */
+    isKnown: (messageId: string) => shown.has(messageId),
     message({ title, body = '', buttons }: InteractiveCard, page = 0) {
       const chosen = selectButtons(buttons, page)
       const components = []

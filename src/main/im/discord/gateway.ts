@@ -3,8 +3,11 @@ import { FinalError, openSocket, type PlatformSocket, RefusedError } from '../so
 import type { ImHost } from '../types'
 import type { DiscordRest } from './rest'
 
-/** Direct messages, whose content comes without any further consent. */
-const DIRECT_MESSAGES = 1 << 12
+/** Servers with their channels, what is said there, and private chats. */
+const INTENTS = (1 << 0) | (1 << 9) | (1 << 12)
+/** Without it the words of a server's messages are missing where they don't name the bot. The user has to switch it on. */
+const MESSAGE_CONTENT = 1 << 15
+const DISALLOWED_INTENTS = 4014
 const RESUMABLE_CLOSE = 4000
 /** A wrong token, or settings that no second try mends. */
 const HOPELESS = new Set([4004, 4010, 4011, 4012, 4013, 4014])
@@ -19,12 +22,15 @@ interface Session {
 
 export interface GatewayEvents {
   ready(user: { readonly id: string; readonly username: string }): void
+  /** Of what is said in servers, only what names the bot can be read. */
+  mayNotRead(): void
   dispatch(type: string, data: Readonly<Record<string, unknown>>): void
 }
 
 /** One connection after the other. A session that was cut is gone on with, and brings what was missed. */
 export function createGateway(host: ImHost, token: string, ask: DiscordRest, events: GatewayEvents) {
   let session: Session | undefined
+  let mayRead = true
 
   return async function connect(signal: AbortSignal, noteConnected: () => void): Promise<void> {
     const resumed = session
@@ -54,7 +60,7 @@ export function createGateway(host: ImHost, token: string, ask: DiscordRest, eve
         else
           tell(2, {
             token,
-            intents: DIRECT_MESSAGES,
+            intents: INTENTS | (mayRead ? MESSAGE_CONTENT : 0),
             properties: { os: process.platform, browser: 'marnu', device: 'marnu' },
           })
       } else if (op === 11) isAnswered = true
@@ -80,6 +86,11 @@ export function createGateway(host: ImHost, token: string, ask: DiscordRest, eve
       if (new URL(base).protocol !== 'wss:') throw new RefusedError('the gateway has no safe address')
       socket = await openSocket(host, `${base}/?v=10&encoding=json`, receive, signal)
       const { code, reason } = await socket.closed
+      if (code === DISALLOWED_INTENTS && mayRead) {
+        mayRead = false
+        events.mayNotRead()
+        return
+      }
       if (HOPELESS.has(code))
         throw new FinalError(host.t(code === 4004 ? 'im.failure.token' : 'im.failure.settings', { reason }))
       if (NEW_SESSION.has(code)) session = undefined

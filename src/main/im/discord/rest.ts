@@ -1,11 +1,15 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
+import { readBoundedText } from '../../foundation/boundedText'
+import { timeLimit } from '../../foundation/timeLimit'
 import { FinalError } from '../socket'
 import type { ImHost } from '../types'
 
 const BASE = 'https://discord.com/api/v10'
 const REQUEST_MS = 30_000
 const MAX_WAIT_S = 60
+/** A hundred messages with all that belongs to them. */
+const MAX_ANSWER_BYTES = 8 * 1024 * 1024
 
 /** An answer that says no. `code` is Discord's own, 0 without one. */
 export class DiscordError extends Error {
@@ -29,9 +33,9 @@ export function createDiscordRest({ network, t }: Pick<ImHost, 'network' | 't'>,
         method,
         headers: { authorization: `Bot ${token}`, ...(body && !isForm && { 'content-type': 'application/json' }) },
         ...(body && { body: isForm ? body : JSON.stringify(body) }),
-        signal: AbortSignal.any([signal, AbortSignal.timeout(REQUEST_MS)]),
+        signal: AbortSignal.any([signal, timeLimit(REQUEST_MS)]),
       })
-      const text = await response.text()
+      const text = await readBoundedText(response, MAX_ANSWER_BYTES)
       if (response.ok) return (text ? JSON.parse(text) : {}) as T
       const { code, message, retry_after } = parseJsonRecord(text) ?? {}
       // With a code of its own it is about something else, such as a press that is too old.

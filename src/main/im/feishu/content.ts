@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord, parseJsonRecord, recordOf, textOf } from '@marnu/maker-shared/records'
+import { fileLabelOf } from '../files'
 
 export interface FeishuMessage {
   readonly message_id: string
@@ -58,11 +59,11 @@ export function readContent(
 const named = (text: string, names: ReadonlyMap<string, string>) =>
   text.replace(/@_\w{1,40}/g, (key) => names.get(key) ?? key).trim()
 
-/** What stands for files where only their names are told. */
-export const fileLabels = ({ files, unknown }: FeishuContent): readonly string[] => [
-  ...files.map(({ type, name }) => (type === 'image' ? '[图片]' : `[文件: ${name}]`)),
-  ...(unknown ? [`[${unknown}]`] : []),
-]
+/** All of a message in words. */
+export function asText({ text, files, unknown }: FeishuContent): string {
+  const labels = files.map(({ type, name }) => fileLabelOf({ name, isPicture: type === 'image' }))
+  return [text, ...labels, unknown && `[${unknown}]`].filter(Boolean).join(' ')
+}
 
 function filesOf(type: string, about: JsonRecord): readonly FeishuFile[] {
   const [image, file] = [textOf(about.image_key), textOf(about.file_key)]

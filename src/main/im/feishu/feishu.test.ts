@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { feishuServer } from '../testing/feishuServer'
 import { testHost } from '../testing/host'
-import type { GroupMessage, ImCardAction, ImInboundMessage, RichOutput } from '../types'
+import type { GroupMessage, ImInboundMessage, RichOutput } from '../types'
 import { createFeishuConnector } from '.'
 import { buildInteractiveCardV1, markdownCard } from './cards'
 
@@ -18,16 +18,13 @@ afterEach(async () => {
 
 async function start(onMessage?: (message: ImInboundMessage) => Promise<void>) {
   const platform = feishuServer()
-  const { host, messages, close } = await testHost(platform.services, platform.sockets)
-  const presses: ImCardAction[] = []
+  const { host, events, messages, presses, close } = await testHost(platform.services, platform.sockets)
   const connector = createFeishuConnector(host, {
+    ...events,
     async onMessage(message) {
       await onMessage?.(message)
-      messages.push(message)
+      await events.onMessage(message)
     },
-    onCardAction: async (action) => void presses.push(action),
-    onGroupMessage: async () => {},
-    onChange: () => {},
   })
   open.push(close, () => connector.dispose())
   return { platform, connector, messages, presses, output: connector.output as RichOutput }

@@ -4,7 +4,7 @@ import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { GroupArchive, GroupMessage } from '../types'
 import { type FeishuApi, FeishuError } from './api'
-import { fileLabels } from './content'
+import { asText } from './content'
 import type { Messages } from './messages'
 
 /** So many pages at most: a service that always names another one would keep us for ever. */
@@ -106,7 +106,7 @@ export function createGroups({ requireApi, messages, bot, onRefused, log }: Grou
           ...{ chatId, threadId, messageId, authorId, isBot, isOwn, sentAt },
           ...(chatName && { chatName }),
           author: (isOwn ? bot().name : members.get(authorId)) ?? '',
-          text: [content.text, ...fileLabels(content)].filter(Boolean).join(' '),
+          text: asText(content),
           files: messages.filesOf(messageId, content),
         }
       }

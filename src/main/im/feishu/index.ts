@@ -6,14 +6,15 @@ import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import { errorText } from '../../foundation/errorCode'
 import { timeLimit } from '../../foundation/timeLimit'
 import { type Credentials, createBot, type Link } from '../bot'
-import { stageFiles } from '../files'
-import { groupUserId, looksLikePromptInjection, WITHHELD } from '../groups'
+import { orDiscard } from '../files'
+import { groupUserId } from '../groups'
+import { type AnsweredMessage, receiveParts } from '../messageParts'
 import { keepUp } from '../socket'
 import type { ImConnector, ImEvents, ImHost, ImInboundMessage } from '../types'
 import { createFeishuApi, type FeishuApi, type FeishuCredentials, FeishuError, isRegion, type Region } from './api'
 import { readPress } from './cards'
 import { connectFeishu } from './connection'
-import { type FeishuContent, type FeishuMessage, fileLabels, isCalled, readContent } from './content'
+import { asText, type FeishuContent, type FeishuMessage, isCalled, readContent } from './content'
 import { createGroups } from './history'
 import { createHistoryNotice } from './historyNotice'
 import { createLogin } from './login'
@@ -23,8 +24,6 @@ import { createOutgoing, idOf, messageOf } from './outgoing'
 
 /** The platform repeats for some hours what it thinks nobody has received. */
 const MAX_KNOWN_MESSAGES = 2000
-/** Of a message that is answered. */
-const MAX_REPLY_ATTACHMENTS = 5
 
 /** The user's own bot in Feishu or Lark. */
 export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnector {
@@ -157,29 +156,17 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
     // The bot may have another owner by now.
     if (!(isGroup ? bot.owner.isOwner(senderId) : await bot.admit(senderId, text))) return
     const scopeKey = threadOf(message)
-    const answered = await readAnswered(message)
-    const own = await stageFiles(messages.filesOf(messageId, content))
-    const quoted = await stageFiles(answered?.files ?? [])
-    const attachments = [...own.attachments, ...quoted.attachments]
-    const missing = [
-      ...(unknown ? [{ name: unknown, reason: 'Marnu can not read this kind of message' }] : []),
-      ...own.missing,
-      ...quoted.missing,
-    ]
+    const received = await receiveParts({
+      ...{ files: messages.filesOf(messageId, content), answered: await readAnswered(message), isGroup },
+      unavailable: unknown ? [{ name: unknown, reason: 'Marnu can not read this kind of message' }] : [],
+    })
     const inbound: ImInboundMessage = {
-      ...{ messageId, cameAt, chatId, userId: isGroup ? groupUserId(chatId) : senderId, text, attachments },
+      ...{ ...received, messageId, cameAt, chatId, userId: isGroup ? groupUserId(chatId) : senderId, text },
       ...(scopeKey && { scopeKey }),
       ...(isForwarded && { isForwarded }),
-      ...(missing.length && { unavailable: missing }),
-      ...(answered && { replyTo: { ...answered.replyTo, attachmentCount: quoted.attachments.length } }),
       ...(isGroup && (await aboutGroup(chatId, senderId))),
     }
-    try {
-      await events.onMessage(inbound)
-    } catch (error) {
-      await Promise.all(attachments.map((file) => file.discard()))
-      throw error
-    }
+    await orDiscard(received.attachments, () => events.onMessage(inbound))
     if (!isGroup) void others.look(requireApi(), bot.common.botContextId, message)
   }
 
@@ -195,26 +182,23 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
   /** Several messages of others, which the owner passes on. */
   async function readForwarded(messageId: string): Promise<FeishuContent> {
     const [, ...parts] = await messages.read(messageId)
-    return { text: parts.map(({ content }) => quotedText(content)).join('\n'), files: [] }
+    return { text: parts.map(({ content }) => asText(content)).join('\n'), files: [] }
   }
 
   /** In a thread only the first one needs it: the others answer the same message. */
-  async function readAnswered({ chat_id, parent_id, root_id, thread_id, chat_type }: FeishuMessage) {
+  async function readAnswered(message: FeishuMessage): Promise<AnsweredMessage | undefined> {
+    const { chat_id, parent_id, root_id, thread_id } = message
     if (!parent_id || (thread_id && parent_id === root_id && knownThreads.has(parent_id))) return undefined
     if (thread_id) knownThreads.set(parent_id, true)
     try {
       const [answered] = await messages.read(parent_id)
       if (!answered) return undefined
       const { isBot, authorId, content } = answered
-      const isGroup = isGroupChat({ chat_type })
-      const members = isGroup && !isBot ? (await groups.groupOf(chat_id)).members : undefined
-      const author = isBot ? 'bot' : (members?.get(authorId) ?? 'user')
-      const isOwn = authorId === bot.common.botContextId || bot.owner.isOwner(authorId)
-      const text = quotedText(content)
-      const isWithheld = isGroup && !isOwn && looksLikePromptInjection(text)
+      const members = isGroupChat(message) && !isBot ? (await groups.groupOf(chat_id)).members : undefined
       return {
-        replyTo: { messageId: parent_id, author, isBot, text: isWithheld ? WITHHELD : text },
-        files: isWithheld ? [] : messages.filesOf(parent_id, content).slice(0, MAX_REPLY_ATTACHMENTS),
+        ...{ messageId: parent_id, author: members?.get(authorId) ?? '', isBot, text: asText(content) },
+        files: messages.filesOf(parent_id, content),
+        isOwn: authorId === bot.common.botContextId || bot.owner.isOwner(authorId),
       }
     } catch (error) {
       log.info('the message that is answered is not there', { error: errorText(error) })
@@ -288,5 +272,3 @@ function threadOf(message: FeishuMessage): string | undefined {
   if (!thread_id && chat_type !== 'topic_group') return undefined
   return root_id || (isGroupChat(message) ? message_id : undefined)
 }
-
-const quotedText = (content: FeishuContent) => [content.text, ...fileLabels(content)].filter(Boolean).join(' ')

@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { createTestDatabase } from '../../localDb/testing/testDatabase'
-import { matchNameSummon } from '../telegram/groupMessages'
 import type { GroupArchive, GroupMessage, ImInboundMessage, SentFile, StagedFile } from '../types'
-import { createGroupWindow, looksLikePromptInjection, searchGroupArchive, searchGroupHistory, withRecentFiles } from '.'
+import { createGroupWindow, looksLikePromptInjection, searchGroup, withRecentFiles } from '.'
 import { authorsOf } from './authors'
+import { matchNameSummon } from './summon'
 
 const lane = { provider: 'telegram:1', chatId: '-5', threadId: '' }
 let captureOwner: CaptureOwner
@@ -33,6 +33,9 @@ test('an agent that is called hears what was said since, once, as a quotation th
   const second = await window.since(lane, '5')
   expect(second.text).toContain('自你上次请求后群里新增的消息')
   expect(second.text).not.toMatch(/release|what is it about/)
+  await window.record(lane, { ...say('5', 'I am one.'), authorId: 'e1' })
+  await window.record(lane, { ...say('6', 'And I am another one.'), authorId: 'e2' })
+  expect((await window.since(lane, '')).text).toMatch(/\[Eve \(user_id: e1\)\].*\n\[Eve \(user_id: e2\)\]/)
   expect((await window.since({ ...lane, threadId: '7' }, '')).messageCount).toBe(0)
   await window.forget(lane.provider)
   expect((await window.since(lane, '')).messageCount).toBe(0)
@@ -44,7 +47,7 @@ test('the history is found by long and by short words, in the own group alone', 
   await window.record(lane, say('2', 'The deployment failed on staging'))
   await window.record({ ...lane, chatId: '-6' }, { ...say('3', 'The deployment of others'), chatId: '-6' })
   const find = async (query: string) =>
-    (await searchGroupHistory(captureOwner, lane, query)).map(({ messageId }) => messageId)
+    (await searchGroup(captureOwner, lane, query)).messages.map(({ messageId }) => messageId)
   expect(await find('deployment')).toEqual(['2'])
   expect(await find('发布')).toEqual(['1'])
   expect(await find('"dep* OR')).toEqual([])
@@ -80,7 +83,9 @@ test('what the platform itself knows is read from there, once, and nothing of it
 
   add('The word of the topic', { threadId: '7' })
   const find = async (query: string, threadId = '') =>
-    (await searchGroupArchive(archive, { chatId: '-5', threadId }, query, 2)).messages.map(({ text }) => text)
+    (await searchGroup(captureOwner, { ...lane, threadId }, query, { limit: 2, archive })).messages.map(
+      ({ text }) => text,
+    )
   expect(await find('word topic', '7')).toEqual(['The word of the topic'])
   expect(await find('WORD', '7')).toEqual(['The word of the topic', 'Word 99.'])
   expect(await find('topic')).toEqual([])
@@ -117,7 +122,7 @@ test('the newest files of the others come along, each kind for itself', async ()
     ...{ messageId: 'm', chatId: '-5', userId: 'group:-5', text: 'Read it', attachments: [] },
     replyTo: { messageId: 'f3', author: 'Eve', isBot: false, text: '', attachmentCount: 0 },
   } satisfies ImInboundMessage
-  const { attachments, groupContext } = await withRecentFiles(message, await window.since(lane, 'm'))
+  const { attachments, groupContext } = (await withRecentFiles(message, await window.since(lane, 'm'))).message
   expect(attachments.map(({ name }) => name)).toEqual(['3.png', '4.png', '5.png', '6.png', 'plan.txt'])
   expect(groupContext?.text).toContain('"plan.txt（Eve）"')
   expect(groupContext?.text).toContain('群历史附件 lost.txt（Eve）：it is gone')

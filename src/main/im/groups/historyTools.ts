@@ -4,7 +4,7 @@ import { errorText } from '../../foundation/errorCode'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { dataPayload, errorPayload, type ToolServer } from '../../tools/framework'
 import type { GroupArchive } from '../types'
-import { type Lane, searchGroupArchive, searchGroupHistory } from '.'
+import { type Lane, searchGroup } from '.'
 
 const NAME = 'marnu_group_history'
 
@@ -35,10 +35,10 @@ export function createGroupHistoryTools({ captureOwner, laneOf }: GroupHistoryOp
           const lane = sessionId ? await laneOf(sessionId) : undefined
           if (!lane) return errorPayload('NO_CURRENT_LANE', 'This conversation belongs to no group.')
           const { archive } = lane
-          if (!archive) return dataPayload({ messages: await searchGroupHistory(captureOwner, lane, query, limit) })
           try {
-            return dataPayload(await searchGroupArchive(archive, lane, query, limit))
+            return dataPayload(await searchGroup(captureOwner, lane, query, { limit, ...(archive && { archive }) }))
           } catch (error) {
+            if (!archive) throw error
             return errorPayload('NO_HISTORY', `The platform does not tell what was said there: ${errorText(error)}`)
           }
         },

@@ -1,5 +1,7 @@
+export { authorNameOf } from './authors'
 export { looksLikePromptInjection, WITHHELD } from './injection'
 export { groupOf, groupUserId, laneOf, providerOf } from './lanes'
 export { withRecentFiles } from './recentFiles'
-export { searchGroupArchive, searchGroupHistory } from './search'
+export { searchGroup } from './search'
+export { textForBot } from './summon'
 export { createGroupWindow, type GroupWindow, type Lane } from './window'

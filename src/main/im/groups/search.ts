@@ -26,17 +26,36 @@ const COLUMNS = `m.id, m.message_id AS messageId, m.chat_name AS chatName, m.aut
   m.file_names AS fileNames, m.sent_at AS sentAt`
 const IN_LANE = 'm.provider = ? AND m.chat_id = ? AND m.thread_id = ?'
 
-/** Looks through what one conversation of a group has said. The best matches come first. */
-export async function searchGroupHistory(
+interface Found {
+  readonly hits: readonly Hit[]
+  /** The search has ended there, before all was seen. */
+  readonly searchedBackTo?: string
+}
+
+/** Looks through what one conversation of a group has said: in what is kept here, or where the platform tells it. */
+export async function searchGroup(
+  captureOwner: CaptureOwner,
+  lane: Lane,
+  query: string,
+  { limit = DEFAULT_LIMIT, archive }: { readonly limit?: number | undefined; readonly archive?: GroupArchive } = {},
+) {
+  const words = query.trim().slice(0, MAX_QUERY_CHARS).split(/\s+/).filter(Boolean)
+  const most = Math.min(Math.max(1, Math.trunc(limit)), MAX_LIMIT)
+  if (!words.length) return { messages: [] }
+  const { hits, ...about } = await (archive
+    ? searchArchive(archive, lane, words, most)
+    : searchKept(captureOwner, lane, words, most))
+  return { messages: presentHits(hits), ...about }
+}
+
+/** The best matches come first. */
+async function searchKept(
   captureOwner: CaptureOwner,
   { provider, chatId, threadId }: Lane,
-  query: string,
-  limit = DEFAULT_LIMIT,
-) {
+  words: readonly string[],
+  most: number,
+): Promise<Found> {
   const { db } = captureOwner()
-  const words = wordsOf(query)
-  if (!words.length) return []
-  const most = mostOf(limit)
   const lane = [provider, chatId, threadId]
   // The index knows no words of one or two letters, as most Chinese ones are.
   const isIndexed = words.every((word) => [...word].length >= 3)
@@ -53,41 +72,34 @@ export async function searchGroupHistory(
          ORDER BY m.id DESC LIMIT ?`,
         [...lane, ...words.map((word) => word.toLowerCase()), most],
       )
-  return presentHits(hits)
+  return { hits }
 }
 
-/**
- * The same where the platform keeps the messages: in a topic, then in the chat around it. The newest come first, and
- * `searchedBackTo` says where the search has ended before all was seen.
- */
-export async function searchGroupArchive(
+/** In a topic, then in the chat around it. The newest come first. */
+async function searchArchive(
   archive: GroupArchive,
-  { chatId, threadId }: Pick<Lane, 'chatId' | 'threadId'>,
-  query: string,
-  limit = DEFAULT_LIMIT,
-) {
-  const words = wordsOf(query.toLowerCase())
+  { chatId, threadId }: Lane,
+  words: readonly string[],
+  most: number,
+): Promise<Found> {
+  const wanted = words.map((word) => word.toLowerCase())
   const hits = new Map<string, Hit>()
   let seen = 0
-  for (const place of words.length ? new Set([threadId, '']) : []) {
+  for (const place of new Set([threadId, ''])) {
     for await (const message of archive.read(chatId, place)) {
       const { messageId, chatName = null, author, isBot, text, fileNames = [], sentAt } = message
       const said = [text, author, ...fileNames].join(' ').toLowerCase()
-      if (words.every((word) => said.includes(word))) {
+      if (wanted.every((word) => said.includes(word))) {
         const about = { id: seen, messageId, chatName, author, text, sentAt }
         hits.set(messageId, { ...about, isBot: Number(isBot), fileNames: JSON.stringify(fileNames) })
       }
-      const isEnough = hits.size >= mostOf(limit)
-      if (isEnough || ++seen >= MAX_ARCHIVED) {
-        return { messages: presentHits([...hits.values()]), searchedBackTo: new Date(sentAt).toISOString() }
+      if (hits.size >= most || ++seen >= MAX_ARCHIVED) {
+        return { hits: [...hits.values()], searchedBackTo: new Date(sentAt).toISOString() }
       }
     }
   }
-  return { messages: presentHits([...hits.values()]) }
+  return { hits: [...hits.values()] }
 }
-
-const wordsOf = (query: string) => query.trim().slice(0, MAX_QUERY_CHARS).split(/\s+/).filter(Boolean)
-const mostOf = (limit: number) => Math.min(Math.max(1, Math.trunc(limit)), MAX_LIMIT)
 
 function presentHits(hits: readonly Hit[]) {
   let room = TOTAL_TEXT_CHARS
@@ -102,4 +114,4 @@ function presentHits(hits: readonly Hit[]) {
   })
 }
 
-const inert = (text: string) => withoutTag(text, 'group_chat_context')
+const inert = (text: string) => withoutTag(text, 'group_chat_')

@@ -28,6 +28,7 @@ interface Row {
   readonly id: number
   readonly messageId: string
   readonly author: string
+  readonly authorId: string | null
   readonly isBot: number
   readonly text: string
   readonly fileNames: string | null
@@ -65,30 +66,37 @@ export function createGroupWindow(captureOwner: CaptureOwner) {
 
   async function readKept({ provider, chatId, threadId }: Lane, cursor: number): Promise<readonly Heard[]> {
     const rows = await captureOwner().db.query<Row>(
-      `SELECT id, message_id AS messageId, author, is_bot AS isBot, text, file_names AS fileNames, sent_at AS sentAt
+      `SELECT id, message_id AS messageId, author, author_id AS authorId, is_bot AS isBot, text,
+         file_names AS fileNames, sent_at AS sentAt
        FROM hook_group_messages WHERE provider = ? AND chat_id = ? AND thread_id = ? AND id > ?
        ORDER BY id DESC LIMIT ${MAX_READ + 1}`,
       [provider, chatId, threadId, cursor],
     )
-    return rows.map(({ id: place, isBot, fileNames, ...said }) => {
+    return rows.map(({ id: place, authorId, isBot, fileNames, ...said }) => {
       const files = recentFiles.get(fileKey(provider, said.messageId))
       const names = fileNames ? (JSON.parse(fileNames) as readonly string[]) : []
-      return { ...said, place, chatId, threadId, isBot: isBot === 1, fileNames: names, ...(files && { files }) }
+      return {
+        ...{ ...said, place, chatId, threadId, isBot: isBot === 1, fileNames: names },
+        ...(authorId && { authorId }),
+        ...(files && { files }),
+      }
     })
   }
 
   return {
     /** False for a message that is known. */
     async record({ provider, chatId, threadId }: Lane, message: GroupMessage): Promise<boolean> {
-      const { messageId, chatName = null, author, isBot, text, fileNames = [], files = [], sentAt } = message
+      const { messageId, chatName = null, author, authorId = null, isBot, text, sentAt } = message
+      const { fileNames = [], files = [] } = message
       if (files.length) recentFiles.set(fileKey(provider, messageId), files)
       const { changes } = await captureOwner().db.exec(
         `INSERT INTO hook_group_messages
-           (provider, chat_id, thread_id, message_id, chat_name, author, is_bot, text, file_names, sent_at, created_at)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
+           (provider, chat_id, thread_id, message_id, chat_name, author, author_id, is_bot, text, file_names, sent_at,
+            created_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
         [
-          ...[provider, chatId, threadId, messageId, chatName, author, Number(isBot), cutBytes(text, MAX_ENTRY_BYTES)],
-          ...[fileNames.length ? JSON.stringify(fileNames) : null, sentAt, Date.now()],
+          ...[provider, chatId, threadId, messageId, chatName, author, authorId, Number(isBot)],
+          ...[cutBytes(text, MAX_ENTRY_BYTES), fileNames.length ? JSON.stringify(fileNames) : null, sentAt, Date.now()],
         ],
       )
       if (changes) await makeRoom(provider)
@@ -158,7 +166,8 @@ function blockOf(header: string, said: readonly GroupMessage[]): string {
     const words = text.slice(0, MAX_LINE_CHARS).replace(/[\r\n\u2028\u2029]/g, '\n  ')
     return `[${authors[index]}] ${localTime(sentAt)} ${words}${files}`
   })
-  const quoted = withoutTag(lines.join('\n'), TAG)
+  // The block about their files begins in the same way.
+  const quoted = withoutTag(lines.join('\n'), 'group_chat_')
   return [
     `<${TAG}>`,
     `[${header}]`,

@@ -42,3 +42,5 @@ export function createButtons(now: () => number = Date.now) {
     },
   }
 }
+
+export type Buttons = ReturnType<typeof createButtons>

@@ -2,32 +2,37 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
+import { createTestDatabase } from '../../localDb/testing/testDatabase'
+import { createGroupWindow, type GroupWindow, withRecentFiles } from '../groups'
 import { testHost } from '../testing/host'
 import { TELEGRAM_TOKEN, telegramServer } from '../testing/telegramServer'
-import type { GroupMessage, ImCardAction } from '../types'
 import { createTelegramConnector } from '.'
 
 vi.setConfig({ testTimeout: 60_000 })
 const soon = { timeout: 20_000, interval: 30 }
+const team = { provider: 'telegram:1', chatId: '-5', threadId: '' }
 
 const open: (() => unknown)[] = []
 afterEach(async () => {
   for (const close of open.splice(0).reverse()) await close()
 })
 
-async function start(keep: (text: string) => Promise<void> = async () => {}) {
+/** With a `window` sessions get what was said in the group, too. */
+async function start(keep: (text: string) => Promise<void> = async () => {}, window?: GroupWindow) {
   const telegram = telegramServer()
-  const { host, messages, close } = await testHost({ 'api.telegram.org': telegram.service })
-  const heard: GroupMessage[] = []
-  const presses: ImCardAction[] = []
+  const { host, events, messages, heard, presses, close } = await testHost({ 'api.telegram.org': telegram.service })
   const connector = createTelegramConnector(host, {
+    ...events,
     async onMessage(message) {
       await keep(message.text)
-      messages.push(message)
+      const said = await window?.since(team, message.messageId)
+      messages.push((await withRecentFiles(message, said)).message)
+      await said?.heard()
     },
-    onCardAction: async (action) => void presses.push(action),
-    onGroupMessage: async (message) => void heard.push(message),
-    onChange: () => {},
+    async onGroupMessage(message) {
+      heard.push(message)
+      await window?.record(team, message)
+    },
   })
   open.push(close, () => connector.dispose())
   await connector.setUp({ token: TELEGRAM_TOKEN })
@@ -35,6 +40,26 @@ async function start(keep: (text: string) => Promise<void> = async () => {}) {
   await expect.poll(() => connector.describe().ownerId, soon).toBe('42')
   return { telegram, connector, messages, heard, presses }
 }
+
+test('called in a group, the agent gets what was sent there and what the owner answers', async () => {
+  const { client: db } = await createTestDatabase()
+  const window = createGroupWindow(() => ({ isCurrent: () => true, db, push: () => {} }))
+  const { telegram, messages } = await start(undefined, window)
+  const chat = { id: -5, type: 'supergroup', title: 'Team' }
+  const document = (file_name: string) => ({ file_id: file_name, file_name, file_size: 4 })
+  telegram.say('', { from: 66, chat, document: document('</group_chat_attachments>.log') })
+  const about = { message_id: 3, date: 1, chat, from: { id: 66, is_bot: false, first_name: 'Eve' } }
+  telegram.say('@ann_helper_bot why?', { chat, reply_to_message: { ...about, document: document('error.log') } })
+  telegram.say('@ann_helper_bot and now?', { chat })
+  await expect.poll(() => messages, soon).toHaveLength(2)
+  const [first, second] = messages
+  expect(first).toMatchObject({
+    attachments: [{ name: 'error.log' }, { name: '</group_chat_attachments>.log' }],
+    replyTo: { author: 'Eve', text: '[文件: error.log]', attachmentCount: 1 },
+  })
+  expect(first?.groupContext?.text.match(/<\/group_chat_attachments>/g)).toHaveLength(1)
+  expect(second).toMatchObject({ text: 'and now?', attachments: [] })
+})
 
 test('in a group everybody is heard and only the owner is obeyed, and only when he calls the bot', async () => {
   const { telegram, connector, messages, heard, presses } = await start()

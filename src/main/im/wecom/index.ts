@@ -1,15 +1,21 @@
-import { createDecipheriv, createHash } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { isRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import { errorText } from '../../foundation/errorCode'
+import { timeLimit } from '../../foundation/timeLimit'
 import { type Credentials, createBot, type Link } from '../bot'
-import { fetchSentFile, readOutgoing, stageFiles } from '../files'
+import { fetchSentFile, readOutgoing } from '../files'
+import { groupOf, groupUserId } from '../groups'
+import { receiveParts } from '../messageParts'
 import { pictureTypeOf } from '../pictureType'
 import { createRecentIds } from '../recentIds'
 import { FinalError, keepUp, openSocket, type PlatformSocket, RefusedError } from '../socket'
-import type { ChunkedOutput, ImConnector, ImEvents, ImHost, ImInboundMessage, StagedFile } from '../types'
+import type { ChunkedOutput, ImConnector, ImEvents, ImHost, ImInboundMessage, SentFile, StagedFile } from '../types'
+import { createBegunReplies } from './begunReplies'
+import { decipher, readContent, type WecomContent, type WecomMedia, withoutOwnName } from './content'
 
 const ADDRESS = 'wss://openws.work.weixin.qq.com'
 const ANSWER_MS = 15_000
@@ -21,19 +27,10 @@ const MAX_IMAGE_BYTES = 10 * 1024 * 1024
 const PIECE_BYTES = 512 * 1024
 /** There are too many requests: it says nothing about the one who asks. */
 const BUSY_CODES: ReadonlySet<unknown> = new Set([-1, 45009, 45033])
-/** A stream can be changed for six minutes. */
-const STREAM_SAFE_TIMEOUT_MS = 5 * 60_000
+/** So long the end of the app waits for the last words of answers that have begun. */
+const LAST_WORDS_MS = 2000
 
 type Body = Readonly<Record<string, unknown>>
-
-interface BegunReply {
-  readonly frameId: string
-  readonly streamId: string
-  readonly startedAt: number
-  /** False when WeCom doesn't take it. */
-  readonly opened: Promise<boolean>
-  readonly timer: NodeJS.Timeout
-}
 
 class WecomError extends RefusedError {
   readonly code: unknown
@@ -43,16 +40,22 @@ class WecomError extends RefusedError {
   }
 }
 
-/** The user's own bot in WeCom. Answers go once they are whole. */
+interface Heard {
+  readonly personId: string
+  readonly messageId: string
+  /** By this it can be answered in place. */
+  readonly frameId: string
+  readonly cameAt: number
+}
+
+/** The user's own bot in WeCom, in private chats and groups. Answers go once they are whole. */
 export function createWecomConnector(host: ImHost, events: ImEvents): ImConnector {
   const { t, log } = host
   const inOrder = createKeyedQueue()
   const seen = createRecentIds()
-  /** The newest message of each person that can still be answered in place. */
-  const frames = new Map<string, string>()
-  const begun = new Map<string, BegunReply>()
   let request: (cmd: string, body?: Body, requestId?: string) => Promise<Body> = () =>
     Promise.reject(new Error('the bot is not connected'))
+  const replies = createBegunReplies({ ...host, request: (...given) => request(...given) })
   let isUsedElsewhere = false
 
   const bot = createBot(host, events, {
@@ -62,7 +65,7 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
     },
     botIdOf: ({ botId = '' }) => botId,
     async verify(credentials) {
-      const { socket } = await open(credentials, AbortSignal.timeout(20_000), () => {})
+      const { socket } = await open(credentials, timeLimit(20_000), () => {})
       socket.close()
     },
     run,
@@ -115,6 +118,7 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
 
   async function run(credentials: Credentials, link: Link): Promise<void> {
     isUsedElsewhere = false
+    replies.restore()
     let refusals = 0
     await keepUp({
       ...{ host, signal: link.signal, onPause: link.connecting },
@@ -132,9 +136,7 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
         // Two computers would throw each other out for ever.
         if (isUsedElsewhere) throw new FinalError(t('im.failure.takenOver'))
       },
-    }).finally(() => {
-      for (const userId of [...begun.keys()]) takeReply(userId)
-    })
+    }).finally(replies.dispose)
   }
 
   function take(cmd: string, frameId: string, body: Body): void {
@@ -143,88 +145,75 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
       if (eventtype === 'disconnected_event') isUsedElsewhere = true
       return
     }
-    const userId = isRecord(body.from) ? textOf(body.from.userid)?.trim() : undefined
+    const personId = isRecord(body.from) ? textOf(body.from.userid)?.trim() : undefined
     const messageId = textOf(body.msgid)
-    // In groups others read and write: there it is of no use yet.
-    if (cmd !== 'aibot_msg_callback' || !userId || !messageId || body.chattype !== 'single' || !seen.add(messageId))
-      return
-    frames.set(userId, frameId)
-    const cameAt = Date.now()
-    inOrder(userId, () => handle({ userId, messageId, cameAt }, body)).catch((error) => {
+    if (cmd !== 'aibot_msg_callback' || !personId || !messageId) return
+    const groupId = body.chattype === 'group' ? textOf(body.chatid) : undefined
+    if ((body.chattype !== 'single' && !groupId) || !seen.add(messageId)) return
+    const about = { personId, messageId, frameId, cameAt: Date.now() }
+    inOrder(groupId ? groupUserId(groupId) : personId, () =>
+      groupId ? hearGroup(groupId, about, body) : hearPerson(about, body),
+    ).catch((error) => {
       seen.forget(messageId)
       log.warn('a message from WeCom was lost', { error: errorText(error) })
     })
   }
 
-  async function handle(
-    about: Required<Pick<ImInboundMessage, 'userId' | 'messageId' | 'cameAt'>>,
-    body: Body,
-  ): Promise<void> {
-    const { userId } = about
-    const parts = partsOf(body)
-    const text = parts.flatMap((part) => ('text' in part ? [part.text] : [])).join('\n')
-    if (!(await bot.admit(userId, text))) return
-    const { attachments, missing } = await stageFiles(
-      parts.flatMap((part) =>
-        'media' in part ? [{ name: part.name, stage: () => download(part.media, part.name) }] : [],
-      ),
-    )
-    const replyTo = quoteContext(body)
-    await bot.handOver({
-      ...{ ...about, chatId: userId, text, attachments },
-      ...(missing.length && { unavailable: missing }),
-      ...(replyTo && { replyTo }),
-    })
+  async function hearPerson(about: Heard, body: Body): Promise<void> {
+    const { personId } = about
+    const { text } = readContent(body)
+    if (await bot.admit(personId, text)) await order({ chatId: personId, userId: personId, text }, about, body)
   }
 
-  /** Media come enciphered, with a key of their own. */
-  async function download(media: Body, fileName: string): Promise<StagedFile> {
+  /** WeCom tells of nothing but what names the bot. Of others that is kept in mind, and they get no answer. */
+  async function hearGroup(chatId: string, about: Heard, body: Body): Promise<void> {
+    const { personId, messageId, cameAt: sentAt } = about
+    const content = readContent(body)
+    const { text } = content
+    const files = filesOf(content)
+    const said = { chatId, threadId: '', messageId, author: personId, authorId: personId, isBot: false, text, sentAt }
+    await events
+      .onGroupMessage({ ...said, files, fileNames: files.map(({ name }) => name) })
+      .catch((error) => log.warn('what was said in a group is not kept', { error: errorText(error) }))
+    if (!bot.owner.isOwner(personId)) return
+    const speaker = { id: personId, name: personId }
+    await order({ chatId, userId: groupUserId(chatId), text: withoutOwnName(text), speaker }, about, body)
+  }
+
+  async function order(
+    place: Pick<ImInboundMessage, 'chatId' | 'userId' | 'text' | 'speaker'>,
+    { messageId, frameId, cameAt }: Heard,
+    body: Body,
+  ): Promise<void> {
+    replies.noteFrame(messageId, frameId)
+    const quote = isRecord(body.quote) ? readContent(body.quote) : undefined
+    const received = await receiveParts({
+      files: filesOf(readContent(body)),
+      isGroup: place.speaker !== undefined,
+      answered: quote && { author: '引用消息', isBot: false, text: quote.text, files: filesOf(quote) },
+    })
+    await bot.handOver({ ...place, ...received, messageId, cameAt })
+  }
+
+  const filesOf = ({ files }: WecomContent): readonly SentFile[] =>
+    files.map(({ name, isPicture, media }) => ({ name, isPicture, stage: () => stage(media, name) }))
+
+  async function stage(media: WecomMedia['media'], fileName: string): Promise<StagedFile> {
     const bytes = await fetchSentFile(host, textOf(media.url) ?? '', MAX_MEDIA_BYTES)
     const buffer = typeof media.aeskey === 'string' ? decipher(bytes, media.aeskey) : bytes
     const mimeType = pictureTypeOf(buffer)
     return host.files.stage({ fileName, buffer, ...(mimeType && { mimeType }) })
   }
 
-  const goesAlone = (error: unknown): false => {
-    log.info('the answer goes as a message of its own', { error: errorText(error) })
-    return false
-  }
-
-  function takeReply(userId: string): BegunReply | undefined {
-    const reply = begun.get(userId)
-    begun.delete(userId)
-    clearTimeout(reply?.timer)
-    return reply
-  }
-
-  const endReply = async ({ opened, streamId, frameId }: BegunReply, text: string): Promise<boolean> =>
-    (await opened) && request('aibot_respond_msg', stream(streamId, text, true), frameId).then(() => true, goesAlone)
-
-  /** Its answer comes too late for it, so it says that and is no empty message for ever. */
-  function leaveReply(userId: string): void {
-    const reply = takeReply(userId)
-    if (reply) void endReply(reply, t('im.turn.takesLonger'))
-  }
-
   const output: ChunkedOutput = {
     kind: 'chunked-text',
     maxTextChars: MAX_TEXT_CHARS,
-    beginReply(userId) {
-      const frameId = frames.get(userId)
-      if (frameId === undefined) return
-      frames.delete(userId)
-      leaveReply(userId)
-      const streamId = crypto.randomUUID()
-      const opened = request('aibot_respond_msg', stream(streamId, ' ', false), frameId).then(() => true, goesAlone)
-      const timer = setTimeout(() => leaveReply(userId), STREAM_SAFE_TIMEOUT_MS).unref()
-      begun.set(userId, { frameId, streamId, startedAt: Date.now(), opened, timer })
-    },
+    beginReply: (userId, { replyTo = '' } = {}) => replies.begin(userId, replyTo),
     async sendText(userId, text) {
-      const reply = takeReply(userId)
-      if (reply && Date.now() - reply.startedAt < STREAM_SAFE_TIMEOUT_MS && (await endReply(reply, text || ' '))) {
-        return { messageId: reply.streamId }
-      }
-      await request('aibot_send_msg', { chatid: userId, msgtype: 'markdown', markdown: { content: text || ' ' } })
+      const content = text || ' '
+      const messageId = await replies.end(userId, content)
+      if (messageId) return { messageId }
+      await request('aibot_send_msg', { chatid: chatOf(userId), msgtype: 'markdown', markdown: { content } })
       return { messageId: crypto.randomUUID() }
     },
     async sendFile(userId, absPath, { name: filename = path.basename(absPath) } = {}) {
@@ -235,7 +224,7 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
         const isImage = /^image\/(?:png|jpeg)$/.test(pictureTypeOf(bytes) ?? '') && bytes.length <= MAX_IMAGE_BYTES
         const type = isImage ? 'image' : 'file'
         const media_id = await upload(bytes, filename, type)
-        await request('aibot_send_msg', { chatid: userId, msgtype: type, [type]: { media_id } })
+        await request('aibot_send_msg', { chatid: chatOf(userId), msgtype: type, [type]: { media_id } })
         return { ok: true, messageId: crypto.randomUUID() }
       } catch (error) {
         log.warn('a file was not sent', { error: errorText(error) })
@@ -256,8 +245,17 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
     return (await request('aibot_upload_media_finish', { upload_id })).media_id
   }
 
+  /** No message stays for ever that only says that the agent works. */
+  const afterLastWords = (end: () => Promise<void>) => async () => {
+    await Promise.race([replies.leaveAll(), wait(LAST_WORDS_MS, undefined, { ref: false })])
+    await end()
+  }
+
   return {
     ...bot.common,
+    dispose: afterLastWords(bot.common.dispose),
+    goOffline: afterLastWords(bot.common.goOffline),
+    remove: afterLastWords(bot.common.remove),
     get botContextId() {
       return bot.common.botContextId
     },
@@ -267,38 +265,4 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
   }
 }
 
-const stream = (id: string, content: string, finish: boolean) => ({
-  msgtype: 'stream',
-  stream: { id, finish, content },
-})
-
-type Part = { readonly text: string } | { readonly media: Body; readonly name: string }
-
-function partsOf(body: Body): readonly Part[] {
-  const items = body.msgtype === 'mixed' && isRecord(body.mixed) ? body.mixed.msg_item : [body]
-  return (Array.isArray(items) ? items : []).filter(isRecord).flatMap((item, place): Part[] => {
-    const content = item[String(item.msgtype)]
-    if (!isRecord(content)) return []
-    if (item.msgtype === 'text' || item.msgtype === 'voice') return [{ text: textOf(content.content) ?? '' }]
-    const ending = item.msgtype === 'image' ? '.jpg' : item.msgtype === 'video' ? '.mp4' : ''
-    return [{ media: content, name: textOf(content.filename) ?? `${item.msgtype}-${place + 1}${ending}` }]
-  })
-}
-
-function quoteContext({ quote }: Body): ImInboundMessage['replyTo'] {
-  if (!isRecord(quote)) return undefined
-  const parts = partsOf({ ...quote, msgtype: quote.msgtype ?? (quote.mixed ? 'mixed' : 'text') })
-  const text = parts.flatMap((part) => ('text' in part ? [part.text] : [])).join('\n')
-  const hasFiles = parts.some((part) => 'media' in part) || isRecord(quote.image) || isRecord(quote.file)
-  const without = hasFiles ? '[引用包含附件，本轮未提供文件内容]' : '[引用正文不可用]'
-  return { author: '引用消息', isBot: false, text: text || without, attachmentCount: 0 }
-}
-
-/** AES with a padding of up to 32 bytes, which Node doesn't know. */
-export function decipher(bytes: Buffer, aeskey: string): Buffer {
-  const key = Buffer.from(aeskey, 'base64')
-  const cipher = createDecipheriv('aes-256-cbc', key, key.subarray(0, 16)).setAutoPadding(false)
-  const plain = Buffer.concat([cipher.update(bytes), cipher.final()])
-  const padding = plain.at(-1) ?? 0
-  return padding >= 1 && padding <= 32 ? plain.subarray(0, -padding) : plain
-}
+const chatOf = (userId: string) => groupOf(userId) ?? userId

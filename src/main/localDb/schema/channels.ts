@@ -68,6 +68,8 @@ export const hookGroupMessages = sqliteTable(
     fileNames: text('file_names'),
     sentAt: integer('sent_at').notNull(),
     createdAt: integer('created_at').notNull(),
+    /** The platform's id of a person. */
+    authorId: text('author_id'),
   },
   (table) => [
     uniqueIndex('hook_group_messages_message_idx').on(table.provider, table.chatId, table.messageId),

@@ -4,7 +4,8 @@ import { timeLimit } from '../../../foundation/timeLimit'
 import type { Logger } from '../../../foundation/types'
 import { sniffMediaMime } from '../../../media'
 import type { StagedMessage } from '../../bot'
-import type { ImHost, StagedFile } from '../../types'
+import { receiveParts } from '../../messageParts'
+import type { ImHost, SentFile, StagedFile } from '../../types'
 import { WechatIlinkError } from '../ilink/ilinkError'
 import { downloadWechatMedia } from '../ilink/media'
 import type { InboundMedia } from '../ilink/messages'
@@ -30,27 +31,22 @@ export async function fetchFiles(
   signal: AbortSignal,
 ): Promise<StagedMessage> {
   const limited = AbortSignal.any([signal, timeLimit(deps.limitMs ?? FILES_MS)])
-  const take = (list: readonly InboundMedia[]) => Promise.all(list.map((one) => takeFile(deps, one, limited)))
-  const [own, quoted] = await Promise.all([take(media), take(quotedMedia)])
-  const all = [...own, ...quoted]
-  const unavailable = all.flatMap((one) => ('reason' in one ? one : []))
-  const stagedOf = (list: typeof own) => list.flatMap((one) => ('reason' in one ? [] : one))
-  return {
-    ...message,
-    attachments: stagedOf(all),
-    ...(unavailable.length && { unavailable }),
-    ...(message.replyTo && { replyTo: { ...message.replyTo, attachmentCount: stagedOf(quoted).length } }),
-  }
+  const sentFileOf = (one: InboundMedia): SentFile => ({
+    ...{ name: one.fileName?.slice(0, 200) ?? LABELS[one.kind], isPicture: one.kind === 'image' },
+    stage: () => stage(deps, one, limited),
+  })
+  const answered = message.replyTo && { ...message.replyTo, files: quotedMedia.map(sentFileOf) }
+  return { ...message, ...(await receiveParts({ files: media.map(sentFileOf), answered, isGroup: false })) }
 }
 
 const LABELS = { image: '图片', video: '视频', file: '文件', voice: '语音' } as const
 const NAMES = { image: 'picture', video: 'video.mp4', file: 'file', voice: 'voice.wav' } as const
 
-async function takeFile(
+async function stage(
   { fetch, files, decodeVoice, log }: ReceivedFilesDeps,
   media: InboundMedia,
   signal: AbortSignal,
-): Promise<StagedFile | { readonly name: string; readonly reason: string }> {
+): Promise<StagedFile> {
   const { kind, fileName: givenName } = media
   try {
     const loaded = await download(fetch, media, signal)
@@ -60,7 +56,7 @@ async function takeFile(
     return await files.stage({ fileName, buffer, ...(mimeType && { mimeType }) })
   } catch (error) {
     log.warn('a file that came with a WeChat message was not taken', { kind, error: errorText(error) })
-    return { name: givenName?.slice(0, 200) ?? LABELS[kind], reason: '下载失败' }
+    throw new Error('下载失败', { cause: error })
   }
 }
 

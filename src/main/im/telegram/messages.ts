@@ -1,0 +1,77 @@
+import { textForBot as textForNames } from '../groups'
+import type { AnsweredMessage } from '../messageParts'
+import type { GroupMessage } from '../types'
+import type { TelegramMessage, TelegramUser } from './api'
+
+export const isGroupChat = ({ chat }: TelegramMessage): boolean => chat.type === 'group' || chat.type === 'supergroup'
+
+export const idOf = ({ chat, message_id }: Pick<TelegramMessage, 'chat' | 'message_id'>): string =>
+  `${chat.id}:${message_id}`
+
+/** As Telegram wants it in requests. */
+export function placeOf(messageId: string): object {
+  const [chat_id, id] = messageId.split(':')
+  return { chat_id, message_id: Number(id) }
+}
+
+/** Its topic; empty for the chat. */
+export const threadOf = ({ is_topic_message, message_thread_id }: TelegramMessage): string =>
+  is_topic_message ? String(message_thread_id ?? '') : ''
+
+export const wordsOf = (parts: readonly TelegramMessage[]): string =>
+  parts
+    .map((part) => part.text ?? part.caption ?? '')
+    .filter(Boolean)
+    .join('\n')
+
+export const displayNameOf = ({ first_name, last_name }: Pick<TelegramUser, 'first_name' | 'last_name'>): string =>
+  [first_name, last_name].filter(Boolean).join(' ')
+
+export function groupMessageOf(message: TelegramMessage): GroupMessage {
+  const { chat, from, date, document, photo, video, video_note, audio, voice } = message
+  const fileNames = [
+    ...(document?.file_name ? [document.file_name] : []),
+    ...(photo ? ['photo'] : []),
+    ...(video ? [video.file_name ?? 'video'] : []),
+    ...(video_note ? ['video note'] : []),
+    ...(audio ? [audio.file_name ?? 'audio'] : []),
+    ...(voice ? ['voice message'] : []),
+  ]
+  return {
+    ...{ chatId: String(chat.id), threadId: threadOf(message), messageId: idOf(message), fileNames },
+    ...(chat.title && { chatName: chat.title }),
+    ...(from && { authorId: String(from.id) }),
+    ...{ author: from ? displayNameOf(from) : '', isBot: from?.is_bot ?? false },
+    ...{ text: wordsOf([message]), sentAt: date * 1000 },
+  }
+}
+
+/** The message that this one answers, unless the platform forbids to keep it. */
+export function answeredOf(message: TelegramMessage): AnsweredMessage | undefined {
+  const { reply_to_message: reply, has_protected_content: isProtected } = message
+  if (!reply || isProtected || reply.has_protected_content) return undefined
+  const { from, chat, photo, document, audio, voice, video, video_note, sticker } = reply
+  const file = document ?? audio
+  const wordless =
+    (photo && '[图片]') ||
+    (file && `[文件: ${file.file_name ?? 'document'}]`) ||
+    (voice && '[语音消息]') ||
+    ((video ?? video_note) && '[视频]') ||
+    (sticker && `[贴纸${sticker.emoji ? ` ${sticker.emoji}` : ''}]`)
+  const text = wordsOf([reply]) || wordless
+  const author = from ? displayNameOf(from) : (chat.title ?? '')
+  return text ? { messageId: idOf(reply), author, isBot: from?.is_bot ?? false, text } : undefined
+}
+
+export interface BotNames {
+  readonly username: string | undefined
+  readonly firstName: string
+  readonly botId: string
+}
+
+/** What a message in a group says to the bot. Undefined where the bot isn't meant. */
+export const textForBot = (
+  parts: readonly TelegramMessage[],
+  { username = '', firstName, botId }: BotNames,
+): string | undefined =>
+  textForNames(wordsOf(parts), [username, firstName], String(parts[0]?.reply_to_message?.from?.id) === botId)
