@@ -24,6 +24,7 @@ import { serveCustomizations } from './customizations'
 import type { Data } from './data'
 import { connectGateway, connectWebSearch } from './gateway'
 import { connectGatewayMedia } from './gatewayMedia'
+import { connectGhosts } from './ghosts'
 import { connectGithub } from './github'
 import { connectHelp } from './help'
 import { connectIm } from './im'
@@ -113,6 +114,7 @@ export function serveOnDemand(
   connectBrowser(core, data, sessions, sidebarTabs, cloud, lookWhatIsInUse)
   connectComputer(core, sessions, sidebarTabs, lookWhatIsInUse)
   connectAndroid(core, data, sessions, lookWhatIsInUse)
+  connectGhosts(core, data, sessions)
   connectRelay(core, data, sessions, cloud, lookWhatIsInUse)
   serveMedia(core, data, sessions)
   connectRemoteMedia(core, data)

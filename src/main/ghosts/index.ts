@@ -1,20 +1,27 @@
-import { rm } from 'node:fs/promises'
-import path from 'node:path'
 import type { GhostSecrets } from '../accounts'
-import type { Logger } from '../foundation/types'
+import type { OwnerWork } from '../foundation/ownerWork'
+import type { HostText, Logger } from '../foundation/types'
 import { createBuiltinGhosts, type GhostAudienceIdentity } from './builtin'
 import { createGhostCalls } from './calls'
 import { createGhostInstallations } from './installed'
+import { createDataRemoval } from './installed/leftData'
+import { createGhostPreferences } from './preferences'
+import { createGhostRequests, type GhostRequestsDeps } from './requests'
 import { createGhostRuntime, createGhostSlots } from './runtime'
 import { createGhostSites, type GhostSitesOptions } from './site'
+import { createGhostVisibility } from './visibility'
 
-interface GhostDeps extends Pick<GhostSitesOptions, 'owner' | 'ownerDir' | 'media' | 'showMedia' | 'openLink'> {
+interface GhostDeps
+  extends Pick<GhostSitesOptions, 'ownerDir' | 'media' | 'showMedia' | 'openLink'>,
+    Pick<GhostRequestsDeps, 'router' | 'dialogs' | 'onAccessChanged'> {
   readonly shell: GhostSitesOptions['shell'] & Parameters<typeof createGhostRuntime>[0]['shell']
+  readonly owner: OwnerWork
   /** The plug-ins that come with the app. */
   readonly shippedDir: string
-  readonly secrets: Pick<GhostSecrets, 'removeGhostSecrets'>
+  readonly secrets: GhostSecrets
   readonly identity: () => GhostAudienceIdentity | null
   readonly language: () => string
+  readonly t: HostText
   readonly log: Logger
 }
 
@@ -22,33 +29,36 @@ export type Ghosts = Awaited<ReturnType<typeof createGhosts>>
 
 /** The plug-ins of one data owner, and all that serves them. */
 export async function createGhosts(deps: GhostDeps) {
-  const { ownerDir, shippedDir, secrets, identity, language, log } = deps
+  const { ownerDir, secrets, t, log } = deps
   const slots = createGhostSlots(log)
-  /** Ends what runs for a plug-in whose files are about to change. */
+  const preferences = createGhostPreferences({ ownerDir, log })
+  /** End what runs for a plug-in whose files are about to change. */
   const stops = new Set<(key: string) => unknown>()
-
   const installed = await createGhostInstallations({
-    ...{ ownerDir, language, log },
+    ...deps,
     stop: async (key) => void (await Promise.all([...stops].map((stop) => stop(key)))),
-    async removeData(key) {
-      secrets.removeGhostSecrets(key)
-      const places = [path.join('ghost-kv', `${key}.json`), path.join('ghost-fs', key)]
-      await Promise.all(places.map((place) => rm(path.join(ownerDir, place), { recursive: true, force: true })))
-    },
+    removeData: createDataRemoval({ ownerDir, secrets, preferences }),
   })
   const sites = createGhostSites({ ...deps, installed })
   const runtime = createGhostRuntime({ ...deps, installed, sites, slots })
-  const calls = createGhostCalls({ installed, runtime, slots, log })
   stops.add(runtime.stop)
-  const builtin = createBuiltinGhosts({ shippedDir, ownerDir, installations: installed, identity, log })
+  const calls = createGhostCalls({ installed, runtime, slots, log })
+  const builtin = createBuiltinGhosts({ ...deps, installations: installed })
+  const visibility = createGhostVisibility({ ghosts: installed, preferences, t })
+  const requests = createGhostRequests({
+    ...{ ...deps, installations: installed, builtin, runtime, preferences, visibility },
+    loginNotices: () => ({}),
+    approveTasks: async () => false,
+  })
 
   return {
-    ...{ installed, sites, slots, runtime, calls, builtin },
+    ...{ installed, sites, slots, runtime, calls, builtin, visibility, preferences },
     async dispose() {
-      await installed.dispose()
+      requests.dispose()
       calls.dispose()
       await runtime.dispose()
       sites.dispose()
+      await installed.dispose()
     },
   }
 }

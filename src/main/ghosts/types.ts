@@ -1,5 +1,5 @@
 import type { GhostManifest } from '@marnu/maker-shared/ghosts/manifest'
-import type { GhostCallResult, GhostState, GhostTrust } from '@marnu/maker-shared/ghosts/types'
+import type { GhostCallResult, GhostState, GhostTrust, InstalledGhostView } from '@marnu/maker-shared/ghosts/types'
 import type { PageFileAnswer, SiteRequest } from '../../shell/types'
 
 /** A plug-in that the user has installed, with what he has agreed to. Its key names it everywhere. */
@@ -18,7 +18,7 @@ export interface InstalledGhost {
   readonly approvedSkillRoot?: string
   readonly taskCapabilityApproved?: boolean
   readonly iconDataUrl?: string
-  readonly retirement?: { readonly id: string; readonly message: string }
+  readonly retirement?: InstalledGhostView['retirement']
 }
 
 /** The plug-ins of one owner. */

@@ -17,6 +17,7 @@ import { desktopCommandChannels } from './desktopCommands'
 import { draftChannels } from './drafts'
 import { fileBrowserChannels } from './fileBrowser'
 import { fileChannels } from './files'
+import { ghostChannels } from './ghosts'
 import { githubChannels } from './github'
 import { goalChannels } from './goals'
 import { helpChannels } from './help'
@@ -77,6 +78,7 @@ export * from './desktopCommands'
 export * from './drafts'
 export * from './fileBrowser'
 export * from './files'
+export * from './ghosts'
 export * from './github'
 export * from './goals'
 export * from './help'
@@ -133,6 +135,7 @@ const families = [
   reviewChannels,
   reviewRunChannels,
   turnChangeChannels,
+  ghostChannels,
   githubChannels,
   resourceUsageChannels,
   agentLoginChannels,

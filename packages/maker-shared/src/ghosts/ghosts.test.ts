@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { isGhostCardLink, isGhostPreviewUrl, isNamedHost } from './hosts'
 import { ghostKeyOf, parseGhostKey } from './identity'
+import type { GhostManifest } from './manifest'
+import { evaluateGhostInstallConsent } from './permissions'
 import { compareMarnuVersions } from './versions'
 
 test.each([
@@ -57,4 +59,20 @@ test.each([
   ['javascript:alert(1)', false],
 ])('a card may lead to %j: %s', (url, isAllowed) => {
   expect(isGhostCardLink(url)).toBe(isAllowed)
+})
+
+test('an update that takes a login in place of a typed key, or wants more of one, is asked about', () => {
+  const base = { schemaVersion: 3, id: 'notes', name: 'Notes', version: '1.0.0' } as const
+  const withSecret = (more: object): GhostManifest => ({
+    ...{ ...base, network: { hosts: ['a.example'], secrets: [{ key: 'token', label: 'Token', ...more }] } },
+  })
+  const oauth = { authorizeUrl: 'https://a.example/a', tokenUrl: 'https://a.example/t' }
+  const login = (scopes: readonly string[]) => withSecret({ source: 'oauth', oauth: { ...oauth, scopes } })
+  expect(evaluateGhostInstallConsent(withSecret({}), withSecret({}))).toBe(null)
+  for (const [old, next] of [
+    [withSecret({}), withSecret({ source: 'gh-cli' })],
+    [login(['read']), login(['read', 'write'])],
+  ] as const) {
+    expect(evaluateGhostInstallConsent(old, next)).toMatchObject({ added: [{ key: 'network:secret:token' }] })
+  }
 })

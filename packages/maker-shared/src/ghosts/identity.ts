@@ -16,6 +16,9 @@ export interface PluginIdentity {
 export const isGhostId = (value: unknown): value is string =>
   typeof value === 'string' && /^[a-z0-9][a-z0-9-]{0,31}$/.test(value)
 
+/** Names that only plug-ins of the app's makers have. */
+export const isOfficialGhostId = (ghostId: string): boolean => ghostId.startsWith('marnu-')
+
 export const isPluginNamespace = (value: unknown): value is string =>
   typeof value === 'string' && /^[a-z0-9][a-z0-9-]{0,63}$/.test(value)
 

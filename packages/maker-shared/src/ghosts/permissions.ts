@@ -1,4 +1,4 @@
-import type { GhostManifest } from './manifest'
+import type { GhostManifest, GhostSecretDeclaration } from './manifest'
 
 /** One thing that a plug-in may do, as the user reads it. The texts stand below "settings.ghosts.perm.". */
 export interface GhostPermissionItem {
@@ -66,7 +66,7 @@ export function listGhostPermissions(manifest: GhostManifest): readonly GhostPer
       item(`agent:${ability}`, 'agent'),
     ),
     ...(network?.hosts ?? []).map((host) => named('network:host', host, 'network', host)),
-    ...(network?.secrets ?? []).map(({ key, label, hint }) => named('network:secret', key, 'secret', label, hint)),
+    ...(network?.secrets ?? []).map(describeSecret),
     ...(network?.connections ?? []).map(({ key, label }) => named('network:connection', key, 'secret', label)),
     ...Object.entries(marnu ?? {}).flatMap(([group, items]) =>
       items.map((one) => item(`marnu:${group}.${one}`, 'job')),
@@ -89,6 +89,20 @@ function item(key: string, kind: string, more: Partial<GhostPermissionItem> = {}
 /** What the author has named: the text says what kind of thing it is. */
 function named(group: string, key: string, kind: string, name: string, detail?: string): GhostPermissionItem {
   return { ...item(group, kind), key: `${group}:${key}`, labelArgs: { name }, ...(detail && { detail }) }
+}
+
+/** A key that the user types is another thing than a login that he has elsewhere. */
+function describeSecret({ key, label, hint, source = '', oauth }: GhostSecretDeclaration): GhostPermissionItem {
+  const detail = [hint, oauth?.scopes?.join(', ')].filter(Boolean).join(' · ')
+  const typed = named('network:secret', key, 'secret', label, detail)
+  return Object.hasOwn(LOGINS, source) ? { ...typed, labelKey: LOGINS[source] ?? typed.labelKey } : typed
+}
+
+const LOGINS: Readonly<Record<string, string>> = {
+  oauth: 'networkLogin',
+  'gh-cli': 'networkGithubLogin',
+  'login-email': 'networkEmail',
+  'oidc-token': 'networkAccountToken',
 }
 
 export interface GhostPermissionDiff {

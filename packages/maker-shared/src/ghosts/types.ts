@@ -27,8 +27,10 @@ export interface InstalledGhostView {
   /** Of what the user has agreed to; another one after each installation. */
   readonly revision: string
   readonly iconDataUrl?: string
+  /** The user lets it start tasks of its own. */
+  readonly mayStartTasks?: boolean
   /** It is no longer supported. The text says what to do instead. */
-  readonly retirement?: { readonly id: string; readonly message: string }
+  readonly retirement?: { readonly id: string; readonly message: string; readonly isUnread: boolean }
   /** Logins that ended because the plug-in now signs in as another program. */
   readonly oauthAuthorizationExpired?: { readonly expiredAccountCount: number }
   readonly oauthScopeStale?: { readonly secretKey: string; readonly missingScopeCount: number }

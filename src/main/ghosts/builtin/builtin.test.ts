@@ -41,6 +41,31 @@ test('what comes with the app is there and stays up to date, until the user remo
   await expect(after.builtin.restore('gone')).rejects.toThrow('brought back')
 })
 
+test('one that is no longer supported stays where it is, says so, and comes to nobody new', async () => {
+  const [shippedDir, ownerDir] = [makeTestDir(), makeTestDir()]
+  fs.mkdirSync(path.join(shippedDir, 'notes'))
+  const manifest = { schemaVersion: 3, id: 'notes', name: 'Notes', version: '1.0.0' }
+  fs.writeFileSync(path.join(shippedDir, 'notes/ghost.json'), JSON.stringify(manifest))
+  const start = async (dir: string) => {
+    const installations = await createGhostInstallations({
+      ...{ ownerDir: dir, log, language: () => 'ja-JP', stop: async () => {}, removeData: async () => {} },
+    })
+    const builtin = createBuiltinGhosts({ shippedDir, ownerDir: dir, installations, identity: () => null, log })
+    await builtin.provideAll()
+    return { builtin, installations }
+  }
+  await start(ownerDir)
+  const retirement = { id: 'notes-2027', messages: { en: 'Use Board.', ja: 'Board を使ってください。' } }
+  fs.writeFileSync(path.join(shippedDir, 'provisioning.json'), JSON.stringify({ notes: { retirement } }))
+  const { builtin, installations } = await start(ownerDir)
+  const told = { id: 'notes-2027', message: 'Board を使ってください。', isUnread: true }
+  expect(installations.list()).toMatchObject([{ retirement: told }])
+  await builtin.acknowledgeRetirement('_root__notes')
+  expect(installations.list()).toMatchObject([{ retirement: { ...told, isUnread: false } }])
+  expect((await start(ownerDir)).installations.list()).toMatchObject([{ retirement: { isUnread: false } }])
+  expect((await start(makeTestDir())).installations.list()).toEqual([])
+})
+
 test.each([
   [undefined, null, true],
   ['all', null, true],

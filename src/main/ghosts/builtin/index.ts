@@ -5,6 +5,7 @@ import { ghostKeyOf, isGhostId } from '@marnu/maker-shared/ghosts/identity'
 import type { GhostManifest } from '@marnu/maker-shared/ghosts/manifest'
 import type { GhostTrust } from '@marnu/maker-shared/ghosts/types'
 import { compareMarnuVersions } from '@marnu/maker-shared/ghosts/versions'
+import type { RestorableGhost } from '@marnu/maker-shared/ghosts/views'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { isRecord, parseJson, parseJsonRecord, recordOf } from '@marnu/maker-shared/records'
 import { createWorkQueue } from '@marnu/maker-shared/workQueue'
@@ -20,18 +21,11 @@ export interface GhostAudienceIdentity {
   readonly email: string | null
 }
 
-export interface RestorableGhost {
-  readonly id: string
-  readonly name: string
-  readonly version: string
-  readonly manifest: GhostManifest
-  readonly tier: string
-  readonly description?: string
-  readonly iconDataUrl?: string
-}
-
 interface Deps {
-  /** A folder for each plug-in that comes with the app, and `provisioning.json`, which says for whom some are meant. */
+  /**
+   * A folder for each plug-in that comes with the app, and `provisioning.json`, which says for whom some are meant, and
+   * which ones are no longer supported: `{ "<id>": { "audience": …, "tier": …, "retirement": { "id", "messages" } } }`.
+   */
   readonly shippedDir: string
   readonly ownerDir: string
   readonly installations: GhostInstallations
@@ -44,6 +38,8 @@ interface State {
   /** The user has removed them: they don't come back by themselves. */
   readonly removed: readonly string[]
   readonly seeded: readonly string[]
+  /** The ids of the retirements that he has seen. */
+  readonly acknowledged: readonly string[]
 }
 
 export const MARNU_OFFICIAL_GHOST_TRUST: GhostTrust = {
@@ -55,6 +51,8 @@ export const MARNU_OFFICIAL_GHOST_TRUST: GhostTrust = {
     publisherName: 'Marnu',
   },
 }
+
+export type BuiltinGhosts = ReturnType<typeof createBuiltinGhosts>
 
 /** The plug-ins that come with the app: there from the first start, until the user removes them. */
 export function createBuiltinGhosts({ shippedDir, ownerDir, installations, identity, log }: Deps) {
@@ -69,7 +67,8 @@ export function createBuiltinGhosts({ shippedDir, ownerDir, installations, ident
     const state = parseJsonRecord(text)
     if (!state) throw new Error('builtin provisioning state is unreadable')
     const ids = (value: unknown) => (Array.isArray(value) ? value.filter(isGhostId) : [])
-    return { removed: ids(state.removed), seeded: ids(state.seeded) }
+    const acknowledged = Array.isArray(state.acknowledged) ? state.acknowledged.map(String) : []
+    return { removed: ids(state.removed), seeded: ids(state.seeded), acknowledged }
   }
 
   async function writeState(state: State): Promise<void> {
@@ -77,19 +76,27 @@ export function createBuiltinGhosts({ shippedDir, ownerDir, installations, ident
     await replaceFileDurably(stateFile, `${JSON.stringify(state, null, 2)}\n`)
   }
 
-  /** Those that are meant for whoever signs in, each with its tier. */
+  const readSettings = async () =>
+    recordOf(parseJson(await fs.readFile(path.join(shippedDir, 'provisioning.json'), 'utf8').catch(() => '{}')))
+
+  /** Those that are meant for whoever signs in and still supported, each with its tier. */
   async function eligible(): Promise<readonly { readonly id: string; readonly tier: string }[]> {
     const entries = await fs.readdir(shippedDir, { withFileTypes: true })
-    const settings = parseJson(await fs.readFile(path.join(shippedDir, 'provisioning.json'), 'utf8').catch(() => '{}'))
+    const settings = await readSettings()
     const who = identity()
     return entries
       .filter((entry) => entry.isDirectory() && isGhostId(entry.name))
-      .map(
-        ({ name }) =>
-          ({ id: name, ...recordOf(recordOf(settings)[name]) }) as { id: string; tier?: unknown; audience?: unknown },
-      )
-      .filter(({ audience }) => matchesAudience(audience, who))
-      .map(({ id, tier }) => ({ id, tier: typeof tier === 'string' ? tier : 'builtin' }))
+      .map(({ name }) => ({ id: name, ...readProvision(settings[name]) }))
+      .filter(({ audience, retirement }) => !retirement && matchesAudience(audience, who))
+      .map(({ id, tier }) => ({ id, tier }))
+  }
+
+  async function tellRetirements({ acknowledged }: State): Promise<void> {
+    const retired = Object.entries(await readSettings()).flatMap(([ghostId, provision]) => {
+      const { retirement } = readProvision(provision)
+      return retirement ? [[ghostId, { ...retirement, isUnread: !acknowledged.includes(retirement.id) }] as const] : []
+    })
+    installations.setRetirements(new Map(retired))
   }
 
   async function readManifest(id: string): Promise<GhostManifest | null> {
@@ -118,22 +125,25 @@ export function createBuiltinGhosts({ shippedDir, ownerDir, installations, ident
 
   return {
     /** For the start. What fails with one plug-in keeps no other one away. */
-    provideAll: () =>
+    provideAll: (): Promise<void> =>
       inOrder(async () => {
-        const { removed } = await readState()
+        const state = await readState()
+        await tellRetirements(state)
+        const { removed } = state
         for (const { id } of await eligible()) {
           if (removed.includes(id)) continue
           await provide(id).catch((error) => log.warn('builtin seed skipped', { id, error: errorText(error) }))
         }
-      }),
+      }).catch((error) => log.error('the plug-ins of the app stay as they are', { error: errorText(error) })),
     /** Removes a plug-in for good; one that came with the app can be brought back. */
     uninstall: (key: string): Promise<void> =>
       inOrder(async () => {
         const ghost = installations.find(key)
         if (ghost?.builtin) {
-          const { removed, seeded } = await readState()
+          const { removed, seeded, ...others } = await readState()
           const { id } = ghost.manifest
-          await writeState({ removed: [...new Set([...removed, id])], seeded: seeded.filter((one) => one !== id) })
+          const left = seeded.filter((one) => one !== id)
+          await writeState({ ...others, removed: [...new Set([...removed, id])], seeded: left })
         }
         await installations.uninstall(key)
       }),
@@ -167,7 +177,29 @@ export function createBuiltinGhosts({ shippedDir, ownerDir, installations, ident
         const state = await readState()
         await writeState({ ...state, removed: state.removed.filter((one) => one !== id) })
       }),
+    /** The user has read that it is no longer supported. */
+    acknowledgeRetirement: (key: string): Promise<void> =>
+      inOrder(async () => {
+        const { retirement } = installations.find(key) ?? {}
+        if (!retirement) throwIpcError('NOT_FOUND', 'Retired plugin is not installed')
+        if (!retirement.isUnread) return
+        const state = await readState()
+        const seen = { ...state, acknowledged: [...state.acknowledged, retirement.id] }
+        await writeState(seen)
+        await tellRetirements(seen)
+      }),
     isShipped: async (id: string) => (await eligible()).some((one) => one.id === id),
+  }
+}
+
+function readProvision(value: unknown) {
+  const { audience, tier, retirement } = recordOf(value)
+  const { id, messages } = recordOf(retirement)
+  const isRetired = typeof id === 'string' && isRecord(messages)
+  return {
+    audience,
+    tier: typeof tier === 'string' ? tier : 'builtin',
+    ...(isRetired && { retirement: { id, messages: messages as Readonly<Record<string, string>> } }),
   }
 }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import { ghostKeyOf } from '@marnu/maker-shared/ghosts/identity'
+import type { GhostManifest } from '@marnu/maker-shared/ghosts/manifest'
 import type { GhostInstallOrigin } from '@marnu/maker-shared/ghosts/permissions'
 import type { GhostTrust } from '@marnu/maker-shared/ghosts/types'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
@@ -10,17 +11,16 @@ import { Listeners } from '../../foundation/listeners'
 import type { Logger } from '../../foundation/types'
 import { findGhostLocale, localizeGhostManifest } from '../manifest/locales'
 import { GhostInstallError, type GhostPackage, openGhostPackage } from '../packages'
+import { assertMayBeInstalled, readGhostTrust } from '../trust'
 import type { InstalledGhost, InstalledGhosts } from '../types'
 import { type GhostConsentPolicy, obtainGhostInstallConsent } from './consent'
 import { createReceipts, type GhostInstallReceipt } from './receipts'
+import { findSkillFault } from './skillCopies'
 import { createSwap } from './swap'
 
 export type { GhostConsentPolicy, GhostConsentPrompt } from './consent'
 export { GhostInstallConsentRequiredError } from './consent'
-
-const UNVERIFIED: GhostTrust = {
-  ...{ level: 'unverified', publisherSigned: false, publisherVerified: false, reviewed: false },
-}
+export { createDataRemoval } from './leftData'
 
 interface Deps {
   /** Of the data owner. */
@@ -39,7 +39,17 @@ interface InstallRequest {
   readonly namespace?: string | null
   /** Of the package that was looked at before. */
   readonly expectedPackageSha256?: string
+  /** Of what comes with the app. All others have their signature. */
   readonly trust?: GhostTrust
+}
+
+/** A plug-in that came with the app and is no longer supported. */
+export interface GhostRetirement {
+  readonly id: string
+  /** What to do instead, by language. */
+  readonly messages: Readonly<Record<string, string>>
+  /** The user hasn't seen it yet. */
+  readonly isUnread: boolean
 }
 
 export type GhostInstallations = Awaited<ReturnType<typeof createGhostInstallations>>
@@ -52,16 +62,20 @@ export async function createGhostInstallations({ ownerDir, language, stop, remov
   const inOrder = createWorkQueue()
   const listeners = new Listeners<[readonly InstalledGhost[]]>('plug-ins changed', log)
   const approved = new Map<string, GhostInstallReceipt>()
+  let retirements: ReadonlyMap<string, GhostRetirement> = new Map()
   let listed: readonly InstalledGhost[] | undefined
   let isOver = false
 
-  await swap.recover()
+  const leaveOut = (key: string, error: unknown) => log.error('a plug-in is left out', { key, error: errorText(error) })
+  const broken = await swap.recover()
+  for (const [key, error] of broken) leaveOut(key, error)
   for (const key of await receipts.keys()) {
+    if (broken.has(key)) continue
     try {
       const receipt = receipts.read(key)
       if (receipt) approved.set(key, receipt)
     } catch (error) {
-      log.error('a plug-in is left out', { key, error: errorText(error) })
+      leaveOut(key, error)
     }
   }
 
@@ -73,16 +87,28 @@ export async function createGhostInstallations({ ownerDir, language, stop, remov
 
   function describe(key: string, receipt: GhostInstallReceipt): InstalledGhost {
     const { manifest, localeResources, enabled, namespace, trust, revision, iconDataUrl } = receipt
-    const locale = findGhostLocale(manifest.locales, language())
+    const isBuiltin = receipt.installOrigin === 'builtin'
+    const retired = isBuiltin ? retirements.get(manifest.id) : undefined
     return {
       ...{ key, enabled, namespace, trust, revision, dir: swap.contentOf(key) },
-      manifest: localizeGhostManifest(manifest, locale === undefined ? undefined : localeResources[locale]),
-      builtin: receipt.installOrigin === 'builtin',
+      manifest: localize(manifest, localeResources),
+      builtin: isBuiltin,
       ...(manifest.skill && { approvedSkillRoot: swap.skillsOf(key, revision) }),
       ...(receipt.taskCapabilityApproved && { taskCapabilityApproved: true }),
       ...(iconDataUrl && { iconDataUrl }),
+      ...(retired && { retirement: describeRetirement(retired) }),
     }
   }
+
+  /** As the user reads it. */
+  function localize(manifest: GhostManifest, locales: GhostPackage['locales']): GhostManifest {
+    const file = findGhostLocale(manifest.locales, language())
+    return localizeGhostManifest(manifest, file === undefined ? undefined : locales[file])
+  }
+
+  const describeRetirement = ({ id, messages, isUnread }: GhostRetirement) => ({
+    ...{ id, isUnread, message: findGhostLocale(messages, language()) ?? '' },
+  })
 
   function changed() {
     listed = undefined
@@ -121,7 +147,7 @@ export async function createGhostInstallations({ ownerDir, language, stop, remov
   async function put(
     key: string,
     found: GhostPackage,
-    { origin, namespace = null, trust = UNVERIFIED }: InstallRequest,
+    { origin, namespace = null, trust }: InstallRequest & { readonly trust: GhostTrust },
     kept: Pick<GhostInstallReceipt, 'enabled' | 'taskCapabilityApproved'>,
   ): Promise<InstalledGhost> {
     const { manifest, locales, skillContentSha256, packageSha256, iconDataUrl } = found
@@ -132,6 +158,7 @@ export async function createGhostInstallations({ ownerDir, language, stop, remov
     }
     await stop(key)
     await swap.put(key, receipt, found.files)
+    await stop(key) // a call may have woken the former one meanwhile
     approved.set(key, receipt)
     changed()
     return requireGhost(key)
@@ -155,12 +182,12 @@ export async function createGhostInstallations({ ownerDir, language, stop, remov
       const assertFree = () => {
         if (approved.has(key)) throw new GhostInstallError('already-installed', `意识 ${name} 已装入`)
       }
-      assertExpected(found, request)
+      const trust = admit(found, request)
       assertFree()
-      await obtainGhostInstallConsent(request.consent, null, found.manifest)
+      await obtainGhostInstallConsent(request.consent, null, localize(found.manifest, found.locales))
       return change(async () => {
         assertFree()
-        return put(key, found, request, { enabled: request.enable })
+        return put(key, found, { ...request, trust }, { enabled: request.enable })
       })
     },
     /** Keeps keys, settings, files and the switch. */
@@ -170,33 +197,46 @@ export async function createGhostInstallations({ ownerDir, language, stop, remov
       request: InstallRequest & { readonly expectedRevision?: string },
     ): Promise<InstalledGhost> {
       const before = requireReceipt(key, request.expectedRevision)
-      assertExpected(found, request)
+      const trust = admit(found, request)
       if (before.manifest.id !== found.manifest.id) {
         throw new GhostInstallError('file-invalid', `the package is ${found.manifest.id}, not ${before.manifest.id}`)
       }
-      await obtainGhostInstallConsent(request.consent, before.manifest, found.manifest)
+      const [old, next] = [localize(before.manifest, before.localeResources), localize(found.manifest, found.locales)]
+      await obtainGhostInstallConsent(request.consent, old, next)
       return change(() => {
         const { enabled, taskCapabilityApproved, namespace } = requireReceipt(key, before.revision)
         const mayStartTasks = taskCapabilityApproved && found.manifest.agent?.tasks
         const kept = { enabled, ...(mayStartTasks && { taskCapabilityApproved }) }
-        return put(key, found, { ...request, namespace }, kept)
+        return put(key, found, { ...request, namespace, trust }, kept)
       })
     },
     setEnabled: (key: string, enabled: boolean, revision?: string): Promise<InstalledGhost> =>
       change(async () => {
         const receipt = requireReceipt(key, revision)
         if (receipt.enabled === enabled) return requireGhost(key)
+        const ghost = await keep(key, { ...receipt, enabled })
         if (!enabled) await stop(key)
-        return keep(key, { ...receipt, enabled })
+        return ghost
       }),
     /** Its keys, settings and private files go with it. The Library stays for a later installation. */
     uninstall: (key: string): Promise<void> =>
       change(async () => {
-        requireReceipt(key)
+        const receipt = requireReceipt(key)
         await stop(key)
         approved.delete(key)
         changed()
-        await swap.remove(key)
+        try {
+          await swap.remove(key)
+        } catch (error) {
+          if (!(await receipts.isThere(key))) {
+            log.warn('what a removed plug-in has left goes with the next start', { key, error: errorText(error) })
+            return
+          }
+          // It can be removed once more.
+          approved.set(key, receipt)
+          changed()
+          throw error
+        }
       }),
     /** False: it is no longer what the user was asked about. */
     approveTaskCapability: (key: string, revision: string): Promise<boolean> =>
@@ -213,6 +253,22 @@ export async function createGhostInstallations({ ownerDir, language, stop, remov
     ...ghosts,
     ...operations,
     open: openGhostPackage,
+    /** What a package says of itself, in the app's language. */
+    readManifest: ({ manifest, locales }: GhostPackage) => localize(manifest, locales),
+    /** Of those that came with the app, by their ids. */
+    setRetirements(next: ReadonlyMap<string, GhostRetirement>) {
+      if (!next.size && !retirements.size) return
+      retirements = next
+      changed()
+    },
+    /** Whether the copies that agents are given of its skills are still those that the user has agreed to. */
+    async hasApprovedSkills({ key, revision }: Pick<InstalledGhost, 'key' | 'revision'>): Promise<boolean> {
+      const receipt = approved.get(key)
+      if (receipt?.revision !== revision) return false
+      const fault = await findSkillFault(swap.skillsOf(key, revision), receipt.skillContentSha256)
+      if (fault !== undefined) log.error('the skills of a plug-in were changed, and are left out', { key, fault })
+      return fault === undefined
+    },
     /** The app speaks another language now. */
     refreshLocalization: changed,
     /** Waits for the change that is being made. */
@@ -224,8 +280,11 @@ export async function createGhostInstallations({ ownerDir, language, stop, remov
   }
 }
 
-function assertExpected(found: GhostPackage, { expectedPackageSha256 }: InstallRequest) {
+/** Refuses what may not be installed, whatever the user says. Answers how its makers are known. */
+function admit(found: GhostPackage, { expectedPackageSha256, trust = readGhostTrust(found) }: InstallRequest) {
   if (expectedPackageSha256 !== undefined && found.packageSha256 !== expectedPackageSha256) {
     throw new GhostInstallError('state-changed', '插件内容在确认后发生了变化，请重新安装')
   }
+  assertMayBeInstalled(found, trust)
+  return trust
 }

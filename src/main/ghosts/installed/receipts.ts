@@ -2,6 +2,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { readBoundedFileNoFollowSync } from '@marnu/host-files/boundedReads'
 import { replaceFileDurably, syncFolder } from '@marnu/host-files/durableFiles'
+import { isReachable } from '@marnu/host-files/isReachable'
 import type { GhostManifest } from '@marnu/maker-shared/ghosts/manifest'
 import type { GhostInstallOrigin } from '@marnu/maker-shared/ghosts/permissions'
 import type { GhostTrust } from '@marnu/maker-shared/ghosts/types'
@@ -78,6 +79,7 @@ export function createReceipts(folder: string) {
       if (!checked.ok) throw new Error(`the receipt of ${key} can't be read: ${checked.reason}`)
       return { ...read.data, manifest: checked.manifest }
     },
+    isThere: (key: string) => isReachable(fileOf(key)),
     async write(key: string, value: GhostInstallReceipt): Promise<void> {
       await fs.mkdir(folder, { recursive: true })
       await replaceFileDurably(fileOf(key), `${JSON.stringify(value, null, 2)}\n`)

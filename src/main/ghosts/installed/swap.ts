@@ -40,6 +40,8 @@ export function createSwap({ contentRoot, stateDir, receipts, removeData }: Deps
     await syncFolder(journals)
   }
 
+  const readJournal = async (key: string) => parseJsonRecord(await fs.readFile(journalOf(key), 'utf8'))
+
   async function finish(key: string, revision: string): Promise<void> {
     await remove(formerOf(revision), waitingOf(revision))
     const snapshots = await fs.readdir(skillsOf(key)).catch(() => [])
@@ -63,12 +65,22 @@ export function createSwap({ contentRoot, stateDir, receipts, removeData }: Deps
     await remove(journalOf(key))
   }
 
+  async function recoverOne(key: string): Promise<void> {
+    const journal = await readJournal(key)
+    const revision = String(journal?.revision)
+    if (journal?.isRemoval) return removeAll(key)
+    const receipt = receipts.read(key)
+    return receipt?.revision === revision ? finish(key, revision) : takeBack(key, revision, Boolean(receipt))
+  }
+
   return {
     contentOf,
     skillsOf,
     async put(key: string, receipt: GhostInstallReceipt, files: readonly PackagedFile[]): Promise<void> {
       const { revision, manifest } = receipt
       const content = contentOf(key)
+      // It was here before, and not all of it could be removed.
+      if ((await readJournal(key).catch(() => undefined))?.isRemoval) await removeAll(key)
       try {
         await writeFiles(waitingOf(revision), files)
         const skills = (manifest.skill?.items ?? []).map(({ dir }) => `${dir}/`)
@@ -90,20 +102,18 @@ export function createSwap({ contentRoot, stateDir, receipts, removeData }: Deps
       await note(key, { isRemoval: true })
       await removeAll(key)
     },
-    /** For the start, before anything is listed. */
-    async recover(): Promise<void> {
+    /** For the start, before anything is listed. Answers why some plug-ins are in no state to be used, by their keys. */
+    async recover(): Promise<ReadonlyMap<string, unknown>> {
       const names = (await fs.readdir(journals).catch(() => [])).filter((name) => name.endsWith('.json'))
+      const failed = new Map<string, unknown>()
       for (const name of names) {
         const key = name.slice(0, -'.json'.length)
-        const journal = parseJsonRecord(await fs.readFile(journalOf(key), 'utf8'))
-        const revision = String(journal?.revision)
-        if (journal?.isRemoval) await removeAll(key)
-        else if (receipts.read(key)?.revision === revision) await finish(key, revision)
-        else await takeBack(key, revision, Boolean(receipts.read(key)))
+        await recoverOne(key).catch((error) => failed.set(key, error))
       }
       // Those of a kill before there was a journal.
       const left = (await fs.readdir(contentRoot).catch(() => [])).filter((name) => name.startsWith(NEW))
       await remove(...left.map((name) => path.join(contentRoot, name)))
+      return failed
     },
   }
 }

@@ -13,8 +13,8 @@ import { GhostInstallError } from './installError'
 
 export { GhostInstallError } from './installError'
 
-const MAX_BYTES = 50 * 1024 * 1024
-const MAX_FILES = 2000
+export const MAX_BYTES = 50 * 1024 * 1024
+export const MAX_FILES = 2000
 const MAX_MANIFEST_BYTES = 512 * 1024
 const MAX_LOCALE_BYTES = 256 * 1024
 const MAX_ICON_BYTES = 256 * 1024

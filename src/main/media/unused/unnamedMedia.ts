@@ -15,6 +15,7 @@ export interface UnnamedMediaRequest {
 
 /** Stands in every address and in every path of a stored file. */
 const STORE = MEDIA_STORE_FOLDERS[0]
+const HASH_CHARS = 64
 const SIDECARS = ['-wal', '-shm']
 
 /**
@@ -25,8 +26,10 @@ const SIDECARS = ['-wal', '-shm']
 export function findUnnamedMedia({ userDataDir, backupIndex, hashes }: UnnamedMediaRequest): string[] {
   const left = new Set(hashes)
   const note = (text: string) => {
-    // What stands before the hash can look like a part of it.
-    for (const [, hash = ''] of text.matchAll(/(?=([\da-f]{64}))/g)) left.delete(hash)
+    for (const [digits] of text.matchAll(/[\da-f]+/g)) {
+      // What stands before the hash can look like a part of it.
+      for (let end = HASH_CHARS; end <= digits.length; end++) left.delete(digits.slice(end - HASH_CHARS, end))
+    }
   }
   for (const file of ownerFiles(userDataDir)) {
     const text = readText(file)
@@ -38,13 +41,19 @@ export function findUnnamedMedia({ userDataDir, backupIndex, hashes }: UnnamedMe
   return [...left]
 }
 
+/** Folders of the plug-ins, beside what else an owner has. The database holds which media belong to them. */
+const OF_PLUGINS = /^(?:ghost-.*|marnu-brain|libraries)$/
+
 function ownerFiles(userDataDir: string): string[] {
   const folder = path.join(userDataDir, 'owners')
   if (!fs.existsSync(folder)) return []
-  const entries = fs.readdirSync(folder, { recursive: true, withFileTypes: true })
-  return entries
-    .filter((entry) => entry.isFile() && entry.name.endsWith('.json'))
-    .map((entry) => path.join(entry.parentPath, entry.name))
+  const look = (at: string, depth: number): string[] =>
+    fs.readdirSync(at, { withFileTypes: true }).flatMap((entry) => {
+      const place = path.join(at, entry.name)
+      if (entry.isDirectory()) return depth === 1 && OF_PLUGINS.test(entry.name) ? [] : look(place, depth + 1)
+      return entry.isFile() && entry.name.endsWith('.json') ? [place] : []
+    })
+  return look(folder, 0)
 }
 
 function readText(file: string): string {

@@ -101,6 +101,10 @@ test('only what nothing names any more goes, and only when it is old', async () 
 
   const unused = [await keep('nobody’s'), await keep('of a deleted session')]
   own.addMessage('gone', unused[1]?.url ?? '')
+  // Plug-ins keep many files, of which none counts.
+  const library = path.join(root, 'owners/local/libraries/notes')
+  fs.mkdirSync(library, { recursive: true })
+  fs.writeFileSync(path.join(library, 'meta.json'), JSON.stringify(unused))
   const before = fs.readdirSync(root)
   expect(await upkeep.freeUnused()).toEqual({ count: 2, bytes: expect.any(Number) })
   expect(unused.map(({ file }) => fs.existsSync(file))).toEqual([false, false])
