@@ -10,12 +10,24 @@ export interface ScriptedPullRequest {
   readonly unresolved?: number
 }
 
+export interface ScriptedIssue {
+  /** Such as "acme/garden". */
+  readonly repository: string
+  readonly title: string
+  readonly author: string
+  readonly body?: string
+  readonly labels?: readonly string[]
+  readonly isPullRequest?: boolean
+}
+
 export interface GithubServer {
   readonly url: string
   /** What was asked for, and with which token. */
   readonly requests: { readonly path: string; readonly token: string }[]
   /** By path, such as "acme/garden/7". */
   readonly pulls: Map<string, ScriptedPullRequest>
+  /** Their numbers begin with 1. Who writes one labels it only in repositories of his own. */
+  readonly issues: ScriptedIssue[]
   close(): Promise<void>
 }
 
@@ -23,6 +35,7 @@ export interface GithubServer {
 export async function githubServer(users: Readonly<Record<string, string>>): Promise<GithubServer> {
   const requests: GithubServer['requests'] = []
   const pulls: GithubServer['pulls'] = new Map()
+  const issues: GithubServer['issues'] = []
   const server = http.createServer(async (request, response) => {
     const path = request.url ?? ''
     const token = request.headers.authorization?.replace('Bearer ', '') ?? ''
@@ -38,6 +51,20 @@ export async function githubServer(users: Readonly<Record<string, string>>): Pro
       const { owner, repo, number } = JSON.parse(body).variables
       return answer(200, { data: { repository: { pullRequest: reviewOf(pulls.get(`${owner}/${repo}/${number}`)) } } })
     }
+    const { pathname, searchParams } = new URL(path, 'http://x')
+    const [, repository] = /^\/repos\/([^/]+\/[^/]+)\/issues$/.exec(pathname) ?? []
+    if (repository && request.method === 'POST') {
+      const { title, body: text, labels = [] } = JSON.parse(body)
+      if (!title) return answer(422, { message: 'Validation Failed', errors: [{ message: 'title is missing' }] })
+      const isOwn = repository.startsWith(`${login}/`)
+      issues.push({ repository, title, author: login, body: text, labels: isOwn ? labels : [] })
+      return answer(201, issueOf(issues, issues.length - 1))
+    }
+    if (pathname === '/search/issues') {
+      const found = searchIssues(issues, searchParams.get('q') ?? '', login)
+      if (!found) return answer(422, { message: "Query must include 'is:issue' or 'is:pull-request'" })
+      return answer(200, { total_count: found.length, items: found.map((place) => issueOf(issues, place)) })
+    }
     const [, owner, repo, number] = /^\/repos\/([^/]+)\/([^/]+)\/pulls\/(\d+)$/.exec(path) ?? []
     const pull = pulls.get(`${owner}/${repo}/${number}`)
     if (!pull) return answer(404, { message: 'Not Found' })
@@ -49,6 +76,7 @@ export async function githubServer(users: Readonly<Record<string, string>>): Pro
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     requests,
     pulls,
+    issues,
     close: () =>
       new Promise((resolve) => {
         server.close(() => resolve())
@@ -63,5 +91,32 @@ function reviewOf(pull: ScriptedPullRequest | undefined) {
   return {
     reviewThreads: { nodes: [...threads, { isResolved: true }], pageInfo: { hasNextPage: false, endCursor: null } },
     commits: { nodes: [{ commit: { statusCheckRollup } }] },
+  }
+}
+
+/** The places of those that the query names; nothing where GitHub wants to know what is looked for. */
+function searchIssues(issues: readonly ScriptedIssue[], query: string, login: string): readonly number[] | undefined {
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  const kind = words.find((word) => /^is:(?:issue|pr|pull-request)$/.test(word))
+  if (!kind) return undefined
+  return issues.flatMap(({ repository, title, author, isPullRequest = false }, place) => {
+    const isMeant = words.every((word) => {
+      const [, name, value = ''] = /^(repo|author|is):(.+)$/.exec(word) ?? []
+      if (name === 'repo') return repository.toLowerCase() === value
+      if (name === 'author') return author.toLowerCase() === (value === '@me' ? login.toLowerCase() : value)
+      return name === 'is' || title.toLowerCase().includes(word)
+    })
+    return isMeant && isPullRequest === (kind !== 'is:issue') ? [place] : []
+  })
+}
+
+function issueOf(issues: readonly ScriptedIssue[], place: number) {
+  const { repository = '', title, author, body = '', labels = [], isPullRequest } = issues[place] ?? {}
+  const html_url = `https://github.com/${repository}/${isPullRequest ? 'pull' : 'issues'}/${place + 1}`
+  return {
+    ...{ number: place + 1, title, body, html_url, state: 'open', comments: 0, user: { login: author } },
+    labels: labels.map((name) => ({ name })),
+    repository_url: `https://api.github.com/repos/${repository}`,
+    ...(isPullRequest && { pull_request: { merged_at: null } }),
   }
 }

@@ -1,11 +1,16 @@
 import { githubChannels } from '@marnu/maker-shared/channels'
+import type { GithubLogin } from '../workspace/github'
 import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand } from './onDemand'
 import type { Sessions } from './sessions'
 
-/** GitHub, for the pull requests that sessions name. */
-export function connectGithub(core: Core, { captureOwner }: Data, { records }: Sessions): void {
+/** GitHub, for the pull requests that sessions name. Answers how others get the user's login there. */
+export function connectGithub(
+  core: Core,
+  { captureOwner }: Data,
+  { records }: Sessions,
+): () => Promise<GithubLogin | null> {
   const { userDataDir, accounts, network, router, log } = core
   const load = async () => {
     const { createGithub } = await import('../workspace/github')
@@ -20,4 +25,5 @@ export function connectGithub(core: Core, { captureOwner }: Data, { records }: S
       .then(({ scan }) => scan(id))
       .catch((error) => log.warn('record pr refs failed', { sessionId: id, error }))
   })
+  return async () => (await github()).readLogin()
 }

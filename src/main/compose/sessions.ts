@@ -1,4 +1,5 @@
 import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import { createHook } from '@marnu/maker-shared/hook'
 import { createAgents } from '../agents'
 import { createSessionHost } from '../engine'
 import type { LiveSession } from '../engine/contracts'
@@ -6,6 +7,7 @@ import { createInputCoordinator } from '../engine/input'
 import { createSendTransaction, registerSendRequests } from '../engine/send'
 import { createSessionRecords } from '../sessions'
 import { readSaid } from '../sessions/rows/said'
+import type { FindPluginSkills } from '../skills/types'
 import { reviewReadAccess } from '../workspace/reviewRuns/readAccess'
 import { ownAdoptedConversations } from './adoption'
 import type { Core } from './core'
@@ -120,5 +122,11 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
   }
   /** By which tools ask the user, as far as the turn's rights want it. */
   const consent = { captureOwner: data.captureOwner, questions: records.questions, rightsOf }
-  return { agents, records, sessionHost, coordinator, adoptedConversations, tools, refreshAgents, rightsOf, consent }
+  const pluginSkills = createHook<FindPluginSkills>(async () => [])
+  /** Plug-ins teach other skills now. */
+  const pluginSkillsChanged = createHook(() => {})
+  return {
+    ...{ agents, records, sessionHost, coordinator, adoptedConversations, tools, refreshAgents, rightsOf, consent },
+    ...{ pluginSkills, pluginSkillsChanged },
+  }
 }

@@ -11,7 +11,7 @@ import type { Sessions } from './sessions'
 export function connectSkills(
   core: Core,
   { captureOwner }: Data,
-  { agents, refreshAgents, sessionHost }: Sessions,
+  { agents, refreshAgents, sessionHost, pluginSkills, pluginSkillsChanged }: Sessions,
 ): () => Promise<Skills> {
   const { shell, router, userDataDir, network, accounts } = core
   const skills = createOnDemand(core)('skills', skillChannels, async () => {
@@ -28,6 +28,7 @@ export function connectSkills(
         const homes = await agents.homes()
         return [path.join(homes['claude-code'], 'skills'), path.join(homes.user, '.agents/skills')]
       },
+      findOfPlugins: pluginSkills.call,
       fetch: network.fetch,
       secrets: accounts.secrets,
       captureOwner,
@@ -41,5 +42,6 @@ export function connectSkills(
     return loaded.find(workingDir)
   })
   sessionHost.onSession((session) => session.onEvent((event) => loaded?.noteEvent(session, event)))
+  pluginSkillsChanged.set(() => loaded?.notePluginsChanged())
   return skills
 }

@@ -3,12 +3,14 @@ import type { OwnerWork } from '../foundation/ownerWork'
 import type { HostText, Logger } from '../foundation/types'
 import { createBuiltinGhosts, type GhostAudienceIdentity } from './builtin'
 import { createGhostCalls } from './calls'
+import { createGhostForge } from './forge'
 import { createGhostInstallations } from './installed'
 import { createDataRemoval } from './installed/leftData'
 import { createGhostPreferences } from './preferences'
 import { createGhostRequests, type GhostRequestsDeps } from './requests'
 import { createGhostRuntime, createGhostSlots } from './runtime'
 import { createGhostSites, type GhostSitesOptions } from './site'
+import { createGhostSkills } from './skills'
 import { createGhostVisibility } from './visibility'
 
 interface GhostDeps
@@ -18,6 +20,9 @@ interface GhostDeps
   readonly owner: OwnerWork
   /** The plug-ins that come with the app. */
   readonly shippedDir: string
+  /** What new plug-ins begin with. */
+  readonly forgeDir: string
+  readonly toIcon: Parameters<typeof createGhostForge>[0]['toIcon']
   readonly secrets: GhostSecrets
   readonly identity: () => GhostAudienceIdentity | null
   readonly language: () => string
@@ -53,6 +58,11 @@ export async function createGhosts(deps: GhostDeps) {
 
   return {
     ...{ installed, sites, slots, runtime, calls, builtin, visibility, preferences },
+    forge: createGhostForge({ ...deps, installations: installed, resourcesDir: deps.forgeDir }),
+    findSkills: createGhostSkills({
+      ghosts: installed,
+      isUsable: (ghost, folder) => visibility.check(ghost, folder).ok,
+    }),
     async dispose() {
       requests.dispose()
       calls.dispose()

@@ -1,6 +1,7 @@
 import type { GhostManifest } from '@marnu/maker-shared/ghosts/manifest'
 import type { GhostCallResult, GhostState, GhostTrust, InstalledGhostView } from '@marnu/maker-shared/ghosts/types'
 import type { PageFileAnswer, SiteRequest } from '../../shell/types'
+import type { GhostConsentPrompt } from './installed/consent'
 
 /** A plug-in that the user has installed, with what he has agreed to. Its key names it everywhere. */
 export interface InstalledGhost {
@@ -123,4 +124,36 @@ export interface GhostPageMedia {
   readonly ext: string
   readonly mimeType: string
   readonly size: number
+}
+
+export type ForgeResult =
+  | ({ readonly ok: true } & Readonly<Record<string, unknown>>)
+  | { readonly ok: false; readonly errorCode: string; readonly message: string }
+
+export const FORGE_TEMPLATES = ['plain', 'agent-action', 'node-json-rpc', 'node-mcp'] as const
+
+export interface ForgeScaffoldRequest {
+  readonly id: string
+  readonly name: string
+  readonly description?: string | undefined
+  readonly author?: string | undefined
+  readonly template?: (typeof FORGE_TEMPLATES)[number] | undefined
+}
+
+/** Who asks the user about an installation that an agent has begun, and until when it may go on. */
+export interface ForgeInstallTask {
+  readonly prompt: GhostConsentPrompt
+  /** Throws once the agent may no longer install anything. */
+  readonly assertCurrent: () => Promise<void>
+}
+
+/** Plug-ins in the making. All folders and files are whole paths that the session may change. */
+export interface GhostForge {
+  /** How a plug-in is made, in Markdown. */
+  readGuide(): Promise<string>
+  /** Writes the files to begin with into a folder that is empty or not there yet. */
+  scaffold(folder: string, root: string, request: ForgeScaffoldRequest): Promise<ForgeResult>
+  /** Makes one file of it, which others can install. */
+  pack(folder: string, root: string, iconSource?: string): Promise<ForgeResult>
+  install(folder: string, root: string, task: ForgeInstallTask, iconSource?: string): Promise<ForgeResult>
 }

@@ -42,6 +42,10 @@ test('pictures become smaller in a process of their own, which may end at any ti
   const bounds = { x: 0, y: 0, width: 9, height: 9, sourceWidth: 400, sourceHeight: 200 }
   expect(await codec.findVisibleBounds(picture(400))).toEqual(bounds)
   expect(await codec.findVisibleBounds(Buffer.from('no picture'))).toBeUndefined()
+  const icon = (await codec.makeSquareIcon(picture(400))) ?? expect.unreachable()
+  expect(Buffer.from(icon).subarray(1, 4).toString()).toBe('PNG')
+  expect(imageDimensions(Buffer.from(icon))).toEqual({ width: 256, height: 256 })
+  expect(await codec.makeSquareIcon(Buffer.from('no picture'))).toBeUndefined()
   expect(started).toHaveLength(1)
 
   started[0]?.kill()

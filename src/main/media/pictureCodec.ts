@@ -13,6 +13,7 @@ export interface CodecRequest {
   /** Without one it only asks whether there is a library for this computer. */
   readonly job?: { readonly data: Uint8Array; readonly spec: TierSpec }
   readonly boundsOf?: Uint8Array
+  readonly iconOf?: Uint8Array
 }
 
 export interface CodecReply {
@@ -20,10 +21,13 @@ export interface CodecReply {
   readonly isAvailable: boolean
   readonly image: EncodedImage | undefined
   readonly bounds: VisibleBounds | undefined
+  readonly icon: Uint8Array | undefined
 }
 
 interface PictureCodec extends ImageCodec {
   findVisibleBounds(picture: Uint8Array): Promise<VisibleBounds | undefined>
+  /** A small square PNG of it; nothing for data that is no image. */
+  makeSquareIcon(picture: Uint8Array): Promise<Uint8Array | undefined>
 }
 
 /** Nothing where the image library has no build for this computer. */
@@ -99,6 +103,7 @@ export function createPictureCodec({ startHelper, log, limitMs = ENCODING_LIMIT_
       return image && { ...image, data: Buffer.from(image.data) }
     },
     findVisibleBounds: async (boundsOf) => (await inTurn(() => ask({ boundsOf })))?.bounds,
+    makeSquareIcon: async (iconOf) => (await inTurn(() => ask({ iconOf })))?.icon,
   }
   let isAvailable: boolean | undefined
   return async (): Promise<PictureCodec | undefined> => {

@@ -25,10 +25,11 @@ import type { SkillLibrary } from './learning/types'
 import { listSkills } from './list'
 import { OwnSkills } from './own'
 import { previewOf, readPackage, readSkillText } from './package'
+import { PluginSkills } from './pluginSkills'
 import { refusalOf } from './refusal'
 import { readFiles, type SkillFile } from './skillFiles'
 import { skillPlaces } from './skillPlaces'
-import type { FindSkills } from './types'
+import type { FindPluginSkills, FindSkills } from './types'
 import { createSkillUsage } from './usage'
 
 export interface SkillsOptions {
@@ -41,6 +42,7 @@ export interface SkillsOptions {
   readonly findOthers: (workingDirs: readonly string[]) => Promise<readonly Customization[]>
   /** Where they look for the user's when they run in a terminal. */
   readonly terminalFolders: () => Promise<readonly string[]>
+  readonly findOfPlugins: FindPluginSkills
   /** For what is installed from a hub. */
   readonly fetch: typeof globalThis.fetch
   readonly secrets: SecretIo
@@ -58,6 +60,8 @@ export interface Skills {
   readonly readPublished: (name: string, scope: HubScope) => Promise<readonly SkillFile[]>
   /** What sessions do, so that the use of skills is known. */
   readonly noteEvent: (session: LiveSession, event: SessionEvent) => void
+  /** Plug-ins have come, gone or changed. */
+  readonly notePluginsChanged: () => void
   dispose(): Promise<void>
 }
 
@@ -84,7 +88,16 @@ export async function createSkills(options: SkillsOptions): Promise<Skills> {
   )
   // The skills that are whole serve all the same.
   await kept.repair().catch((error) => log.warn('unfinished changes of skills stay', { error: errorText(error) }))
-  const own = new OwnSkills({ kept, builtIn, activation, plugin: places.plugin, hubAddress: () => hub.address(), log })
+  const ofPlugins = new PluginSkills({ ...options, places, find: options.findOfPlugins })
+  const own = new OwnSkills({
+    kept,
+    ofPlugins,
+    builtIn,
+    activation,
+    plugin: places.plugin,
+    hubAddress: () => hub.address(),
+    log,
+  })
   /** By key: every path by which a skill was found. */
   const found = new Map<string, readonly string[]>()
 
@@ -171,9 +184,13 @@ export async function createSkills(options: SkillsOptions): Promise<Skills> {
         const name = requireString(given, 'name')
         return change(name, kept.remove(name))
       },
-      setInTerminals(_, given, isThere) {
-        const name = requireString(given, 'name')
-        return change(name, kept.setInTerminals(name, requireBoolean(isThere, 'isThere')))
+      async setInTerminals(_, given, isThere) {
+        const [name, isWanted] = [requireString(given, 'name'), requireBoolean(isThere, 'isThere')]
+        const ofPlugin = (await own.list()).find((skill) => skill.name === name && skill.origin === 'plugin')
+        return change(
+          name,
+          ofPlugin ? ofPlugins.setInTerminals(ofPlugin.folder, isWanted) : kept.setInTerminals(name, isWanted),
+        )
       },
     },
   })
@@ -187,7 +204,10 @@ export async function createSkills(options: SkillsOptions): Promise<Skills> {
     await hub.dispose()
   }
   const { noteEvent } = usage
-  return { find: (workingDir) => own.offer(workingDir), library, readPublished: hub.read, noteEvent, dispose }
+  return {
+    ...{ find: (workingDir) => own.offer(workingDir), library, readPublished: hub.read, noteEvent, dispose },
+    notePluginsChanged: noteChange,
+  }
 }
 
 /** Somebody has deleted it since the list was made. */

@@ -9,12 +9,14 @@ import type { SkillActivation } from './activation'
 import type { KeptSkills } from './kept'
 import { readSkillText } from './package'
 import { preparePlugin } from './plugin'
+import type { PluginSkills } from './pluginSkills'
 import type { SkillOffer } from './types'
 
 type OwnSkill = Omit<Skill, 'agents' | 'isEnabled'> & { readonly description: string }
 
 export interface OwnSkillsOptions {
   readonly kept: KeptSkills
+  readonly ofPlugins: PluginSkills
   /** The folders of the skills that come with the app. */
   readonly builtIn: readonly string[]
   readonly activation: SkillActivation
@@ -25,7 +27,7 @@ export interface OwnSkillsOptions {
   readonly log: Logger
 }
 
-/** The skills that the app itself gives to the agents: its own, and those that it keeps for the user. */
+/** The skills that the app itself gives to the agents: its own, those that it keeps for the user, and those of plug-ins. */
 export class OwnSkills {
   readonly #options: OwnSkillsOptions
   readonly #inOrder = createWorkQueue()
@@ -34,12 +36,15 @@ export class OwnSkills {
     this.#options = options
   }
 
-  async list(): Promise<readonly OwnSkill[]> {
-    const { kept, builtIn, hubAddress } = this.#options
+  /** Of plug-ins only those that may be used in the folder; without one all. */
+  async list(workingDir?: string): Promise<readonly OwnSkill[]> {
+    const { kept, builtIn, hubAddress, ofPlugins } = this.#options
     const address = hubAddress()
+    const names = await kept.names()
+    const taken = [...names, ...builtIn.map((folder) => path.basename(folder))]
     const skills = await Promise.all([
       ...builtIn.map((folder) => this.#describe({ folder, origin: 'built-in' })),
-      ...(await kept.names()).map(async (name) => {
+      ...names.map(async (name) => {
         const { source, hub, links = [] } = kept.records.read(name) ?? {}
         const isFromHub = hub !== undefined && hub.address === address
         const isInTerminals = await kept.isInTerminals(name, links)
@@ -52,6 +57,7 @@ export class OwnSkills {
           ...(isFromHub && { hubVersion: hub.version, hubScope: hub.scope }),
         })
       }),
+      ...(await ofPlugins.list(taken, workingDir)).map((skill) => this.#describe({ ...skill, origin: 'plugin' })),
     ])
     return skills.flat()
   }
@@ -62,14 +68,15 @@ export class OwnSkills {
   }
 
   async #offer(workingDir: string): Promise<SkillOffer> {
-    const { activation, kept, plugin } = this.#options
+    const { activation, kept, ofPlugins, plugin } = this.#options
     const isEnabled = activation.reader()
-    const all = await this.list()
+    const all = await this.list(workingDir)
     // Those in the terminals are found there by the agents of the app, too.
     const skills = all.filter(({ folder, isInTerminals }) => !isInTerminals && isEnabled(folder))
-    const links = all.flatMap(({ name, folder, isInTerminals }) =>
-      isInTerminals && !isEnabled(folder) ? (kept.records.read(name)?.links ?? []) : [],
-    )
+    const links = all.flatMap(({ name, folder, origin, isInTerminals }) => {
+      if (!isInTerminals || isEnabled(folder)) return []
+      return origin === 'plugin' ? ofPlugins.linksTo(folder) : (kept.records.read(name)?.links ?? [])
+    })
     const off = [...new Set([...activation.switchedOff(), ...links])]
     const switchedOff = [...off, ...copiesInWorktree(off, workingDir)]
     if (!skills.length) return { skills, switchedOff }

@@ -9,8 +9,10 @@ import { SkillActivation } from './activation'
 import { KeptSkills } from './kept'
 import { OwnSkills } from './own'
 import { readPackage } from './package'
+import { PluginSkills } from './pluginSkills'
 import { SkillError } from './refusal'
 import { skillPlaces } from './skillPlaces'
+import type { FindPluginSkills } from './types'
 
 const SKILL = '---\nname: tidy\ndescription: Tidies: all of it\nlicense: MIT\n---\nTidy up.'
 
@@ -25,6 +27,12 @@ function write(place: string, text: string | Buffer): string {
   fs.writeFileSync(at(place), text)
   return at(place)
 }
+
+const pluginSkills = (find: FindPluginSkills) =>
+  new PluginSkills({
+    ...{ find, places: skillPlaces(at('data')), log: createLogger('skills') },
+    terminalFolders: async () => [at('.claude/skills')],
+  })
 
 async function failureOf(work: Promise<unknown>): Promise<string> {
   const error = await work.then(
@@ -165,6 +173,7 @@ it('keeps a skill of a project switched off in the worktrees of the project, and
   const hubAddress = () => null
   const own = new OwnSkills({
     kept,
+    ofPlugins: pluginSkills(async () => []),
     activation,
     builtIn: [],
     plugin: at('plugin'),
@@ -174,6 +183,42 @@ it('keeps a skill of a project switched off in the worktrees of the project, and
   const off = at('app/.agents/skills/look')
   expect((await own.offer(worktree)).switchedOff).toEqual([off, `${worktree}/.agents/skills/look`])
   expect((await own.offer(at('other/.marnu-worktrees/one'))).switchedOff).toEqual([off])
+})
+
+it('keeps the skills of a plug-in in one place for all its versions, and takes all back once it is gone', async () => {
+  const version = (name: string, text: string) => {
+    write(`${name}/skills/look/SKILL.md`, `---\nname: look\ndescription: Looks\n---\n${text}`)
+    return { key: '_root__eyes--x', plugin: 'Eyes', name: 'look', source: at(name, 'skills/look') }
+  }
+  let installed = [version('one', 'First')]
+  const ofPlugins = pluginSkills(async () => installed)
+  const own = new OwnSkills({
+    ...{ kept, ofPlugins, activation, builtIn: [], plugin: at('plugin'), log: createLogger('skills') },
+    hubAddress: () => null,
+  })
+  const read = (folder = '') => fs.readFileSync(path.join(folder, 'SKILL.md'), 'utf8')
+  const [first] = (await own.offer()).skills
+  expect(first).toMatchObject({ name: 'look', description: 'Looks', plugin: 'Eyes' })
+  await activation.setEnabled(first?.folder ?? '', false)
+
+  installed = [version('two', 'Second')]
+  expect((await own.offer()).skills).toEqual([])
+  await activation.setEnabled(first?.folder ?? '', true)
+  const [second] = (await own.offer()).skills
+  expect(second?.folder).toBe(first?.folder)
+  expect(read(second?.folder)).toContain('Second')
+
+  // A terminal has it where the user wants that, and the agents of the app find it there, too.
+  await ofPlugins.setInTerminals(second?.folder ?? '', true)
+  expect(read(at('.claude/skills/look'))).toContain('Second')
+  expect((await own.offer()).skills).toEqual([])
+  await kept.create({ name: 'look', description: 'Mine', instructions: 'Mine' })
+  expect((await own.list()).map(({ origin }) => origin)).toEqual(['app'])
+
+  installed = []
+  await own.list()
+  expect(fs.existsSync(at('.claude/skills/look'))).toBe(false)
+  expect(fs.existsSync(second?.folder ?? '')).toBe(false)
 })
 
 it('tells users in their language what the skills of the app do', () => {

@@ -10,6 +10,9 @@ export interface SkillPlaces {
   readonly records: string
   /** What updates have replaced. */
   readonly replaced: string
+  /** A folder for each plug-in, with one for each of its skills. */
+  readonly ofPlugins: string
+  readonly ofPluginRecords: string
   /** What was fetched to be looked at. */
   readonly downloads: string
   /** What Claude Code gets. */
@@ -25,6 +28,8 @@ export function skillPlaces(userDataDir: string): SkillPlaces {
     builtIn: path.join(root, 'built-in'),
     records: path.join(root, 'records'),
     replaced: path.join(root, 'replaced'),
+    ofPlugins: path.join(root, 'of-plugins'),
+    ofPluginRecords: path.join(root, 'of-plugins-records'),
     downloads: path.join(root, 'downloads'),
     plugin: path.join(root, 'plugin'),
     activation: path.join(root, 'activation.json'),

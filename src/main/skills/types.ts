@@ -13,5 +13,19 @@ export interface SkillOffer {
   readonly switchedOff: readonly string[]
 }
 
+/** A skill that a plug-in brings along. */
+export interface PluginSkill {
+  /** Of the plug-in. */
+  readonly key: string
+  /** The plug-in's name. */
+  readonly plugin: string
+  readonly name: string
+  /** Its files as the user has agreed to them; another folder for another version. */
+  readonly source: string
+}
+
+/** Those that agents may have in a folder; without one all of them. */
+export type FindPluginSkills = (workingDir?: string) => Promise<readonly PluginSkill[]>
+
 /** What an agent gets when its process starts in a folder. */
 export type FindSkills = (workingDir?: string) => Promise<SkillOffer>

@@ -10,6 +10,7 @@ import { createBrowserTools } from './browser'
 import { createComputerTools } from './computer'
 import { createDocumentTools } from './documents'
 import type { ConsentDeps, ConsentReview, ToolResult, ToolServer } from './framework'
+import { startGhostTools } from './ghosts/ghostTools.testing'
 import { createHelperTools } from './helper'
 import { createMediaTools } from './media'
 import { createSchedulerTools } from './scheduler'
@@ -56,6 +57,11 @@ const TOOLS: Readonly<Record<string, readonly [open: Open, tool: string, args: o
     (consent) => createComputerTools({ computer: async () => ({ access: () => driver }) as never, consent }).server,
     'type_text',
     { pid: 7, window_id: 1, text: 'Hi' },
+  ],
+  'plug-ins': [
+    (consent, reviewer) => startGhostTools(consent, reviewer).tools,
+    'ghost_call',
+    { ghost_id: 'weather', tool: 'forecast', args: { town: 'Rome' } },
   ],
   'web search': [
     (consent) => createWebSearchTools({ credentials: gone, renewKey: gone, model: () => 'm', fetch: gone, consent }),
@@ -162,6 +168,7 @@ test.each([
   ['browser', 'refused asked asked judged free', 'refused'],
   ['android', 'refused asked asked judged free', 'refused'],
   ['computer', 'refused asked asked asked free', 'refused'],
+  ['plug-ins', 'refused asked asked judged free', 'refused'],
   ['web search', 'refused asked asked asked free', 'free'],
   ['pictures', 'refused asked asked asked free', 'refused'],
   ['documents', 'refused asked free free free', 'refused'],

@@ -2,7 +2,7 @@ import type { AgentKind } from '../agentKinds'
 import { push, request } from './define'
 
 /** "app": the user's own, which the app keeps for all agents. "user" and "project": found where agents look for skills. */
-export type SkillOrigin = 'built-in' | 'app' | 'user' | 'project'
+export type SkillOrigin = 'built-in' | 'app' | 'plugin' | 'user' | 'project'
 
 export interface Skill {
   readonly name: string
@@ -21,7 +21,9 @@ export interface Skill {
   /** Of one that was installed from the hub that is set now. */
   readonly hubVersion?: string
   readonly hubScope?: HubScope
-  /** Of one that the app keeps: links in the folders of the agents lead to it, so that a terminal has it, too. */
+  /** The plug-in that brings it along. */
+  readonly plugin?: string
+  /** Of one that the app or a plug-in keeps: links in the folders of the agents lead to it, so that a terminal has it, too. */
   readonly isInTerminals?: boolean
 }
 

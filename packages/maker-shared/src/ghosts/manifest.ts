@@ -55,6 +55,9 @@ export interface GhostPanelDeclaration {
   readonly systemButtons?: { readonly minimize?: boolean }
 }
 
+/** The first page of each part of a manual, in its folder. */
+export const MANUAL_ENTRY_FILE = 'MANUAL.md'
+
 export interface GhostManualItem {
   readonly name: string
   readonly description: string

@@ -145,11 +145,21 @@ export function evaluateGhostInstallConsent(
 ): GhostConsentFacts | null {
   const { id: ghostId, name, version } = next
   if (!installed) return { kind: 'install', ghostId, name, version, permissions: listGhostPermissions(next) }
+  const facts = describeGhostUpdate(installed, next)
+  return facts.added.length || facts.builtinOauthClientChanged ? facts : null
+}
+
+/** What changes for the user, be it nothing. */
+export function describeGhostUpdate(
+  installed: GhostManifest,
+  next: GhostManifest,
+): Extract<GhostConsentFacts, { readonly kind: 'update' }> {
+  const { id: ghostId, name, version } = next
   const { added, removed, unchanged, builtinOauthClientChanged } = diffGhostPermissionItems(installed, next)
-  const [more, fewer, same] = [added, removed, unchanged].map((items) => items.filter(({ kind }) => kind !== 'tool'))
-  if (!more?.length && !builtinOauthClientChanged) return null
+  const withoutTools = (items: readonly GhostPermissionItem[]) => items.filter(({ kind }) => kind !== 'tool')
   return {
     ...{ kind: 'update', ghostId, name, version, previousVersion: installed.version },
-    ...{ added: more ?? [], removed: fewer ?? [], unchangedCount: same?.length ?? 0, builtinOauthClientChanged },
+    ...{ added: withoutTools(added), removed: withoutTools(removed), unchangedCount: withoutTools(unchanged).length },
+    builtinOauthClientChanged,
   }
 }

@@ -25,13 +25,19 @@ export class ReadConversation<Handle extends AgentSessionHandle = AgentSessionHa
   /** Resolves when the conversation reports nothing more. */
   readonly hasEnded: Promise<void>
 
-  constructor(readonly session: Handle) {
-    this.hasEnded = this.#read()
+  constructor(
+    readonly session: Handle,
+    onEvent: (event: AgentEvent) => void = () => {},
+  ) {
+    this.hasEnded = this.#read(onEvent)
     closeAfterTest(() => session.close({ reason: 'test' }))
   }
 
-  async #read(): Promise<void> {
-    for await (const event of this.session.events) this.events.push(event)
+  async #read(onEvent: (event: AgentEvent) => void): Promise<void> {
+    for await (const event of this.session.events) {
+      this.events.push(event)
+      onEvent(event)
+    }
   }
 
   /** The events from the given place up to the next terminal one. */

@@ -1,5 +1,6 @@
 import type { GhostManifest } from '@marnu/maker-shared/ghosts/manifest'
 import {
+  describeGhostUpdate,
   evaluateGhostInstallConsent,
   type GhostConsentFacts,
   type GhostConsentRequest,
@@ -12,10 +13,12 @@ export type GhostConsentPolicy =
   | { readonly mode: 'exempt' }
   /** Nobody is there to be asked: only what needs no question goes on. */
   | { readonly mode: 'automatic' }
-  | ({ readonly mode: 'prompt'; readonly prompt: GhostConsentPrompt } & Omit<
-      GhostConsentRequest,
-      'requestId' | 'facts'
-    >)
+  | ({
+      readonly mode: 'prompt'
+      readonly prompt: GhostConsentPrompt
+      /** Also about an update that may do no more than before: nobody knows what its maker has written. */
+      readonly asksAlways?: boolean
+    } & Omit<GhostConsentRequest, 'requestId' | 'facts'>)
 
 /** False: the user has refused. It fails where the question can't be shown. */
 export type GhostConsentPrompt = (request: Omit<GhostConsentRequest, 'requestId'>) => Promise<boolean>
@@ -36,7 +39,9 @@ export async function obtainGhostInstallConsent(
   next: GhostManifest,
 ): Promise<void> {
   if (policy.mode === 'exempt') return
-  const facts = evaluateGhostInstallConsent(installed, next)
+  const isAsked = policy.mode === 'prompt' && policy.asksAlways
+  const facts =
+    evaluateGhostInstallConsent(installed, next) ?? (isAsked && installed ? describeGhostUpdate(installed, next) : null)
   if (!facts) return
   if (policy.mode === 'automatic') throw new GhostInstallConsentRequiredError(facts)
   const { initiator, origin, originLabel } = policy

@@ -20,7 +20,7 @@ const MAX_LOCALE_BYTES = 256 * 1024
 const MAX_ICON_BYTES = 256 * 1024
 /** Runs in a page that nobody sees. */
 export const LOGIC_FILE = 'main.js'
-const MANIFEST_FILE = 'ghost.json'
+export const MANIFEST_FILE = 'ghost.json'
 const ICON_TYPES: Readonly<Record<string, string>> = {
   '.png': 'image/png',
   '.jpg': 'image/jpeg',
@@ -67,7 +67,7 @@ export async function openGhostPackage(file: string): Promise<GhostPackage> {
   }
 }
 
-/** Reads a plug-in that lies in a folder. Links and hidden files are no part of it. */
+/** Reads a plug-in that lies in a folder. Links, hidden files and what was packed of it are no part of it. */
 export async function openGhostFolder(folder: string): Promise<GhostPackage> {
   const files: PackagedFile[] = []
   let left = MAX_BYTES
@@ -75,7 +75,7 @@ export async function openGhostFolder(folder: string): Promise<GhostPackage> {
     const entries = await fs.readdir(path.join(folder, at), { withFileTypes: true })
     for (const entry of entries) {
       const name = at ? `${at}/${entry.name}` : entry.name
-      if (entry.name.startsWith('.')) continue
+      if (entry.name.startsWith('.') || entry.name.endsWith('.marnu')) continue
       if (entry.isDirectory()) {
         await look(name)
         continue

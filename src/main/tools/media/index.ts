@@ -10,12 +10,12 @@ import {
   errorPayload,
   logToolResultErrorCode,
   okPayload,
+  refuse,
   type ToolCaller,
   type ToolResult,
   type ToolServer,
 } from '../framework'
 import { readReferencePicture } from './referencePictures'
-import { refuse } from './refusal'
 
 export interface MediaToolsOptions {
   readonly generation: Pick<

@@ -2,8 +2,7 @@ import { readBoundedFileFollowLinks } from '@marnu/host-files/boundedReads'
 import { parseBlobUrl, storedAddressOf } from '@marnu/maker-shared/mediaAddress'
 import { imageMediaType } from '@marnu/model-bridges/images/sizes'
 import type { MediaFiles, ReferencePicture } from '../../media/types'
-import { resolvePathInsideRoot, type ToolCaller } from '../framework'
-import { refuse } from './refusal'
+import { refuse, resolvePathInsideRoot, type ToolCaller } from '../framework'
 
 const MAX_PICTURE_BYTES = 50_000_000
 

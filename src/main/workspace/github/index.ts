@@ -25,9 +25,17 @@ export interface GithubOptions {
   readonly captureOwner: CaptureOwner
 }
 
+/** Who the user is to GitHub. It goes to this host and no other. */
+export interface GithubLogin {
+  readonly host: string
+  readonly token: string
+}
+
 export interface Github {
   /** Looks whether the session names pull requests that it had not named before. */
   scan(sessionId: string): Promise<void>
+  /** Null while the user has no connection that GitHub knows. */
+  readLogin(): Promise<GithubLogin | null>
   dispose(): void
 }
 
@@ -59,10 +67,12 @@ export function createGithub({ userDataDir, accounts, network, router, captureOw
     return check().then(({ connection }) => connection)
   }
 
+  const readCredential = async () => (await (checked ?? check())).credential
+
   const statuses = createStatuses({
     logger,
     async client() {
-      const { credential } = await (checked ?? check())
+      const credential = await readCredential()
       return credential && new GithubClient({ baseUrl: apiUrl, token: credential.token, fetchImpl: fetch })
     },
     onRefused: () => {
@@ -110,6 +120,10 @@ export function createGithub({ userDataDir, accounts, network, router, captureOw
   })
   return {
     scan: refs.scan,
+    async readLogin() {
+      const credential = await readCredential()
+      return credential && { host: new URL(apiUrl).host, token: credential.token }
+    },
     dispose() {
       login.cancel()
       stop()

@@ -21,7 +21,7 @@ import { SkillRow } from './SkillRow'
 import { describeRefusal } from './skillRefusals'
 import styles from './skills.module.css'
 
-const FOUND = ['built-in', 'user', 'project'] as const
+const FOUND = ['plugin', 'built-in', 'user', 'project'] as const
 
 /** The user's, and those of the projects of late. */
 const listSkills = async () => hostBridge.skills.list(await hostBridge.localDb.recentWorkdirs.list())

@@ -30,7 +30,7 @@ interface SkillRowProps {
 
 export function SkillRow({ skill, update: later, onOpen, onImport, onPublish, onRemoved }: SkillRowProps) {
   const t = useText()
-  const { name, folder, origin, agents, isEnabled, problem, source, hubVersion, isInTerminals } = skill
+  const { name, folder, origin, agents, isEnabled, problem, source, hubVersion, isInTerminals, plugin } = skill
   const shipped = origin === 'built-in' ? shippedSkillText(name) : undefined
   const description = shipped ? t(shipped) : skill.description
   const isFound = origin === 'user' || origin === 'project'
@@ -85,16 +85,17 @@ export function SkillRow({ skill, update: later, onOpen, onImport, onPublish, on
     if (isConfirmed && (await attempt(hostBridge.skills.remove(name)))?.ok) onRemoved()
   }
   const showEntry: MenuEntry = { label: t('chat.file.showInFolder'), onSelect: () => void showInFolder(folder) }
+  const terminalEntry: MenuEntry = {
+    label: t('skills.inTerminals'),
+    checked: isInTerminals ?? false,
+    onSelect: () => void attempt(hostBridge.skills.setInTerminals(name, !isInTerminals)),
+  }
   const entries: readonly MenuEntry[] =
     origin === 'app'
       ? [
           { label: t('skills.edit'), onSelect: onOpen },
           ...(source ? [{ label: t('skills.update'), onSelect: () => void update(source) }] : []),
-          {
-            label: t('skills.inTerminals'),
-            checked: isInTerminals ?? false,
-            onSelect: () => void attempt(hostBridge.skills.setInTerminals(name, !isInTerminals)),
-          },
+          terminalEntry,
           ...(onPublish ? [{ label: t('skills.publish.open'), onSelect: onPublish }] : []),
           showEntry,
           { kind: 'separator' },
@@ -103,6 +104,7 @@ export function SkillRow({ skill, update: later, onOpen, onImport, onPublish, on
       : [
           { label: t('skills.view'), onSelect: onOpen },
           ...(agents.length < AGENT_KINDS.length ? [{ label: t('skills.forAll'), onSelect: onImport }] : []),
+          ...(origin === 'plugin' ? [terminalEntry] : []),
           showEntry,
         ]
   return (
@@ -116,6 +118,7 @@ export function SkillRow({ skill, update: later, onOpen, onImport, onPublish, on
               {agents.map((kind) => AGENT_NAMES[kind]).join(', ')} · <code>{visibleText(folder)}</code>
             </span>
           )}
+          {plugin && <span className={styles.place}>{visibleText(plugin)}</span>}
           {source && (
             <span className={styles.place}>
               {t('skills.source')} <code>{visibleText(source)}</code>

@@ -1,0 +1,126 @@
+import { stat } from 'node:fs/promises'
+import path from 'node:path'
+import { isWithin, realPath } from '@marnu/host-files/places'
+import type { GhostCalls, InstalledGhost } from '../../ghosts/types'
+import type { MediaFiles } from '../../media/types'
+import {
+  type ConsentDeps,
+  type ConsentReview,
+  createToolConsent,
+  errorPayload,
+  okPayload,
+  refuse,
+  type ToolCaller,
+  type ToolConsent,
+  type ToolResult,
+} from '../framework'
+import { toolNotFoundMessage } from './ghostInfo'
+import { findAttachments, grantNamedMedia, handOver, requireOwnTurn } from './handedFiles'
+import { hoistMediaFields } from './hoistMedia'
+import { MAX_RESULT_CHARS } from './limits'
+import type { SaveDeposits } from './saveDeposits'
+import type { createToolUses } from './toolUses'
+import type { FoundGhost } from './types'
+
+interface GhostCallerDeps extends ConsentReview {
+  readonly calls: Pick<GhostCalls, 'callGhostTool'>
+  readonly consent: ConsentDeps
+  readonly files: Pick<MediaFiles, 'keep' | 'pathOf'>
+  readonly deposits: SaveDeposits
+  readonly toolUses: ReturnType<typeof createToolUses>
+  readonly find: (caller: ToolCaller, reference: string, namespace: string | null | undefined) => FoundGhost
+}
+
+interface CallArgs {
+  readonly ghost_id: string
+  readonly namespace?: string | null | undefined
+  readonly tool: string
+  readonly args: Readonly<Record<string, unknown>>
+  readonly attachments?: readonly string[] | undefined
+  readonly save_dir?: string | undefined
+}
+
+/** Calls a plug-in's tool for an agent, with the permission that a tool of a foreign server needs. */
+export function createGhostCaller(deps: GhostCallerDeps) {
+  const { calls, consent, files, deposits, toolUses, find, review, note } = deps
+  const { captureOwner, rightsOf } = consent
+  /** By plug-in. What the user always allows goes no further than what was installed then. */
+  const consents = new Map<string, { readonly revision: string; readonly ask: ToolConsent }>()
+
+  function consentFor({ key, revision }: InstalledGhost): ToolConsent {
+    const made = consents.get(key)
+    if (made?.revision === revision) return made.ask
+    const ask = createToolConsent(consent, { reviewer: { review, note } })
+    consents.set(key, { revision, ask })
+    return ask
+  }
+
+  return async (
+    call: CallArgs,
+    caller: ToolCaller,
+    signal: AbortSignal,
+    meta?: Readonly<Record<string, unknown>>,
+  ): Promise<ToolResult> => {
+    const { ghost_id, namespace, tool, args, attachments = [], save_dir } = call
+    const { sessionId } = caller
+    const found = find(caller, ghost_id, namespace)
+    if (!found.ok) return errorPayload(found.errorCode, found.message)
+    const { ghost } = found
+    const { id, tools, card } = ghost.manifest
+    if (!tools?.some(({ name }) => name === tool)) {
+      return errorPayload('TOOL_NOT_FOUND', toolNotFoundMessage(id, tool, tools))
+    }
+    const handed = await findAttachments(attachments, caller, rightsOf)
+    const folder = save_dir === undefined ? undefined : await findSaveFolder(save_dir, caller, rightsOf)
+
+    const act = {
+      toolName: `mcp__${id}__${operationOf(tool, args)}`,
+      input: { ...args, ...(attachments.length && { attachments }), ...(folder && { save_dir: folder.path }) },
+    }
+    // What lies outside the session's folder is asked about each time.
+    const refusal = await consentFor(ghost)(
+      caller,
+      { ...act, ...((handed.isOutside || folder?.isOutside) && { rules: [] }) },
+      signal,
+    )
+    if (refusal) return errorPayload(refusal.code, refusal.message)
+    const now = find(caller, ghost_id, namespace)
+    if (!now.ok || now.ghost.revision !== ghost.revision) {
+      return errorPayload('GHOST_CHANGED', 'The plug-in was changed meanwhile. Look at ghost_list and try again.')
+    }
+
+    await grantNamedMedia(ghost.key, args, sessionId, captureOwner)
+    const media = await handOver(ghost.key, handed.found, sessionId, { files, captureOwner })
+    const token = folder && (await deposits.open(ghost.key, folder.path))
+    // Only a card has to know where in the conversation it belongs.
+    const toolUseId = card && (await toolUses.idOf(sessionId, { ...call }, meta))
+    const outcome = await calls.callGhostTool({
+      ghostKey: ghost.key,
+      tool,
+      args: { ...args, ...(media.length && { attachments: media }), ...(token && { save_deposit: { token } }) },
+      ...(sessionId && { sessionId }),
+      ...(toolUseId && { toolUseId }),
+      signal,
+    })
+    if (!outcome.ok) return errorPayload(outcome.errorCode, outcome.message)
+    const answer = okPayload({ ...hoistMediaFields(outcome.result), result: outcome.result })
+    const [said] = answer.content
+    const isTooLong = said?.type === 'text' && said.text.length > MAX_RESULT_CHARS
+    return isTooLong ? errorPayload('RESULT_TOO_LARGE', 'The answer is too long. Ask for less of it.') : answer
+  }
+}
+
+/** What the user is asked about: many plug-ins keep all that they can do behind one tool. */
+function operationOf(tool: string, { name }: Readonly<Record<string, unknown>>): string {
+  return tool === 'call_tool' && typeof name === 'string' && /^[\w-]{1,64}$/.test(name) ? name : tool
+}
+
+async function findSaveFolder(wanted: string, caller: ToolCaller, rightsOf: ConsentDeps['rightsOf']) {
+  const folder = realPath(path.resolve(caller.workingDir, wanted))
+  if (!(await stat(folder).catch(() => undefined))?.isDirectory()) {
+    throw refuse('NOT_FOUND', `There is no such folder: ${wanted}`)
+  }
+  const isOutside = !isWithin(realPath(caller.workingDir), folder)
+  if (isOutside) requireOwnTurn(caller, rightsOf)
+  return { path: folder, isOutside }
+}

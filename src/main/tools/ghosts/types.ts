@@ -1,0 +1,20 @@
+import type { InstalledGhost } from '../../ghosts/types'
+
+export type FoundGhost =
+  | { readonly ok: true; readonly ghost: InstalledGhost }
+  | { readonly ok: false; readonly errorCode: string; readonly message: string }
+
+/** Which plug-ins the sessions of a folder may use. */
+export interface GhostAccess {
+  list(workingDir: string): readonly InstalledGhost[]
+  /** By id. Where several have it, the namespace tells which; null is the root one. */
+  find(reference: string, workingDir: string, namespace?: string | null): FoundGhost
+}
+
+export interface ConnectionRequest {
+  readonly kind: string
+  readonly id: string
+  readonly namespace?: string | null
+  /** Also where there is a login already. */
+  readonly reauthorize: boolean
+}
