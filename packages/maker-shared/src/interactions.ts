@@ -1,6 +1,11 @@
 /** Something a running turn asks the user. */
 export type InteractionRequest =
-  PermissionRequest | UserQuestionRequest | PlanReviewRequest | FolderTrustRequest | InputHandoffRequest
+  | PermissionRequest
+  | UserQuestionRequest
+  | PlanReviewRequest
+  | FolderTrustRequest
+  | InputHandoffRequest
+  | PluginSetupRequest
 
 interface RequestBase {
   /** Unique within the session. */
@@ -89,6 +94,16 @@ export interface InputHandoffRequest extends RequestBase {
   readonly isScripted?: boolean
 }
 
+/**
+ * A plug-in needs a key or a login before it can work. What it is, pages ask the host for, and there they send it: nothing of
+ * it is part of the conversation. It ends by itself once the plug-in has all.
+ */
+export interface PluginSetupRequest extends RequestBase {
+  readonly kind: 'plugin_setup'
+  readonly ghostKey: string
+  readonly ghostName: string
+}
+
 export interface PermissionUpdate {
   readonly type: string
   readonly rules?: readonly { readonly toolName: string; readonly ruleContent?: string }[]
@@ -119,7 +134,7 @@ export type InteractionDecision =
     }
   | {
       /** Of a hand-off, "allow" says that the user has typed it. */
-      readonly kind: 'folder_trust' | 'input_handoff'
+      readonly kind: 'folder_trust' | 'input_handoff' | 'plugin_setup'
       readonly behavior: 'allow' | 'deny'
       /** Why there is no answer of the user's. */
       readonly reason?: string

@@ -1,27 +1,42 @@
 import path from 'node:path'
-import { ghostChannels } from '@marnu/maker-shared/channels'
+import { ghostChannels, ghostSetupChannels } from '@marnu/maker-shared/channels'
 import { createLogger } from '../foundation/logger'
 import type { GhostTools } from '../tools/ghosts'
 import type { Core } from './core'
 import type { Data } from './data'
+import type { connectGithub } from './github'
 import { createOnDemand } from './onDemand'
 import type { Sessions } from './sessions'
 
 /** Plug-ins, for the user and for agents. */
-export function connectGhosts(core: Core, { captureOwner, media }: Data, sessions: Sessions): void {
-  const { shell, router, accounts, texts, readySteps } = core
-  const { agents, tools, consent, refreshAgents, sessionHost, pluginSkills, pluginSkillsChanged } = sessions
+export function connectGhosts(
+  core: Core,
+  { captureOwner, media }: Data,
+  sessions: Sessions,
+  github: ReturnType<typeof connectGithub>,
+): void {
+  const { shell, router, accounts, network, texts, readySteps, hostRequests, isPathAllowed } = core
+  const { agents, records, tools, consent, refreshAgents, sessionHost, pluginSkills, pluginSkillsChanged } = sessions
   const { resources } = shell.paths
 
   let noteEvent: GhostTools['noteEvent'] = () => {}
 
+  async function callerOf(sessionId: string) {
+    const options = await records.inputRecords.readCreateOptions(sessionId).catch(() => undefined)
+    return options ? { sessionId, agentKind: options.agentKind, workingDir: options.workingDir } : undefined
+  }
+
   async function load() {
     const [{ createGhosts }, { createGhostTools }] = await Promise.all([import('../ghosts'), import('../tools/ghosts')])
     const ghosts = await createGhosts({
-      ...{ shell, router, media, owner: captureOwner(), ownerDir: accounts.ownerScopedUserDataPath() },
+      ...{ shell, router, network, media, captureOwner, consent, ownerDir: accounts.ownerScopedUserDataPath() },
       ...{ secrets: accounts.secrets, dialogs: shell.dialogs, t: texts.t, language: texts.getResolvedMainLocale },
       ...{ shippedDir: path.join(resources, 'ghosts'), forgeDir: path.join(resources, 'forge') },
       toIcon: async (picture) => (await media.loadCodec())?.makeSquareIcon(picture),
+      openPage: hostRequests.openExternal,
+      readGithubToken: async (host) => (await github()).readToken(host),
+      questions: records.questions,
+      callerOf,
       identity: () => null,
       showMedia: () => {},
       openLink: () => {},
@@ -34,13 +49,21 @@ export function connectGhosts(core: Core, { captureOwner, media }: Data, session
     const toolServer = createGhostTools({
       ...{ access: ghosts.visibility, calls: ghosts.calls, forge: ghosts.forge, files: media.files },
       ...{ consent, review: agents.reviewPermission.call, note: agents.noteReviewed.call, text: texts.t },
-      assessSetup: () => undefined,
-      connectAccount: async () => ({ ok: false, errorCode: 'CONNECTION_UNAVAILABLE' }),
+      ...{ openDeposit: ghosts.files.openDeposit, ensureSetup: ghosts.setup.ensure, isPathAllowed },
+      async assessSetup(key) {
+        const ghost = ghosts.installed.find(key)
+        return ghost && ghosts.setup.status(ghost)
+      },
+      async connectAccount({ id, namespace, reauthorize }, { sessionId, workingDir }, signal) {
+        const found = ghosts.visibility.find(id, workingDir, namespace)
+        if (!found.ok) return found
+        return ghosts.setup.ensure(found.ghost, { sessionId, signal, occasion: reauthorize ? 'anew' : 'suggested' })
+      },
     })
     noteEvent = toolServer.noteEvent
     return { ...ghosts, toolServer }
   }
-  const ghosts = createOnDemand(core)('plug-ins', ghostChannels, load, { ofOwner: true })
+  const ghosts = createOnDemand(core)('plug-ins', { ...ghostChannels, ...ghostSetupChannels }, load, { ofOwner: true })
 
   tools.addSource(async () => [(await ghosts()).toolServer])
   pluginSkills.set(async (workingDir) => (await ghosts()).findSkills(workingDir))

@@ -1,16 +1,11 @@
 import { githubChannels } from '@marnu/maker-shared/channels'
-import type { GithubLogin } from '../workspace/github'
 import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand } from './onDemand'
 import type { Sessions } from './sessions'
 
-/** GitHub, for the pull requests that sessions name. Answers how others get the user's login there. */
-export function connectGithub(
-  core: Core,
-  { captureOwner }: Data,
-  { records }: Sessions,
-): () => Promise<GithubLogin | null> {
+/** GitHub, for the pull requests that sessions name, and for plug-ins that the user's connection serves as well. */
+export function connectGithub(core: Core, { captureOwner }: Data, { records }: Sessions) {
   const { userDataDir, accounts, network, router, log } = core
   const load = async () => {
     const { createGithub } = await import('../workspace/github')
@@ -25,5 +20,5 @@ export function connectGithub(
       .then(({ scan }) => scan(id))
       .catch((error) => log.warn('record pr refs failed', { sessionId: id, error }))
   })
-  return async () => (await github()).readLogin()
+  return github
 }

@@ -1,29 +1,40 @@
 import type { GhostSecrets } from '../accounts'
-import type { OwnerWork } from '../foundation/ownerWork'
+import type { Network } from '../foundation/network'
+import type { CaptureOwner } from '../foundation/ownerWork'
 import type { HostText, Logger } from '../foundation/types'
 import { createBuiltinGhosts, type GhostAudienceIdentity } from './builtin'
 import { createGhostCalls } from './calls'
+import { createGhostFiles, type GhostFilesDeps } from './files'
 import { createGhostForge } from './forge'
 import { createGhostInstallations } from './installed'
 import { createDataRemoval } from './installed/leftData'
+import { createGhostLogins, type GhostLoginsDeps, projectOauthNotices } from './logins'
+import { addNetworkSlot, createNamedHostRequests } from './network'
 import { createGhostPreferences } from './preferences'
 import { createGhostRequests, type GhostRequestsDeps } from './requests'
 import { createGhostRuntime, createGhostSlots } from './runtime'
+import { createGhostSetup, type GhostSetupDeps } from './setup'
 import { createGhostSites, type GhostSitesOptions } from './site'
 import { createGhostSkills } from './skills'
 import { createGhostVisibility } from './visibility'
 
 interface GhostDeps
   extends Pick<GhostSitesOptions, 'ownerDir' | 'media' | 'showMedia' | 'openLink'>,
-    Pick<GhostRequestsDeps, 'router' | 'dialogs' | 'onAccessChanged'> {
+    Pick<GhostRequestsDeps, 'dialogs' | 'onAccessChanged'>,
+    Pick<GhostLoginsDeps, 'openPage' | 'readGithubToken'>,
+    Pick<GhostSetupDeps, 'questions'>,
+    Pick<GhostFilesDeps, 'callerOf' | 'consent'> {
+  readonly router: GhostRequestsDeps['router'] & GhostSetupDeps['router']
   readonly shell: GhostSitesOptions['shell'] & Parameters<typeof createGhostRuntime>[0]['shell']
-  readonly owner: OwnerWork
+  readonly network: Network
+  readonly captureOwner: CaptureOwner
   /** The plug-ins that come with the app. */
   readonly shippedDir: string
   /** What new plug-ins begin with. */
   readonly forgeDir: string
   readonly toIcon: Parameters<typeof createGhostForge>[0]['toIcon']
   readonly secrets: GhostSecrets
+  /** Who is signed in; null while nobody is. */
   readonly identity: () => GhostAudienceIdentity | null
   readonly language: () => string
   readonly t: HostText
@@ -34,30 +45,45 @@ export type Ghosts = Awaited<ReturnType<typeof createGhosts>>
 
 /** The plug-ins of one data owner, and all that serves them. */
 export async function createGhosts(deps: GhostDeps) {
-  const { ownerDir, secrets, t, log } = deps
+  const { ownerDir, secrets, network, captureOwner, identity, t, log } = deps
+  const owner = captureOwner()
   const slots = createGhostSlots(log)
   const preferences = createGhostPreferences({ ownerDir, log })
+  const ask = createNamedHostRequests(network)
+  const logins = createGhostLogins({ ...deps, slots, ask, readLoginEmail: () => identity()?.email ?? null })
+  const removeKept = createDataRemoval({ ownerDir, secrets, preferences })
   /** End what runs for a plug-in whose files are about to change. */
   const stops = new Set<(key: string) => unknown>()
   const installed = await createGhostInstallations({
     ...deps,
     stop: async (key) => void (await Promise.all([...stops].map((stop) => stop(key)))),
-    removeData: createDataRemoval({ ownerDir, secrets, preferences }),
+    async removeData(key) {
+      await logins.forget(key)
+      await removeKept(key)
+    },
   })
-  const sites = createGhostSites({ ...deps, installed })
+  const sites = createGhostSites({ ...deps, owner, installed })
   const runtime = createGhostRuntime({ ...deps, installed, sites, slots })
   stops.add(runtime.stop)
   const calls = createGhostCalls({ installed, runtime, slots, log })
   const builtin = createBuiltinGhosts({ ...deps, installations: installed })
   const visibility = createGhostVisibility({ ghosts: installed, preferences, t })
+
+  addNetworkSlot({ slots, ask, readSecret: logins.readSecret, connectionHosts: logins.connectionHosts })
+  const files = createGhostFiles({ ...deps, slots, calls })
+  const setup = createGhostSetup({
+    ...{ ...deps, ghosts: installed, logins, readValues: sites.values.read },
+    hostGroups: () => [],
+  })
   const requests = createGhostRequests({
-    ...{ ...deps, installations: installed, builtin, runtime, preferences, visibility },
-    loginNotices: () => ({}),
+    ...{ ...deps, owner, installations: installed, builtin, runtime, preferences, visibility },
+    loginNotices: (ghost) => projectOauthNotices(logins, ghost),
     approveTasks: async () => false,
   })
+  logins.onChanged(requests.tellViews)
 
   return {
-    ...{ installed, sites, slots, runtime, calls, builtin, visibility, preferences },
+    ...{ installed, sites, slots, runtime, calls, builtin, visibility, preferences, setup, files },
     forge: createGhostForge({ ...deps, installations: installed, resourcesDir: deps.forgeDir }),
     findSkills: createGhostSkills({
       ghosts: installed,
@@ -65,6 +91,8 @@ export async function createGhosts(deps: GhostDeps) {
     }),
     async dispose() {
       requests.dispose()
+      setup.dispose()
+      await logins.dispose()
       calls.dispose()
       await runtime.dispose()
       sites.dispose()

@@ -19,6 +19,7 @@ export function answerInPlace(
 ): Partial<NotificationOptions> {
   // What is to be typed belongs on a page, and nowhere else.
   if (request?.kind === 'input_handoff') return { body: text('chat.inputHandoff.title') }
+  if (request?.kind === 'plugin_setup') return { body: text('chat.pluginSetup.title', { name: request.ghostName }) }
   const [question, ...others] = request?.kind === 'ask_user_question' ? request.questions : []
   if (!question || others.length || question.isSecret) return {}
   const { question: asked, options = [], multiSelect = false } = question

@@ -889,6 +889,18 @@ test('only the user allows something; others may say no', async () => {
   expect(await answer).toMatchObject({ behavior: 'deny' })
 })
 
+test('a plug-in is set up in its own form: no answer from anywhere can say that it was', async () => {
+  const app = await startAsking()
+  const request = { kind: 'plugin_setup', requestId: 'r1', ghostKey: '_root__probe', ghostName: 'Probe' } as const
+  const answer = app.agent.handle.ask(request)
+  await app.settle()
+  const resolve = (behavior: 'allow' | 'deny') =>
+    app.records.questions.answer('user', 's1', 'r1', { kind: 'plugin_setup', behavior })
+  expect(() => resolve('allow')).toThrow('PERMISSION_DENIED')
+  resolve('deny')
+  expect(await answer).toEqual({ kind: 'plugin_setup', behavior: 'deny' })
+})
+
 test('a message that joins the running turn stands in the conversation where the agent read it', async () => {
   const app = startApp({ turns: [[whole('First')]] })
   await app.send('go')

@@ -18,6 +18,7 @@ import { draftChannels } from './drafts'
 import { fileBrowserChannels } from './fileBrowser'
 import { fileChannels } from './files'
 import { ghostChannels } from './ghosts'
+import { ghostSetupChannels } from './ghostSetup'
 import { githubChannels } from './github'
 import { goalChannels } from './goals'
 import { helpChannels } from './help'
@@ -79,6 +80,7 @@ export * from './drafts'
 export * from './fileBrowser'
 export * from './files'
 export * from './ghosts'
+export * from './ghostSetup'
 export * from './github'
 export * from './goals'
 export * from './help'
@@ -137,6 +139,7 @@ const families = [
   turnChangeChannels,
   ghostChannels,
   githubChannels,
+  ghostSetupChannels,
   resourceUsageChannels,
   agentLoginChannels,
   pastSessionChannels,

@@ -137,4 +137,15 @@ export interface GhostOauthDeclaration {
   readonly redirectPort?: number
   readonly tokenBroker?: string
   readonly brokerBounce?: { readonly path: string; readonly callbackPath: string }
+  /** Tells whose account it is, asked with its token. */
+  readonly identity?: GhostIdentityDeclaration
+}
+
+/** A path names a value in the JSON of the answer: "user.emails.0". */
+export interface GhostIdentityDeclaration {
+  readonly url: string
+  readonly labelPath: string
+  /** With paths in braces: "{user.name} ({user.email})". */
+  readonly displayTemplate?: string
+  readonly avatarPath?: string
 }

@@ -1,4 +1,6 @@
 import type { SecureContext } from 'node:tls'
+import { Agent } from 'undici'
+import type { PinnedHost } from '../addresses'
 import { createDispatchers, type DispatcherOptions } from './dispatchers'
 import { isSecure } from './envProxy'
 import { createOutboundFetch } from './outboundFetch'
@@ -16,6 +18,8 @@ export function createClients({ resolveProxyTarget, trust }: ClientParts) {
     dispatchers.get(await resolveProxyTarget(url, signal), isSecure(url), options)
   return {
     dispatcherFor,
+    pinnedDispatcher: ({ lookup }: PinnedHost) =>
+      new Agent({ connect: { lookup: lookup as never, secureContext: trust() } }),
     fetch: createOutboundFetch((url, signal) => dispatcherFor(url, undefined, signal)),
     destroy: () => dispatchers.destroy(),
   }

@@ -1,4 +1,5 @@
 import type { Dispatcher } from 'undici'
+import type { PinnedHost } from '../addresses'
 import { errorCode, errorText } from '../errorCode'
 import { createLogger } from '../logger'
 import { untilAborted } from '../untilAborted'
@@ -39,6 +40,8 @@ export interface Network extends ClientEndpoints {
   resolveProxy(url: string, signal?: AbortSignal | null): Promise<string | null>
   /** For requests that undici sends; also for direct ones, since it trusts the system's certificates. */
   dispatcherFor(url: string, options?: DispatcherOptions, signal?: AbortSignal | null): Promise<Dispatcher>
+  /** A connection of its own to addresses that were looked at, with the same trust. Who gets it destroys it. */
+  pinnedDispatcher(pinned: PinnedHost): Promise<Dispatcher>
   /** The failure of a request, with what the user can do about it where the way out may be to blame. */
   explainFailure(url: string, failure: unknown): unknown
   dispose(): void
@@ -111,6 +114,7 @@ export function createNetwork(options: NetworkOptions): Network {
     resolveProxy: (url, signal) => resolveProxy(new URL(url), signal),
     dispatcherFor: async (url, dispatcherOptions, signal) =>
       (await clients()).dispatcherFor(new URL(url), dispatcherOptions, signal),
+    pinnedDispatcher: async (pinned) => (await clients()).pinnedDispatcher(pinned),
 
     explainFailure,
     dispose: () => void loading?.then((loaded) => loaded.destroy()),

@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import os from 'node:os'
 import { fetch as undiciFetch } from 'undici'
 import { describe, expect, onTestFinished, test } from 'vitest'
+import { resolvePinnedHostname } from '../addresses'
 import { createNetwork, type NetworkOptions } from '.'
 import { testCertificate } from './testCertificate'
 import { startHttpProxy, startSocksProxy, startTarget } from './testServers'
@@ -71,6 +72,16 @@ test('this computer is always reached directly, and without a proxy setting ever
   expect((await network.fetch(`https://127.0.0.1:${target}/`)).status).toBe(200)
   expect(await network.resolveProxy('http://app.marnu.localhost/')).toBeNull()
   expect(await network.resolveProxy('https://service.test/')).toBe('http://127.0.0.1:1')
+})
+
+test('a connection to addresses that were looked at goes there, and trusts as all others do', async () => {
+  const port = await startTarget(echo, true)
+  const policy = { allowedHostnames: ['service.test'] }
+  const lookupFn = async () => [{ address: '127.0.0.1', family: 4 }]
+  const dispatcher = await open().pinnedDispatcher(await resolvePinnedHostname('service.test', { policy, lookupFn }))
+  onTestFinished(() => dispatcher.destroy())
+  const answer = await undiciFetch(`https://service.test:${port}/`, { dispatcher })
+  expect(await answer.json()).toMatchObject({ host: `service.test:${port}` })
 })
 
 test('a proxy setting that cannot be followed means a direct connection, and never claims to be the setting', async () => {

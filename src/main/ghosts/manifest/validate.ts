@@ -47,6 +47,14 @@ const oauth = z.strictObject({
   redirectPort: z.int().min(1024).max(65_535).optional(),
   tokenBroker: z.string().max(256).optional(),
   brokerBounce: z.strictObject({ path: z.string().max(512), callbackPath: z.string().max(512) }).optional(),
+  identity: z
+    .strictObject({
+      url: z.string(),
+      labelPath: words(128),
+      displayTemplate: words(256).optional(),
+      avatarPath: words(128).optional(),
+    })
+    .optional(),
 })
 
 const secret = z
@@ -75,8 +83,10 @@ const network = z
     if (!distinct(secrets, ({ key }) => key)) context.addIssue({ code: 'custom', message: 'two secrets with one key' })
     for (const { oauth } of secrets) {
       if (!oauth) continue
-      for (const field of ['authorizeUrl', 'tokenUrl'] as const) {
-        const fault = findUrlFault(oauth[field], hosts)
+      const { authorizeUrl, tokenUrl, identity } = oauth
+      const urls = { authorizeUrl, tokenUrl, ...(identity && { 'identity.url': identity.url }) }
+      for (const [field, url] of Object.entries(urls)) {
+        const fault = findUrlFault(url, hosts)
         if (fault) context.addIssue({ code: 'custom', message: `network.secrets[].oauth.${field} ${fault}` })
       }
     }

@@ -1,8 +1,8 @@
 import { textOf } from '@marnu/maker-shared/records'
 import { createChallenge } from '../../foundation/loginChallenge'
+import { awaitCode } from '../../foundation/loopbackCode'
 import { timeLimit } from '../../foundation/timeLimit'
 import { askService, LOGIN_LIMIT_MS, refusalOf } from './loginRequests'
-import { awaitCode } from './loopbackCode'
 import type { LoginService } from './types'
 
 /** OpenRouter makes a key for the app once the user agrees in the browser. */

@@ -21,6 +21,11 @@ export function parseDecision(request: InteractionRequest, value: unknown): Inte
   }
   const behavior = requireEnum(given.behavior, ['allow', 'deny'], 'decision.behavior')
   if (request.kind === 'folder_trust' || request.kind === 'input_handoff') return { kind: request.kind, behavior }
+  if (request.kind === 'plugin_setup') {
+    // What the plug-in needs is typed at the desk, and reaches the store of its keys alone.
+    if (behavior === 'allow') throwIpcError('PERMISSION_DENIED', 'a plug-in is set up in the app itself')
+    return { kind: request.kind, behavior }
+  }
   const reason = given.reason === undefined ? undefined : requireString(given.reason, 'decision.reason', text)
   if (request.kind === 'plan_review') {
     return { kind: request.kind, behavior, ...(reason && { reason }), ...(dismissed && { dismissed }) }
@@ -44,8 +49,8 @@ function parsePermissionUpdates(value: unknown): PermissionUpdate[] {
 }
 
 /**
- * What a turn gets when nobody will answer any more. Only the user himself can trust a folder or type a password: no mode
- * and no agent does that for him.
+ * What a turn gets when nobody will answer any more. Only the user himself can trust a folder or type a password or key: no
+ * mode and no agent does that for him.
  */
 export function decisionWithoutAnswer(
   request: InteractionRequest,
@@ -53,7 +58,7 @@ export function decisionWithoutAnswer(
   resolvedAs: 'allow' | 'deny',
 ): InteractionDecision {
   if (request.kind === 'ask_user_question') return { kind: request.kind, answers: {}, dismissed: true }
-  if (request.kind === 'folder_trust' || request.kind === 'input_handoff') {
+  if (request.kind === 'folder_trust' || request.kind === 'input_handoff' || request.kind === 'plugin_setup') {
     return { kind: request.kind, behavior: 'deny', reason }
   }
   if (resolvedAs === 'allow') return { kind: request.kind, behavior: 'allow' }

@@ -18,15 +18,19 @@ import { toolNotFoundMessage } from './ghostInfo'
 import { findAttachments, grantNamedMedia, handOver, requireOwnTurn } from './handedFiles'
 import { hoistMediaFields } from './hoistMedia'
 import { MAX_RESULT_CHARS } from './limits'
-import type { SaveDeposits } from './saveDeposits'
 import type { createToolUses } from './toolUses'
-import type { FoundGhost } from './types'
+import type { EnsureSetup, FoundGhost } from './types'
 
 interface GhostCallerDeps extends ConsentReview {
   readonly calls: Pick<GhostCalls, 'callGhostTool'>
   readonly consent: ConsentDeps
   readonly files: Pick<MediaFiles, 'keep' | 'pathOf'>
-  readonly deposits: SaveDeposits
+  /** Opens a folder to a plug-in until the signal, and answers what it gets in by. */
+  readonly openDeposit: (ghostKey: string, folder: string, signal: AbortSignal) => Promise<string>
+  /** Asks the user for what the plug-in needs before it can work. */
+  readonly ensureSetup: EnsureSetup
+  /** False for places that nobody but the user may write to. */
+  readonly isPathAllowed: (place: string) => boolean
   readonly toolUses: ReturnType<typeof createToolUses>
   readonly find: (caller: ToolCaller, reference: string, namespace: string | null | undefined) => FoundGhost
 }
@@ -42,7 +46,7 @@ interface CallArgs {
 
 /** Calls a plug-in's tool for an agent, with the permission that a tool of a foreign server needs. */
 export function createGhostCaller(deps: GhostCallerDeps) {
-  const { calls, consent, files, deposits, toolUses, find, review, note } = deps
+  const { calls, consent, files, openDeposit, ensureSetup, isPathAllowed, toolUses, find, review, note } = deps
   const { captureOwner, rightsOf } = consent
   /** By plug-in. What the user always allows goes no further than what was installed then. */
   const consents = new Map<string, { readonly revision: string; readonly ask: ToolConsent }>()
@@ -72,15 +76,16 @@ export function createGhostCaller(deps: GhostCallerDeps) {
     }
     const handed = await findAttachments(attachments, caller, rightsOf)
     const folder = save_dir === undefined ? undefined : await findSaveFolder(save_dir, caller, rightsOf)
+    if (folder && !isPathAllowed(folder.path)) return errorPayload('PATH_NOT_ALLOWED', 'Nothing may be saved there.')
 
     const act = {
       toolName: `mcp__${id}__${operationOf(tool, args)}`,
       input: { ...args, ...(attachments.length && { attachments }), ...(folder && { save_dir: folder.path }) },
     }
-    // What lies outside the session's folder is asked about each time.
+    // What leaves the session's folder or comes into it is asked about each time.
     const refusal = await consentFor(ghost)(
       caller,
-      { ...act, ...((handed.isOutside || folder?.isOutside) && { rules: [] }) },
+      { ...act, ...((handed.isOutside || folder) && { rules: [] }) },
       signal,
     )
     if (refusal) return errorPayload(refusal.code, refusal.message)
@@ -89,12 +94,16 @@ export function createGhostCaller(deps: GhostCallerDeps) {
       return errorPayload('GHOST_CHANGED', 'The plug-in was changed meanwhile. Look at ghost_list and try again.')
     }
 
+    const setUp = await ensureSetup(ghost, { sessionId, signal })
+    if (!setUp.ok) return errorPayload(setUp.errorCode, setUp.message)
+
     await grantNamedMedia(ghost.key, args, sessionId, captureOwner)
     const media = await handOver(ghost.key, handed.found, sessionId, { files, captureOwner })
-    const token = folder && (await deposits.open(ghost.key, folder.path))
+    const ended = new AbortController()
+    const token = folder && (await openDeposit(ghost.key, folder.path, ended.signal))
     // Only a card has to know where in the conversation it belongs.
     const toolUseId = card && (await toolUses.idOf(sessionId, { ...call }, meta))
-    const outcome = await calls.callGhostTool({
+    const calling = calls.callGhostTool({
       ghostKey: ghost.key,
       tool,
       args: { ...args, ...(media.length && { attachments: media }), ...(token && { save_deposit: { token } }) },
@@ -102,6 +111,7 @@ export function createGhostCaller(deps: GhostCallerDeps) {
       ...(toolUseId && { toolUseId }),
       signal,
     })
+    const outcome = await calling.finally(() => ended.abort())
     if (!outcome.ok) return errorPayload(outcome.errorCode, outcome.message)
     const answer = okPayload({ ...hoistMediaFields(outcome.result), result: outcome.result })
     const [said] = answer.content
@@ -120,7 +130,6 @@ async function findSaveFolder(wanted: string, caller: ToolCaller, rightsOf: Cons
   if (!(await stat(folder).catch(() => undefined))?.isDirectory()) {
     throw refuse('NOT_FOUND', `There is no such folder: ${wanted}`)
   }
-  const isOutside = !isWithin(realPath(caller.workingDir), folder)
-  if (isOutside) requireOwnTurn(caller, rightsOf)
-  return { path: folder, isOutside }
+  if (!isWithin(realPath(caller.workingDir), folder)) requireOwnTurn(caller, rightsOf)
+  return { path: folder }
 }

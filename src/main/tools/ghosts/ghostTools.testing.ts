@@ -42,6 +42,9 @@ export function startGhostTools(
         return { ok: true, result: { sky: 'blue' } }
       },
     },
+    openDeposit: async (ghostKey, folder) => `${ghostKey} in ${folder}`,
+    isPathAllowed: () => true,
+    ensureSetup: async () => ({ ok: true }),
     assessSetup: () => ({ state: 'ready' }),
     connectAccount: async () => ({ ok: true }),
     files: { keep: async () => Promise.reject(new Error('nothing is kept')), pathOf: () => '' },

@@ -127,13 +127,12 @@ test.each([
 })
 
 test('a call hands over pictures and a folder, and gives the plug-in no way to others', async () => {
-  const { call, asked, called, granted, workingDir, tools } = await open()
+  const { call, asked, called, granted, workingDir } = await open()
   const png = Buffer.from(
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
     'base64',
   )
   fs.writeFileSync(path.join(workingDir, 'sky.png'), png)
-  fs.writeFileSync(path.join(workingDir, 'map.png'), 'mine')
   const named = `marnu-media://blobs/${'a'.repeat(64)}.png`
   const args = { ...forecast, args: { like: [{ picture: named }] }, attachments: ['sky.png'], save_dir: '.' }
   expect(await call('ghost_call', args)).toMatchObject({ ok: true })
@@ -145,11 +144,7 @@ test('a call hands over pictures and a folder, and gives the plug-in no way to o
   expect(attachments).toMatchObject([{ name: 'sky.png', mimeType: 'image/png' }])
   expect(granted).toEqual(['a'.repeat(64), attachments[0]?.url.slice('/media/'.length, -'.png'.length)])
 
-  const write = (key: string, name: string) => tools.deposits.write(key, save_deposit.token, name, Buffer.from('new'))
-  expect(await write('_root__other', 'map.png')).toBeNull()
-  expect(await write('_root__weather', 'map.png')).toEqual({ fileName: 'map (2).png' })
-  await expect(write('_root__weather', '../out.png')).rejects.toThrow()
-  expect(fs.readFileSync(path.join(workingDir, 'map.png'), 'utf8')).toBe('mine')
+  expect(save_deposit.token).toBe(`_root__weather in ${workingDir}`)
 })
 
 test.each(['own', 'others'] as const)('files outside of the folder, in a turn of %s', async (trust) => {

@@ -20,11 +20,9 @@ import { createGhostCaller } from './ghostCall'
 import { isForAgents, toMarnuGhostInfo } from './ghostInfo'
 import { manualFailure, readInstalledManual } from './manual'
 import { formatGhostRoster } from './roster'
-import { createSaveDeposits, type SaveDeposits } from './saveDeposits'
 import { createToolUses } from './toolUses'
-import type { ConnectionRequest, FoundGhost, GhostAccess } from './types'
+import type { ConnectionRequest, EnsureSetup, FoundGhost, GhostAccess } from './types'
 
-export type { SaveDeposits } from './saveDeposits'
 export type { ConnectionRequest, FoundGhost, GhostAccess } from './types'
 
 export interface GhostToolsOptions extends ConsentReview, ForgeToolsDeps {
@@ -36,11 +34,12 @@ export interface GhostToolsOptions extends ConsentReview, ForgeToolsDeps {
   /** Leads the user through a login, and answers how that went. */
   readonly connectAccount: (request: ConnectionRequest, caller: ToolCaller, signal: AbortSignal) => Promise<unknown>
   readonly files: Pick<MediaFiles, 'keep' | 'pathOf'>
+  readonly openDeposit: (ghostKey: string, folder: string, signal: AbortSignal) => Promise<string>
+  readonly isPathAllowed: (place: string) => boolean
+  readonly ensureSetup: EnsureSetup
 }
 
 export interface GhostTools extends ToolServer {
-  /** Folders that agents have opened to a plug-in for a call. */
-  readonly deposits: SaveDeposits
   /** What sessions tell of their calls, by which a card finds its place. */
   readonly noteEvent: (sessionId: string, event: SessionEvent) => void
 }
@@ -59,7 +58,6 @@ const namespace = z
 export function createGhostTools(options: GhostToolsOptions): GhostTools {
   const { access, assessSetup, connectAccount } = options
   const logger = createLogger('tools/ghosts')
-  const deposits = createSaveDeposits()
   const toolUses = createToolUses('ghost_call')
 
   const listFor = ({ workingDir }: ToolCaller) => (workingDir ? access.list(workingDir).filter(isForAgents) : [])
@@ -84,7 +82,7 @@ export function createGhostTools(options: GhostToolsOptions): GhostTools {
     return toMarnuGhostInfo(ghost, setup ?? undefined)
   }
 
-  const callGhost = createGhostCaller({ ...options, deposits, toolUses, find })
+  const callGhost = createGhostCaller({ ...options, toolUses, find })
   const addForgeTools = createForgeTools(options)
 
   async function answer(tool: string, caller: ToolCaller, work: () => Promise<ToolResult>): Promise<ToolResult> {
@@ -96,7 +94,6 @@ export function createGhostTools(options: GhostToolsOptions): GhostTools {
   return {
     name: NAME,
     isTrusted: true,
-    deposits,
     noteEvent: toolUses.noteEvent,
     create(caller) {
       const roster = formatGhostRoster(listFor(caller))

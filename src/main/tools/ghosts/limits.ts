@@ -12,9 +12,3 @@ export const MAX_ATTACHMENTS = 16
 export const MAX_ATTACHMENT_BYTES = 50_000_000
 /** Media that a plug-in may still read, though it got them in an earlier call. */
 export const MAX_GRANTS = 500
-
-/** How long a plug-in may write into a folder that it was given, how often, and how much. */
-export const DEPOSIT_LIFE_MS = 60 * 60 * 1000
-export const DEPOSIT_MAX_FILES = 50
-export const DEPOSIT_MAX_BYTES = 500_000_000
-export const MAX_DEPOSITS = 200

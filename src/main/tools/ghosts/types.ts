@@ -18,3 +18,9 @@ export interface ConnectionRequest {
   /** Also where there is a login already. */
   readonly reauthorize: boolean
 }
+
+/** Leads the user through what a plug-in needs before it can work. It resolves once that is done, or won't be. */
+export type EnsureSetup = (
+  ghost: InstalledGhost,
+  wish: { readonly sessionId: string | undefined; readonly signal: AbortSignal },
+) => Promise<{ readonly ok: true } | { readonly ok: false; readonly errorCode: string; readonly message: string }>

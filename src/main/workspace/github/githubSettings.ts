@@ -33,3 +33,9 @@ export function hostOf(apiUrl: string): string {
   const { host } = new URL(apiUrl)
   return host === 'api.github.com' ? 'github.com' : host
 }
+
+/** Who may get its token. */
+export function tokenHostsOf(apiUrl: string): readonly string[] {
+  const { hostname } = new URL(apiUrl)
+  return hostname === 'api.github.com' ? [hostname, 'uploads.github.com', 'github.com'] : [hostname]
+}

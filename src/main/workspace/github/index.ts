@@ -12,7 +12,7 @@ import { createGhLogin } from './ghLogin'
 import { createGhProgram, createGhTokenSource, runGh } from './ghProgram'
 import { GithubClient } from './githubClient'
 import { askWhoIAm, type CheckedConnection, githubConnection } from './githubConnection'
-import { hostOf, readApiUrl } from './githubSettings'
+import { hostOf, readApiUrl, tokenHostsOf } from './githubSettings'
 import { createStatuses } from './githubStatuses'
 import { MAX_STATUSES_AT_ONCE } from './limits'
 import { createTokenStore } from './tokenStore'
@@ -34,8 +34,8 @@ export interface GithubLogin {
 export interface Github {
   /** Looks whether the session names pull requests that it had not named before. */
   scan(sessionId: string): Promise<void>
-  /** Null while the user has no connection that GitHub knows. */
-  readLogin(): Promise<GithubLogin | null>
+  /** The token of the user's connection, for requests to this host. Null for hosts that it doesn't belong to. */
+  readToken(host: string): Promise<string | null>
   dispose(): void
 }
 
@@ -120,9 +120,10 @@ export function createGithub({ userDataDir, accounts, network, router, captureOw
   })
   return {
     scan: refs.scan,
-    async readLogin() {
-      const credential = await readCredential()
-      return credential && { host: new URL(apiUrl).host, token: credential.token }
+    async readToken(host) {
+      if (!tokenHostsOf(apiUrl).includes(host)) return null
+      const { credential } = await (checked ?? check())
+      return credential?.token ?? null
     },
     dispose() {
       login.cancel()

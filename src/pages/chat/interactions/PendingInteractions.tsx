@@ -11,6 +11,7 @@ import { InputHandoffCard } from './InputHandoffCard'
 import styles from './interactions.module.css'
 import { PermissionCard } from './PermissionCard'
 import { PlanReviewCard } from './PlanReviewCard'
+import { PluginSetupCard } from './PluginSetupCard'
 import { QuestionCard } from './QuestionCard'
 import type { RequestCardProps } from './useAnswer'
 import { NEXT_QUESTION_MS, useAnswerKeys } from './useAnswerKeys'
@@ -93,6 +94,8 @@ function RequestCard({
       return <QuestionCard request={request} {...card} />
     case 'plan_review':
       return <PlanReviewCard request={request} {...card} />
+    case 'plugin_setup':
+      return <PluginSetupCard request={request} answer={card.answer} />
     default:
       return request satisfies never
   }

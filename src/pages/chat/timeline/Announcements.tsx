@@ -74,5 +74,6 @@ function describeRequest(request: InteractionRequest, t: Translate): string {
   if (request.kind === 'plan_review') return t('chat.planReview.title')
   if (request.kind === 'folder_trust') return `${folderQuestion(t, request).title}: ${request.folder}`
   if (request.kind === 'input_handoff') return `${t('chat.inputHandoff.title')}: ${request.purpose}`
+  if (request.kind === 'plugin_setup') return t('chat.pluginSetup.title', { name: request.ghostName })
   return permissionSentence(request, t)
 }

@@ -2,8 +2,8 @@ import { randomBytes } from 'node:crypto'
 import http from 'node:http'
 import { listenOnLoopback } from '@marnu/host-files/loopback'
 import { isSameSecret } from '@marnu/host-files/sameSecret'
-import { createLogger } from '../../foundation/logger'
-import { listenOnFetchSafeLoopbackPort } from '../../foundation/loopbackPort'
+import { createLogger } from './logger'
+import { listenOnFetchSafeLoopbackPort } from './loopbackPort'
 
 const HOST = '127.0.0.1'
 const page = (text: string) =>
@@ -17,7 +17,8 @@ interface WayBack {
 }
 
 interface FixedWayBack {
-  readonly port: number
+  /** Without one that is free. */
+  readonly port?: number
   readonly path: string
   /** The service returns it, and so proves that the answer belongs to this login. */
   readonly state: string
@@ -30,8 +31,8 @@ interface FixedWayBack {
 export async function awaitCode(signal: AbortSignal, fixed?: FixedWayBack): Promise<WayBack> {
   const path = fixed?.path ?? `/${randomBytes(24).toString('base64url')}`
   const server = http.createServer()
-  const log = createLogger('providers')
-  const port = fixed
+  const log = createLogger('logins')
+  const port = fixed?.port
     ? await listenOnLoopback(server, fixed.port)
     : await listenOnFetchSafeLoopbackPort(server, { host: HOST, log, name: 'login' })
   const code = new Promise<string>((resolve, reject) => {
