@@ -33,7 +33,7 @@ test('a message from the phone is answered there, and a command is allowed by a 
   const asked = telegram.say('How is the air?')
   const answer = await until('the answer', async () => telegram.sent.find(({ text }) => text.includes('<b>clear</b>')))
   expect(answer.chat_id).toBe('42')
-  await until('the mark of the end', async () => telegram.reactions.get(asked) === '👍')
+  await until('the mark of the end', async () => /[👍👌🔥🎉💯🏆]/u.test(telegram.reactions.get(asked) ?? ''))
 
   telegram.say('Make a file')
   await until('the question', async () =>

@@ -15,7 +15,13 @@ export type ImConnectorStatus =
   /** The user has switched the bot off. */
   | { readonly kind: 'offline'; readonly appId: string }
   /** `reason` is for people. "secret-unavailable": the keyring can't be read or written. */
-  | { readonly kind: 'error'; readonly reason: string; readonly code?: 'secret-unavailable' }
+  | {
+      readonly kind: 'error'
+      readonly reason: string
+      readonly code?: 'secret-unavailable'
+      /** A page that says more. */
+      readonly helpAddress?: string
+    }
 
 /** A login by a code that the user scans, or by a page in the browser. */
 export interface ImLogin {

@@ -20,7 +20,7 @@ import {
   validateToolResponse,
   type WorkspacePrefs,
 } from './bindings'
-import { checkFields, isObject, maybe, nonEmpty, oneOf, type Rule, textOrNull } from './rules'
+import { checkFields, flag, isObject, maybe, nonEmpty, oneOf, type Rule, textOrNull } from './rules'
 import {
   type InteractionDecisionMessage,
   type QueryRequest,
@@ -170,9 +170,7 @@ const DESKTOP_CHECKS: Readonly<Record<keyof FromDesktop, Check>> = {
   'provider.prefs.set': validateProviderPrefsSet,
   'provider.behavior.set': validateProviderBehaviorSet,
   'provider.behavior.get': simple('provider.behavior.get', { requestId: nonEmpty, bindingId: nonEmpty }),
-  'lifecycle.set': simple('lifecycle.set', {
-    enabled: (value, path) => (typeof value === 'boolean' ? null : `${path} must be a boolean`),
-  }),
+  'lifecycle.set': simple('lifecycle.set', { enabled: flag }),
   'msg.op': simple('msg.op', { opId: nonEmpty, requestId: nonEmpty, op: oneOf(['send', 'edit', 'delete']) }),
 }
 

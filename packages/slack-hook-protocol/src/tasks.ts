@@ -3,6 +3,7 @@ import {
   firstOf,
   flag,
   isObject,
+  listOf,
   maybe,
   maybeObject,
   maybeTextOrNull,
@@ -156,8 +157,7 @@ export function validateAttachments(attachments: unknown, prefix: string): strin
   if (attachments === undefined) return null
   if (!Array.isArray(attachments)) return `${path} must be an array when present`
   if (attachments.length > MAX_ATTACHMENTS) return `${path} must have at most ${MAX_ATTACHMENTS} items`
-  const fields = { name: textOrNull, mimeType: nonEmpty, dataBase64: nonEmpty }
-  return firstOf(attachments.map((item: unknown, place) => () => checkFields(item, `${path}[${place}]`, fields)))
+  return listOf({ name: textOrNull, mimeType: nonEmpty, dataBase64: nonEmpty })(attachments, path)
 }
 
 function validateSource(source: unknown, path: string): string | null {
@@ -175,8 +175,7 @@ function validateSource(source: unknown, path: string): string | null {
       threadContext(value, at) {
         if (value === undefined) return null
         if (!Array.isArray(value)) return `${at} must be an array when present`
-        const said = { author: textOrEmpty, text: textOrEmpty, isBot: maybe(flag) }
-        return firstOf(value.map((item: unknown, place) => () => checkFields(item, `${at}[${place}]`, said)))
+        return listOf({ author: textOrEmpty, text: textOrEmpty, isBot: maybe(flag) })(value, at)
       },
     })
   )

@@ -28,9 +28,9 @@ export function connectIm(
   choices: SessionChoices,
   lookWhatIsInUse: () => Promise<void>,
 ): ChatNotices {
-  const { accounts, network, readySteps, shell, userDataDir, log } = core
+  const { accounts, network, readySteps, shell, quit, userDataDir, log } = core
   const { captureOwner, media, workspaceFiles } = data
-  const { records, sessionHost, tools } = sessions
+  const { records, sessionHost, tools, rightsOf } = sessions
   const im = createOnDemand(core)(
     'chat apps',
     imChannels,
@@ -83,7 +83,8 @@ export function connectIm(
   )
   const groupHistoryTools = loadOnce(async () => {
     const { createGroupHistoryTools } = await import('../im/groups/historyTools')
-    return createGroupHistoryTools({ captureOwner, laneOf: async (sessionId) => (await im()).laneOf(sessionId) })
+    const laneOf = async (sessionId: string) => (await im()).laneOf(sessionId)
+    return createGroupHistoryTools({ captureOwner, laneOf, rightsOf })
   })
   // Whoever has no bot is in no group.
   tools.addSource(async () => (hasChatBots(accounts.secrets) ? [await groupHistoryTools()] : []))
@@ -91,7 +92,10 @@ export function connectIm(
     sessionId && hasChatBots(accounts.secrets) ? (await im()).toolsOf(sessionId) : [],
   )
   accounts.onOwnerOpened(() =>
-    readySteps.add('chat apps', async () => void (hasChatBots(accounts.secrets) && (await im()))),
+    readySteps.add('chat apps', async () => {
+      // An update restarts the app right away: its bots come with the next start.
+      if (hasChatBots(accounts.secrets) && !quit.isShuttingDown()) await im()
+    }),
   )
   const feishuTools = loadOnce(async () => {
     const { createFeishuTools } = await import('../im/feishu/sendMessageTool')
@@ -148,6 +152,10 @@ export const chatParts = (
   onSetUp: () => void lookWhatIsInUse(),
   readAnswer: (sessionId: string, clientId: string) => readAnswer(data.captureOwner().db, sessionId, clientId),
   workingDirOf: (sessionId: string) => sessionHost.getSession(sessionId)?.workDir ?? null,
+  async providerOf(sessionId: string) {
+    const session = await records.inputRecords.readCreateOptions(sessionId)
+    return records.modelsOnOffer.call().providers.find(({ id }) => id === session?.providerId)?.name
+  },
   files: chatFiles(data),
 })
 

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { ImConnectorStatus } from '@marnu/maker-shared/im'
 import { isIpcError, throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
@@ -24,8 +25,8 @@ export interface Link {
   connected(): void
   /** Tried again by itself. */
   connecting(): void
-  /** `reason` is for people. */
-  failed(reason: string): void
+  /** `reason` is for people, who may read more at `helpAddress`. */
+  failed(reason: string, helpAddress?: string): void
 }
 
 export interface Platform {
@@ -52,7 +53,7 @@ type Common = Omit<ImConnector, 'channel' | 'output' | 'describe' | 'login'>
 export function createBot(host: ImHost, events: ImEvents, platform: Platform) {
   const { secrets, t, log } = host
   const owner = createOwner(secrets, () => events.onChange())
-  const strangers = new Map<string, number>()
+  const strangers = new BoundedMap<string, number>(MAX_STRANGERS)
   let status: ImConnectorStatus = { kind: 'idle' }
   let botId = ''
   let current: AbortController | undefined
@@ -93,7 +94,7 @@ export function createBot(host: ImHost, events: ImEvents, platform: Platform) {
         signal,
         connected: () => report({ kind: 'connected', appId: botId }),
         connecting: () => report({ kind: 'connecting' }),
-        failed: (reason) => report({ kind: 'error', reason }),
+        failed: (reason, helpAddress) => report({ kind: 'error', reason, ...(helpAddress && { helpAddress }) }),
       })
       .catch((error) => {
         log.error('the bot has stopped listening', { error: errorText(error) })
@@ -183,8 +184,6 @@ export function createBot(host: ImHost, events: ImEvents, platform: Platform) {
       }
       if (Date.now() - (strangers.get(userId) ?? 0) < STRANGER_PAUSE_MS) return false
       strangers.set(userId, Date.now())
-      const [oldest] = strangers.keys()
-      if (strangers.size > MAX_STRANGERS && oldest !== undefined) strangers.delete(oldest)
       await platform
         .tell(userId, t(owner.id() === undefined ? 'im.owner.askForCode' : 'im.owner.stranger'))
         .catch((error) => log.info('a stranger got no answer', { error: errorText(error) }))

@@ -2,7 +2,7 @@ import { readFile, stat } from 'node:fs/promises'
 import { readBoundedBytes } from '../foundation/boundedText'
 import { errorText } from '../foundation/errorCode'
 import { timeLimit } from '../foundation/timeLimit'
-import type { FileSendResult, ImHost, ImInboundMessage, SentFile, StagedFile } from './types'
+import type { FileSendResult, ImAttachment, ImHost, ImInboundMessage, SentFile, StagedFile } from './types'
 
 const DOWNLOAD_MS = 60_000
 
@@ -29,6 +29,21 @@ export async function orDiscard<T>(files: readonly StagedFile[], work: () => Pro
   } catch (error) {
     await discardFiles(files)
     throw error
+  }
+}
+
+/** As an input holds them: what the conversation shows, and what the agent gets. */
+export function inputFilesOf(attachments: readonly ImAttachment[]) {
+  const files = attachments.map(({ kind, absPath: path, name, mimeType, url }) => ({
+    ...{ kind, path, name, mimeType },
+    ...(url && { url }),
+  }))
+  return {
+    attached: {
+      images: files.flatMap(({ url, name, mimeType }) => (url ? [{ url, name, mimeType }] : [])),
+      files: files.flatMap(({ url, path, name, mimeType }) => (url ? [] : [{ path, name, mimeType }])),
+    },
+    files,
   }
 }
 

@@ -1,6 +1,7 @@
 import { imChannels } from '@marnu/maker-shared/channels'
 import { IM_CHANNELS, type ImBot, type ImChannel } from '@marnu/maker-shared/im'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import type { Secrets } from '../accounts'
 import { requireBoolean, requireEnum, requireObject, requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
@@ -8,11 +9,10 @@ import { createLogger } from '../foundation/logger'
 import type { Router } from '../foundation/router'
 import { createStops } from '../foundation/stops'
 import type { ToolServer } from '../tools/framework'
-import { createSerializedConnectionLifecycle } from './connectionLifecycle'
 import { createOrchestrator, type Orchestrator, type OrchestratorDeps } from './core'
-import { type ConversationsDeps, createConversations } from './core/conversations'
+import { type Conversation, type ConversationsDeps, createConversations, isPrivate } from './core/conversations'
 import { type ChatDefaultsOptions, createChatDefaults } from './defaults'
-import { createGroupWindow, laneOf } from './groups'
+import { createGroupWindow, laneOf, type ToldLane } from './groups'
 import { createNotices, type RunNews, type SessionNews } from './notices'
 import { createImSecrets, createNotes } from './storage'
 import type { CreateConnector, ImConnector, ImHost } from './types'
@@ -21,7 +21,7 @@ export type { RunNews, SessionNews } from './notices'
 export type * from './types'
 
 export interface ImOptions
-  extends Omit<OrchestratorDeps, 'connector' | 'conversations' | 'groups' | 'log'>,
+  extends Omit<OrchestratorDeps, 'connector' | 'conversations' | 'groups' | 'tellDisplaced' | 'log'>,
     Pick<ChatDefaultsOptions, 'lastAgent'> {
   readonly records: OrchestratorDeps['records'] & ConversationsDeps['records']
   /** Those that this build has. */
@@ -88,7 +88,10 @@ export function createIm(options: ImOptions) {
         void orchestrator?.noteOwner()
       },
     })
-    orchestrator = createOrchestrator({ ...options, conversations, groups, connector, log: botLog })
+    orchestrator = createOrchestrator({
+      ...{ ...options, conversations, groups, connector, log: botLog },
+      tellDisplaced: (conversation) => tellReleased(conversation, true),
+    })
     return { connector, orchestrator }
   }
 
@@ -124,22 +127,32 @@ export function createIm(options: ImOptions) {
 
   const isSetUp = (channel: ImChannel) => secrets.list().some((key) => key.startsWith(`im_${channel}_`))
 
-  const lifecycle = createSerializedConnectionLifecycle({
-    async startConnection() {
-      const channels = IM_CHANNELS.filter((channel) => connectors[channel] && isSetUp(channel))
-      await Promise.all(channels.map(async (channel) => (await botOf(channel)).connector.init()))
-    },
-    beforeStopConnection: notices.sayGoodbye,
-    async stopConnection() {
-      for (const made of bots.values()) {
-        const bot = await made.catch(() => undefined) // it never came to be
-        await bot?.connector.dispose()
-        bot?.orchestrator.dispose()
-      }
-      bots.clear()
-    },
-    onStartError: (error) => log.error('the bots are not connected', { error: errorText(error) }),
-  })
+  async function connect(): Promise<void> {
+    const channels = IM_CHANNELS.filter((channel) => connectors[channel] && isSetUp(channel))
+    await Promise.all(channels.map(async (channel) => (await botOf(channel)).connector.init()))
+  }
+
+  async function disconnect(): Promise<void> {
+    await notices.sayGoodbye()
+    for (const made of bots.values()) {
+      const bot = await made.catch(() => undefined) // it never came to be
+      await bot?.connector.dispose()
+      bot?.orchestrator.dispose()
+    }
+    bots.clear()
+  }
+
+  /** Nothing acts for an owner who is leaving, nor before his bots are on their way to their platforms. */
+  const inOrder = createWorkQueue()
+  let isOver = false
+  const whenStarted = <T>(work: () => Promise<T>): Promise<T> =>
+    inOrder(() => (isOver ? throwIpcError('IM_NOT_READY', 'IM connection is not active') : work()))
+
+  /** Each of them hears of it where it stands. */
+  function tellReleased(conversation: Conversation, isElsewhere = false): void {
+    const told = bots.get(conversation.channel)?.then((bot) => bot.orchestrator.tellReleased(conversation, isElsewhere))
+    told?.catch((error) => log.info('a chat was not told that it lost its session', { error: errorText(error) }))
+  }
 
   const parseChannel = (value: unknown) => requireEnum(value, IM_CHANNELS, 'channel')
 
@@ -148,7 +161,7 @@ export function createIm(options: ImOptions) {
     (act: (connector: ImConnector, ...args: readonly unknown[]) => Promise<unknown>) =>
     async (_: unknown, channel: unknown, ...args: readonly unknown[]): Promise<ImBot> => {
       const { connector } = await botOf(parseChannel(channel))
-      await lifecycle.runWhileStarted(() => act(connector, ...args))
+      await whenStarted(() => act(connector, ...args))
       onSetUp()
       return describe(connector)
     }
@@ -213,52 +226,49 @@ export function createIm(options: ImOptions) {
         },
         async release(_, sessionId) {
           const conversation = await conversations.release(requireString(sessionId, 'sessionId'))
-          if (!conversation) return
-          const bot = await bots.get(conversation.channel)
-          bot?.orchestrator
-            .tellReleased(conversation)
-            .catch((error) => log.info('a chat was not told that it lost its session', { error: errorText(error) }))
+          if (conversation) tellReleased(conversation)
         },
       },
     }),
   )
 
-  lifecycle.start()
-  /** Right after the start the bots are on their way to their platforms. */
-  const whenStarted = () => lifecycle.runWhileStarted(async () => {})
+  inOrder(() => (isOver ? undefined : connect())).catch((error) =>
+    log.error('the bots are not connected', { error: errorText(error) }),
+  )
   return {
-    /** The group in which a session is called. */
-    async laneOf(sessionId: string) {
+    /** The group in which a session is called. In the user's private chat it may ask for all of them. */
+    async laneOf(sessionId: string): Promise<ToldLane | 'all' | undefined> {
       const conversation = await conversations.of(sessionId)
-      const lane = conversation && laneOf(conversation)
-      if (!lane) return undefined
-      const { groupArchive: archive } = (await botOf(conversation.channel)).connector
+      if (!conversation) return undefined
+      const { connector } = await botOf(conversation.channel)
+      const lane = laneOf(conversation)
+      if (!lane) return isPrivate(connector, conversation) ? 'all' : undefined
+      const { groupArchive: archive } = connector
       return { ...lane, ...(archive && { archive }) }
     },
     /** Rejects when it did not get there. */
     async tellOwner(channel: ImChannel, markdown: string): Promise<{ readonly messageId: string }> {
-      await whenStarted()
+      await whenStarted(async () => {})
       return notices.tellOwner(channel, markdown, true)
     },
     async tellOfSessions(news: readonly SessionNews[]): Promise<void> {
-      await whenStarted()
+      await whenStarted(async () => {})
       await notices.tellOfSessions(news)
     },
     async tellOfRun(news: RunNews): Promise<void> {
-      await whenStarted()
+      await whenStarted(async () => {})
       await notices.tellOfRun(news)
     },
     /** What an agent gets in a session that is followed in a chat. */
     async toolsOf(sessionId: string): Promise<readonly ToolServer[]> {
-      if ((await conversations.of(sessionId))?.channel !== 'wechat') return []
-      const { connector, orchestrator } = await botOf('wechat')
-      const { createWechatTools } = await import('./wechat/sendMessageTool')
-      const getPeerId = () => orchestrator.replies.askerOf(sessionId)
-      return [createWechatTools({ getPeerId, sendMessage: connector.output.sendText, log })]
+      const { channel } = (await conversations.of(sessionId)) ?? {}
+      const bot = channel && (await bots.get(channel))
+      return bot?.connector.createTools?.(() => bot.orchestrator.replies.askerOf(sessionId)) ?? []
     },
     async dispose(): Promise<void> {
       stops.dispose()
-      await lifecycle.stop('owner-left')
+      isOver = true
+      await inOrder(disconnect)
     },
   }
 }

@@ -47,10 +47,11 @@ async function start(dir = makeTestDir()) {
     },
     network: host.network,
     conversations: {
-      of: async (id) =>
-        id === 'followed'
-          ? { channel: 'telegram', botContextId: '1', userId: '42', scopeKey: '', isTakenOver: true }
-          : undefined,
+      async of(id) {
+        const userId = { followed: '42', called: 'group:-5' }[id]
+        if (userId === undefined) return undefined
+        return { channel: 'telegram', botContextId: '1', userId, scopeKey: '', isTakenOver: true }
+      },
     },
     connectorOf: async (channel) => connector(channel) as unknown as ImConnector,
     t: (key) => key,
@@ -63,13 +64,14 @@ test('the owner hears of sessions once he wants to, but not of those that he fol
   const { notices, sent, owners } = await start()
   const news = [
     { sessionId: 'followed', text: 'Chat: Done' },
+    { sessionId: 'called', text: 'Team: Done' },
     { sessionId: 's1', text: 'Fix the login: Done' },
   ]
   await notices.tellOfSessions(news)
   expect(sent).toEqual([])
   notices.set('feishu', { sessions: true, presence: false })
   await notices.tellOfSessions(news)
-  expect(sent).toEqual(['feishu ann: Fix the login: Done'])
+  expect(sent).toEqual(['feishu ann: Team: Done\nFix the login: Done'])
   delete owners.feishu
   await notices.tellOfSessions(news)
   expect(sent).toHaveLength(1)

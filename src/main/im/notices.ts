@@ -6,6 +6,7 @@ import { errorText } from '../foundation/errorCode'
 import { createOverrideSettingsFile } from '../foundation/overrideSettings'
 import type { HostText, Logger } from '../foundation/types'
 import type { Conversations } from './core/conversations'
+import { groupOf } from './groups'
 import { RefusedError } from './socket'
 import type { ImConnector } from './types'
 import { createWecomGroup, type WecomGroupDeps } from './wecomGroup'
@@ -96,9 +97,10 @@ export function createNotices({ dir, conversations, connectorOf, t, log, ...grou
         (channel) => NOTICES_OF[channel]?.includes('sessions') && of(channel).sessions,
       )
       if (!channels.length) return
-      // Whoever follows a session in a chat hears of it there.
-      const followed = await Promise.all(news.map(({ sessionId }) => conversations.of(sessionId)))
-      const lines = news.filter((_, place) => !followed[place]).map(({ text }) => text)
+      // Whoever follows a session in a private chat hears of it there.
+      const chats = await Promise.all(news.map(({ sessionId }) => conversations.of(sessionId)))
+      const isFollowed = chats.map((chat) => chat !== undefined && groupOf(chat.userId) === undefined)
+      const lines = news.filter((_, place) => !isFollowed[place]).map(({ text }) => text)
       if (!lines.length) return
       await Promise.all(channels.map((channel) => quietly(channel, tellOwner(channel, lines.join('\n')))))
     },

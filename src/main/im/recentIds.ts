@@ -1,16 +1,12 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
+
 /** Which messages were taken already. Platforms send again what they think nobody has received. */
 export function createRecentIds(capacity = 2000) {
-  const known = new Set<string>()
+  const known = new BoundedMap<string, true>(capacity)
   return {
     has: (id: string): boolean => known.has(id),
     /** False for one that came before. */
-    add(id: string): boolean {
-      if (known.has(id)) return false
-      known.add(id)
-      const [oldest] = known
-      if (known.size > capacity && oldest !== undefined) known.delete(oldest)
-      return true
-    },
+    add: (id: string): boolean => !known.has(id) && Boolean(known.set(id, true)),
     /** It was not kept after all, and may come again. */
     forget: (id: string) => void known.delete(id),
   }

@@ -92,6 +92,28 @@ export class FinalError extends Error {
   override readonly name = 'FinalError'
 }
 
+/** Longer after each failure, and over at once when the network is back or the computer awake. */
+export async function restAfterFailure(
+  { onWake }: Pick<ImHost, 'onWake'>,
+  signal: AbortSignal,
+  { failures, isRefused, atLeastMs = 0 }: { failures: number; isRefused: boolean; atLeastMs?: number },
+): Promise<void> {
+  const longest = isRefused ? MAX_REFUSED_PAUSE_MS : MAX_OFFLINE_PAUSE_MS
+  const pause = Math.min(longest, FIRST_PAUSE_MS * 2 ** Math.min(failures, 12))
+  await restUntilWake({ onWake }, signal, Math.max(atLeastMs, pause))
+}
+
+export async function restUntilWake(
+  { onWake }: Pick<ImHost, 'onWake'>,
+  signal: AbortSignal,
+  limitMs: number,
+): Promise<void> {
+  const awake = new AbortController()
+  const stop = onWake(() => awake.abort())
+  await wait(limitMs, undefined, { signal: AbortSignal.any([signal, awake.signal]), ref: false }).catch(() => {}) // early
+  stop()
+}
+
 interface KeepUpOptions {
   readonly host: Pick<ImHost, 'onWake' | 'log'>
   readonly signal: AbortSignal
@@ -116,11 +138,6 @@ export async function keepUp({ host, signal, connect, onPause }: KeepUpOptions):
     }
     if (signal.aborted) return
     onPause()
-    const longest = isRefused ? MAX_REFUSED_PAUSE_MS : MAX_OFFLINE_PAUSE_MS
-    const awake = new AbortController()
-    const stop = host.onWake(() => awake.abort())
-    const pause = Math.min(longest, FIRST_PAUSE_MS * 2 ** Math.min(failures++, 12))
-    await wait(pause, undefined, { signal: AbortSignal.any([signal, awake.signal]), ref: false }).catch(() => {}) // early
-    stop()
+    await restAfterFailure(host, signal, { failures: failures++, isRefused })
   }
 }

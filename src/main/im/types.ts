@@ -1,6 +1,7 @@
 import type { ImBot, ImChannel, ImConnectorStatus, ImLogin } from '@marnu/maker-shared/im'
 import type { Network } from '../foundation/network'
 import type { HostText, Logger } from '../foundation/types'
+import type { ToolServer } from '../tools/framework'
 
 /** A secret that can't be read is not one that is missing: a bot without an owner would take the next best one. */
 export type SecretReading =
@@ -168,6 +169,8 @@ export interface ImFinal {
 interface Output {
   /** The most characters of Markdown that fit into one message, with all that the platform makes of them. */
   readonly maxTextChars: number
+  /** Tables of Markdown would stand there as they are written. */
+  readonly hasNoTables?: boolean
   sendText(userId: string, text: string, place?: SendPlace): Promise<{ readonly messageId: string }>
   /** Never rejects. Pictures go as pictures. */
   sendFile(userId: string, absPath: string, place?: SendPlace & { readonly name?: string }): Promise<FileSendResult>
@@ -178,6 +181,12 @@ export interface RichOutput extends Output {
   readonly kind: 'rich-card'
   /** Where a card holds more than a message. */
   readonly maxCardChars?: number
+  /** Several pictures as one message. Answers how many of them it has seen to; the others go one by one. */
+  sendAlbum?(
+    userId: string,
+    files: readonly { readonly absPath: string; readonly name: string }[],
+    place?: SendPlace,
+  ): Promise<number>
   sendMarkdownText(userId: string, markdown: string, place?: SendPlace): Promise<{ readonly messageId: string }>
   startStreamingText(userId: string, text: string, place?: SendPlace): Promise<StreamingTextHandle>
   sendInteractiveCard(userId: string, card: InteractiveCard, place?: SendPlace): Promise<{ readonly messageId: string }>
@@ -267,6 +276,8 @@ export interface ImConnector {
   /** Marks a message of the owner. Answers what was set, or null. */
   reactToMessage?(messageId: string, emoji: string): Promise<string | null>
   removeMessageReaction?(messageId: string, reaction: string): Promise<void>
+  /** What agents get in sessions that a chat follows. `findAsker`: who waits for what the agent works on. */
+  createTools?(findAsker: () => string | undefined): Promise<readonly ToolServer[]>
   /** The thread that begins with a message, where control and taken-over sessions get threads of their own. */
   threadKeyForMessage?(messageId: string): string
 }

@@ -205,7 +205,7 @@ test('a damaged database is replaced by its backup and everything that can still
   await writeAliases(...old)
   addMigration('0101_more.sql', 'CREATE TABLE more (id TEXT);')
   await writeAliases(...recent)
-  damage(dbPath, 0.91, 0.93)
+  damage(dbPath, 0.89, 0.91)
 
   // The damage shows when the rows are read, and is mended before the answer.
   const reopened = vi.fn()

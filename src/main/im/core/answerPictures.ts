@@ -12,9 +12,24 @@ export interface WordsAndPictures {
 /** What stands in code is no picture. */
 const INLINE_CODE = /(`[^`]+`)/
 
-/** An answer in words alone. Pictures of the web stay as links. */
+const KNOWN_TAGS = new Set(
+  `a abbr b big br center code dd details div dl dt em font h1 h2 h3 h4 h5 h6 hr i img ins kbd li mark ol p pre s small span
+   strike strong sub summary sup table tbody td tfoot th thead tr tt u ul`.split(/\s+/),
+)
+
+/** No chat shows what a page would make of it. What only looks like a tag, such as the type in a name, stays. */
+const withoutTags = (text: string): string =>
+  text.replace(/<([^<>]*)>/g, (whole, inside: string) => {
+    if (inside.startsWith('!--')) return ''
+    const [, name = ''] = /^\/?([a-z]{1,10}[1-6]?)(?:[\s/]|$)/i.exec(inside.slice(0, 20)) ?? []
+    const tag = name.toLowerCase()
+    if (!KNOWN_TAGS.has(tag)) return whole
+    return tag !== 'br' ? '' : text.startsWith('|') ? ' ' : '\n'
+  })
+
+/** An answer as chats can show it: in words alone. Pictures of the web stay as links. */
 export function withoutPictures(markdown: string): WordsAndPictures {
-  if (!markdown.includes('![')) return { text: markdown, places: [] }
+  if (!/!\[|</.test(markdown)) return { text: markdown, places: [] }
   const places: string[] = []
   const tell = ({ name, place }: Picture) => {
     if (/^https?:/i.test(place)) return `[${name || place}](${place})`
@@ -30,7 +45,9 @@ export function withoutPictures(markdown: string): WordsAndPictures {
     }
     fence = mark
     const parts = mark ? [line] : line.split(INLINE_CODE)
-    return parts.map((part) => (mark || part.startsWith('`') ? part : replacePictures(part, tell))).join('')
+    return parts
+      .map((part) => (mark || part.startsWith('`') ? part : withoutTags(replacePictures(part, tell))))
+      .join('')
   })
   return { text: lines.join('\n'), places }
 }

@@ -13,7 +13,7 @@ import type { HostText } from '../../foundation/types'
 import type { InteractiveCard, InteractiveCardButton } from '../types'
 
 const MAX_OPTIONS = 8
-const MAX_LABEL_CHARS = 40
+export const MAX_LABEL_CHARS = 40
 const MAX_TITLE_CHARS = 150
 const MAX_BODY_CHARS = 3200
 /** How to answer, or where, stands below. */

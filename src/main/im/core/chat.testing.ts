@@ -124,6 +124,7 @@ export async function startChat(
     readLastAnswer: (sessionId) => readLastAnswer(database.client, sessionId),
     readWritten: (sessionId, clientId) => readWritten(database.client, sessionId, clientId),
     workingDirOf: () => '/work',
+    providerOf: async () => 'Anthropic',
     lastAgent: async () => 'claude-code',
     findModel: async (_, chosen) =>
       chosen ?? { model: model.id, providerId: model.providerId, effort: null, fastMode: false },
@@ -164,6 +165,8 @@ export async function startChat(
     ask,
     coordinator,
     database,
+    /** Of which groups a session's agent may know what was said. */
+    laneOf: im.laneOf,
     dir,
     files,
     line,
@@ -172,6 +175,8 @@ export async function startChat(
     told,
     texts,
     shown: () => [...shown.values()],
+    /** What the buttons of the last message say. */
+    choices: () => [...shown.values()].at(-1)?.buttons.map(({ label }) => label) ?? [],
     /** The user writes in the private chat, or calls the bot in a group. */
     say: (text: string, { userId = OWNER, ...more }: Partial<Parameters<ImEvents['onMessage']>[0]> = {}) =>
       events?.onMessage({ messageId: `u${count++}`, chatId: userId, userId, text, attachments: [], ...more }),

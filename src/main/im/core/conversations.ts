@@ -5,6 +5,7 @@ import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
 import type { SessionRecords } from '../../sessions'
 import type { ChatDefaults } from '../defaults'
+import type { ImConnector, SendPlace } from '../types'
 import { type ChatRoute, followsDefaults, routeRecord, routeRecordOf } from './defaultRoute'
 
 /** A conversation of a chat app: the same four lead to the same session. */
@@ -15,6 +16,9 @@ export interface Conversation {
   /** A thread with a conversation of its own; empty for the chat. */
   readonly scopeKey: string
 }
+
+/** Stands for a bot in the sessions that the relay has begun. No bot of the user's follows them. */
+export const RELAY_CONTEXT = 'relay'
 
 export interface FoundSession {
   readonly sessionId: string
@@ -37,6 +41,17 @@ interface NewChat {
   /** A project; without it the session gets a folder of its own. */
   readonly workingDir?: string
 }
+
+/** Where in the chat its messages stand. */
+export const threadOf = ({ scopeKey }: Pick<Conversation, 'scopeKey'>): Pick<SendPlace, 'threadTs'> => ({
+  threadTs: scopeKey || undefined,
+})
+
+/** The owner alone reads there. In a group others do, too. */
+export const isPrivate = (
+  connector: Pick<ImConnector, 'describe'>,
+  { userId }: Pick<Conversation, 'userId'>,
+): boolean => userId === connector.describe().ownerId
 
 /** Threads share the column with the person. No id of a platform holds a line break. */
 const userKeyOf = ({ userId, scopeKey }: Conversation) => (scopeKey ? `${userId}\n${scopeKey}` : userId)
@@ -104,7 +119,7 @@ export function createConversations({ captureOwner, records, defaults, changeRou
        WHERE id = ? AND im_bot_context_id <> '' AND im_user_id <> ''`,
       [sessionId],
     )
-    if (!row || !isImChannel(row.source)) return undefined
+    if (!row || !isImChannel(row.source) || row.botContextId === RELAY_CONTEXT) return undefined
     const [userId = '', scopeKey = ''] = row.userKey.split('\n')
     const conversation = { channel: row.source, botContextId: row.botContextId, userId, scopeKey }
     // It has begun another one since, or works in one of the desk.
@@ -178,10 +193,14 @@ export function createConversations({ captureOwner, records, defaults, changeRou
         sessionId,
       ])
     },
-    /** The conversation works in this session from now on, and no other one follows it. */
-    async takeOver(conversation: Conversation, sessionId: string, cardMessageId: string | null): Promise<void> {
+    /** The conversation works in this session from now on, and no other one follows it. Answers which one did, if one did. */
+    async takeOver(
+      conversation: Conversation,
+      sessionId: string,
+      cardMessageId: string | null,
+    ): Promise<Conversation | undefined> {
       const { db } = captureOwner()
-      const before = await find(conversation)
+      const [before, follower] = await Promise.all([find(conversation), of(sessionId)])
       const { channel, botContextId, userId, scopeKey } = conversation
       // The chat in which it began gets a new one with its next message, and reads nothing of what is said from now on.
       await db.exec(
@@ -194,6 +213,7 @@ export function createConversations({ captureOwner, records, defaults, changeRou
         ...{ attachedAt: Date.now(), attachedViaCardMessageId: cardMessageId },
       })
       tellChanged(before?.sessionId, sessionId)
+      return follower && !isSameConversation(follower, conversation) ? follower : undefined
     },
     /** Nobody follows the session in a chat any more. The chat goes on with one of its own. Answers which chat that was. */
     async release(sessionId: string): Promise<Conversation | undefined> {

@@ -8,20 +8,31 @@ const MAX_CHARS = 300
 const LOOPS = ['consecutive', 'pingpong', 'rotation'] as const
 
 interface FailureFacts extends Pick<InputEnd, 'message' | 'reason'> {
-  readonly toolLoop?: AgentErrorData['toolLoop']
+  readonly toolLoop?: AgentErrorData['toolLoop'] | undefined
   readonly folder?: string
+  /** Whose model has answered. */
+  readonly provider?: string | undefined
+  /** There the app has no commands. */
+  readonly isRelay?: boolean
 }
 
 /** Why a turn ended, for a chat: what the desk says of it. What a service says itself can hold keys and addresses. */
-export function failureText(t: HostText, { message = '', reason, toolLoop, folder = '' }: FailureFacts): string {
+export function failureText(t: HostText, facts: FailureFacts): string {
+  const { message = '', reason, toolLoop, folder = '', provider, isRelay } = facts
   if (reason === 'tool_use_loop_detected') {
     const kind = LOOPS.find((known) => known === toolLoop?.kind) ?? 'unknown'
     return `⚠️ ${t(`im.failure.loop.${kind}`, { count: toolLoop?.count ?? 0 })}`
   }
   const { textKey, hasDetails } = adviceFor({ message, codes: reason ? [reason] : [] })
   const said = hasDetails && redactSensitiveText(message).replace(/\s+/g, ' ').trim().slice(0, MAX_CHARS)
-  return [`⚠️ ${t(textKey, { folder })}`, said].filter(Boolean).join('\n\n')
+  const named = provider && limitOf(textKey)
+  const told = named ? t(`im.${isRelay ? 'relay' : 'failure'}.${named}`, { provider }) : t(textKey, { folder })
+  return [`⚠️ ${told}`, said].filter(Boolean).join('\n\n')
 }
+
+/** In a chat nobody sees whose limit that is. */
+const limitOf = (textKey: string) =>
+  textKey === 'chat.error.usageLimit' ? 'usageLimit' : textKey === 'chat.error.noCredit' ? 'noCredit' : undefined
 
 /** What is tried again by itself. The agent's own words name the provider's answer. */
 export function retryText(t: HostText, { message, errorStatus, sdkError, reason }: AgentErrorData): string {

@@ -1,38 +1,26 @@
 import { createAppInput } from '@marnu/maker-shared/appInput'
 import { authorityOf, chatAuthority } from '@marnu/maker-shared/authority'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
-import type { InputCoordinator, InputRecords } from '../../engine'
+import type { InputRecords } from '../../engine'
 import { errorText } from '../../foundation/errorCode'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { clientIdOf } from '../clientId'
-import { discardFiles, orDiscard } from '../files'
+import { discardFiles, inputFilesOf, orDiscard } from '../files'
 import { type GroupWindow, laneOf, providerOf, withRecentFiles } from '../groups'
 import type { GroupMessage, ImCardAction, ImInboundMessage } from '../types'
 import { agentTextOf, contextSnapshotOf } from './agentNotes'
 import { type CommandsDeps, createCommands } from './commands'
-import type { Conversation, Conversations } from './conversations'
+import { type Conversation, type Conversations, threadOf } from './conversations'
 import { wasCutOff } from './cutOff'
 import { createOpenReplies, type OpenReply } from './openReplies'
 import { createQuestions, type QuestionsDeps } from './questions'
 import { createReplies, ownClientIds, type RepliesDeps } from './replies'
 
 export interface OrchestratorDeps
-  extends Omit<RepliesDeps, 'openReplies' | 'coordinator' | 'records' | 'conversations'>,
-    Pick<CommandsDeps, 'choices' | 'findModel' | 'readLastAnswer'> {
+  extends Omit<RepliesDeps, 'openReplies' | 'records' | 'conversations'>,
+    Pick<CommandsDeps, 'choices' | 'findModel' | 'readLastAnswer' | 'tellDisplaced'> {
   readonly conversations: Conversations
   readonly captureOwner: CaptureOwner
-  readonly coordinator: RepliesDeps['coordinator'] &
-    Pick<
-      InputCoordinator,
-      | 'enqueue'
-      | 'drop'
-      | 'whenStored'
-      | 'ensureQueueRestored'
-      | 'shouldQueueNewTurn'
-      | 'getProjection'
-      | 'resume'
-      | 'stop'
-    >
   readonly records: RepliesDeps['records'] & QuestionsDeps['records']
   readonly groups: Pick<GroupWindow, 'record' | 'since' | 'forget'>
   readonly inputRecords: Pick<InputRecords, 'readCreateOptions' | 'readInputEnd'>
@@ -179,8 +167,6 @@ export function createOrchestrator(deps: OrchestratorDeps) {
   function toInput({ message, clientId, createOpts, authority }: Taken): QueuedAgentInput {
     const { attachments, isForwarded, protectedContent } = message
     const snapshot = protectedContent ? undefined : contextSnapshotOf(message)
-    const images = attachments.flatMap(({ url, mimeType, name }) => (url ? [{ url, mimeType, name }] : []))
-    const files = attachments.filter(({ url }) => !url)
     return createAppInput({
       authority,
       clientId,
@@ -194,8 +180,7 @@ export function createOrchestrator(deps: OrchestratorDeps) {
         ...(isForwarded && { isForwarded }),
         ...(snapshot && { contextSnapshot: snapshot }),
       },
-      attached: { images, files: files.map(({ absPath: path, name, mimeType }) => ({ path, name, mimeType })) },
-      files: attachments.map(({ kind, absPath: path, ...about }) => ({ kind, path, ...about })),
+      ...inputFilesOf(attachments),
     })
   }
 
@@ -219,9 +204,10 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     /** The bot is gone: nobody needs any more what others have said to it. */
     forgetGroups: (botContextId: string) => groups.forget(providerOf({ channel, botContextId })),
     onCardAction: press,
-    /** The user has taken a session back at the desk that this chat worked in. */
-    async tellReleased({ userId, scopeKey }: Conversation): Promise<void> {
-      await output.sendText(userId, t('im.control.released'), { threadTs: scopeKey || undefined })
+    /** This chat has lost its session: the user has taken it back at the desk, or goes on with it in another chat. */
+    async tellReleased(conversation: Conversation, isElsewhere = false): Promise<void> {
+      const text = t(isElsewhere ? 'im.control.takenElsewhere' : 'im.control.released')
+      await output.sendText(conversation.userId, text, threadOf(conversation))
     },
     /** The bot may have another owner. For the former one nothing goes on. */
     async noteOwner(): Promise<void> {

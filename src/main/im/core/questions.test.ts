@@ -80,14 +80,7 @@ test('it is asked also when the answer above can not be changed, and "yes" to wh
   await until(() => expect(chat.texts().join()).toContain('I begin'))
   chat.line.edit = () => Promise.reject(new Error('too many requests'))
   const asked = chat.agent.handle.ask(permission('x'.repeat(5000)))
-  await until(() =>
-    expect(
-      chat
-        .shown()
-        .at(-1)
-        ?.buttons.map(({ label }) => label),
-    ).toEqual(['Deny']),
-  )
+  await until(() => expect(chat.choices()).toEqual(['Deny']))
   await chat.say('yes')
   expect(chat.texts()).toContain('This is too long to be read here. Decide at your computer, or deny it.')
   await chat.say('no')
@@ -113,7 +106,7 @@ test("a group's session that is taken over in the private chat serves the group 
   const { sessionId } = chat.agent.handle.startOptions
   await chat.database.client.exec("UPDATE sessions SET title = 'Talk' WHERE id = ?", [sessionId])
   await chat.say('/sessions')
-  await chat.press(chat.shown().at(-1)?.buttons[0]?.label ?? '')
+  await chat.press(chat.choices()[0] ?? '')
   await chat.say('Go on')
   await until(() => expect(chat.shown().at(-1)).toMatchObject({ to: '42', text: 'For me' }))
   expect(chat.agent.handle.startOptions.sessionId).toBe(sessionId)

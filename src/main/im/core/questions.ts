@@ -7,7 +7,7 @@ import type { AskedQuestion, SessionRecords, SettledQuestion } from '../../sessi
 import type { ImCardAction, ImConnector, InteractiveCard, SendPlace } from '../types'
 import { answerAll, readAnswer, readYesOrNo } from './answerWords'
 import { alwaysGrants, createCardBuilders, cut, needsSubmit } from './cards'
-import { type ChatPlace, type Conversation, isSameConversation } from './conversations'
+import { type ChatPlace, type Conversation, isPrivate, isSameConversation, threadOf } from './conversations'
 
 export interface QuestionsDeps {
   readonly connector: Pick<ImConnector, 'output' | 'botContextId' | 'describe'> &
@@ -71,7 +71,6 @@ export function createQuestions(deps: QuestionsDeps) {
   const open = new Map<string, AskedQuestion>()
   const stops = createStops(log)
   let arrivals = 0
-  const isPrivate = ({ userId }: ChatPlace) => userId === connector.describe().ownerId
 
   async function show(asked: AskedQuestion): Promise<void> {
     const { sessionId, request } = asked
@@ -80,7 +79,7 @@ export function createQuestions(deps: QuestionsDeps) {
     if (conversation?.channel !== connector.channel || conversation.botContextId !== connector.botContextId) return
     if (!open.has(key) || shown.has(key)) return
     const entry: Shown = {
-      ...{ key, sessionId, request, conversation, place: { threadTs: conversation.scopeKey || undefined } },
+      ...{ key, sessionId, request, conversation, place: threadOf(conversation) },
       ...{ card: undefined, messageId: undefined, selections: new Map(), answers: [] },
       ...{ arrival: undefined, arrivedAt: 0, isOnItsWay: false, failures: 0, cancelRetry: undefined },
     }
@@ -135,7 +134,7 @@ export function createQuestions(deps: QuestionsDeps) {
           ? cards.buildPlanReviewCard({ ...request, ...named })
           : { body: t('im.question.atDesk'), buttons: [] }
     // Others could press the button, or make the user press it.
-    if (isPrivate(conversation)) return card
+    if (isPrivate(connector, conversation)) return card
     return mayAllow?.(sessionId, request)
       ? { ...card, buttons: card.buttons.filter(({ id }) => id !== 'permission:allow:always') }
       : {
@@ -208,7 +207,8 @@ export function createQuestions(deps: QuestionsDeps) {
     try {
       if (mayAllow) {
         records.questions.answer('relay', sessionId, requestId, decision, (asked) => mayAllow(sessionId, asked))
-      } else records.questions.answer(isPrivate(conversation) ? 'chat' : 'group', sessionId, requestId, decision)
+      } else
+        records.questions.answer(isPrivate(connector, conversation) ? 'chat' : 'group', sessionId, requestId, decision)
     } catch (error) {
       log.info('an answer from a chat did not count', { error: errorText(error) })
       quietly(conclude(entry, t('im.question.expired')))
@@ -223,7 +223,7 @@ export function createQuestions(deps: QuestionsDeps) {
     if (word === 'no') return answer(entry, { kind, behavior: 'deny' })
     const offers = (id: string) => card?.buttons.some((button) => button.id === id) ?? false
     if (!offers(kind === 'permission' ? 'permission:allow:once' : 'plan:approve')) {
-      const isFree = isPrivate(conversation) || mayAllow?.(sessionId, request)
+      const isFree = isPrivate(connector, conversation) || mayAllow?.(sessionId, request)
       const reason = t(isFree ? 'im.permission.tooLong' : 'im.question.allowElsewhere')
       await output.sendText(conversation.userId, reason, place)
       return

@@ -7,7 +7,6 @@ import { say as answer, done, fail } from '../../engine/testing/fakeAgent'
 import { FakeClock, settled } from '../../engine/testing/fakeClock'
 import { withoutPictures } from './answerPictures'
 import { startChat } from './chat.testing'
-import { wasCutOff } from './cutOff'
 
 const until = <T>(check: () => T) => vi.waitFor(check, 5000)
 
@@ -16,6 +15,7 @@ test.each([
   ['![a](<my report (2).pdf>)![](b.csv)', 'a', ['my report (2).pdf', 'b.csv']],
   ['[a](b) ![c] ![d', '[a](b) ![c] ![d', []],
   [') ![a](<b', ') ![a](<b', []],
+  ['<p align="center">One<br/>two</p> `<b>` Map<K> a < b', 'One\ntwo `<b>` Map<K> a < b', []],
   ['![logo](https://a.example/b.png)', '[logo](https://a.example/b.png)', []],
   ['`![a](b.png)`\n\n```md\n![a](b.png)\n```\n![c](d.png)', '`![a](b.png)`\n\n```md\n![a](b.png)\n```\nc', ['d.png']],
 ])('%s: what it names goes as a file', (markdown, text, places) => {
@@ -33,9 +33,18 @@ test('words come first, then each file, and a turn that failed says why', async 
   await chat.say('Send me the plan')
   await until(() => expect([chat.texts(), chat.files]).toEqual([['Here: The plan'], ['plan.txt: all of it']]))
   await chat.say('More')
-  await until(() =>
-    expect(chat.texts().at(-1)).toMatch(/^I try\n\n⚠️ Your account with the provider has no credit left/),
-  )
+  await until(() => expect(chat.texts().at(-1)).toMatch(/^I try\n\n⚠️ Your account with Anthropic has no credit left/))
+})
+
+test('where a chat shows no tables, their columns stand below each other', async () => {
+  const table = '| Name | Size |\n|---|--:|\n| **a** | 1 |\n| long one | 22 |'
+  const chat = await startChat({
+    output: { hasNoTables: true },
+    turns: [[answer(`All:\n${table}\n\n~~~\n${table}\n~~~`), done()]],
+  })
+  await chat.say('List them')
+  const shown = '```\nName     | Size\na        | 1\nlong one | 22\n```'
+  await until(() => expect(chat.texts()).toEqual([`All:\n${shown}\n\n~~~\n${table}\n~~~`]))
 })
 
 test('what an agent does by itself later on is told as well, and in a group nothing that the desk has begun', async () => {
@@ -77,14 +86,7 @@ test('nobody allows anything in a group, neither by a button nor by a word', asy
     suggestions,
   } as const
   const asked = chat.agent.handle.ask(request)
-  await until(() =>
-    expect(
-      chat
-        .shown()
-        .at(-1)
-        ?.buttons.map(({ label }) => label),
-    ).toEqual(['Deny']),
-  )
+  await until(() => expect(chat.choices()).toEqual(['Deny']))
   await chat.say('yes', group)
   await chat.press('Deny', 'group:7')
   expect(await asked).toMatchObject({ behavior: 'deny' })
@@ -139,6 +141,20 @@ test('where there are threads, a session that is taken over has one of its own',
   expect(chat.shown()[0]).toMatchObject({ to: '42', buttons: [{ label: 'Leave this session' }] })
   await chat.press('Leave this session')
   expect(await chat.chatOf('shop')).toBeNull()
+})
+
+test('a chat that loses its session to another one hears of it', async () => {
+  const chat = await startChat({ turns: [[answer('Here'), done()]] })
+  chat.addDeskSession('shop', { title: 'The shop' })
+  for (const scopeKey of ['thread one', 'thread two', 'thread two']) {
+    await chat.say('/sessions', { scopeKey })
+    await chat.press('The shop · shop')
+  }
+  const told = () => chat.shown().filter(({ text }) => text.startsWith('Another chat goes on with this session'))
+  await until(() => expect(told().map(({ to }) => to)).toEqual(['thread one']))
+  await chat.say('Open?', { scopeKey: 'thread two' })
+  await until(() => expect(chat.shown().at(-1)).toMatchObject({ to: 'thread two', text: 'Here' }))
+  expect(chat.agent.handle.startOptions.sessionId).toBe('shop')
 })
 
 test('a word that comes again answers nothing else, and neither does one with a file', async () => {
@@ -224,21 +240,6 @@ test('when the growing message was deleted, the question and the answer come all
   await until(() => expect(chat.texts().at(-1)).toBe('All of it'))
 })
 
-test.each([
-  ['waits', 'b', true, false],
-  ['was at work', 'a', true, true],
-  ['had ended before', 'a', false, false],
-])('after a kill, of a message that %s', async (_, clientId, isLast, isCut) => {
-  const pendingQueue = [{ clientId: 'next', autoResumeInfo: {} }, { clientId: 'b' }]
-  const coordinator = {
-    ensureQueueRestored: async () => {},
-    getProjection: () => ({ pendingQueue, queuePaused: true, recovery: null }),
-    resume: () => {},
-  }
-  const inputRecords = { readInputEnd: async () => ({ kind: 'error', wasTaken: true, isLast }) }
-  expect(await wasCutOff(coordinator as never, inputRecords as never, 's', clientId)).toBe(isCut)
-})
-
 test('what others have said to a bot goes when another one takes its place', async () => {
   const { connector, events, database } = await startChat()
   const message = { chatId: '-5', threadId: '', messageId: '1', author: 'Eve', isBot: false, text: 'Hi', sentAt: 1 }
@@ -251,4 +252,15 @@ test('what others have said to a bot goes when another one takes its place', asy
   Object.assign(connector, { botContextId: 'another' })
   events()?.onChange()
   await vi.waitFor(async () => expect(await kept()).toEqual([]), 5000)
+})
+
+test("a session's agent may look through all groups where it works for the owner's own chat alone", async () => {
+  const chat = await startChat({ turns: [[answer('Yes'), done()]] })
+  await chat.say('Hello')
+  await until(() => expect(chat.texts()).toEqual(['Yes']))
+  expect(await chat.laneOf(chat.agent.handle.startOptions.sessionId)).toBe('all')
+  const relayed = { source: 'telegram', im_bot_context_id: 'relay', im_user_id: '42' }
+  chat.addDeskSession('relayed', relayed)
+  chat.addDeskSession('of somebody before', { ...relayed, im_bot_context_id: 'bot', im_user_id: '41' })
+  expect([await chat.laneOf('relayed'), await chat.laneOf('of somebody before')]).toEqual([undefined, undefined])
 })

@@ -1,7 +1,7 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type { ImChannel } from '@marnu/maker-shared/im'
 import { oneLine } from '@marnu/maker-shared/references/agentReferences'
-import type { InputCoordinator, InputEnd, SessionHost } from '../../engine'
+import type { InputCoordinator, InputEnd, LiveSession, SessionHost } from '../../engine'
 import { type Clock, systemClock } from '../../foundation/clock'
 import { errorText } from '../../foundation/errorCode'
 import { createStops } from '../../foundation/stops'
@@ -9,11 +9,13 @@ import type { HostText, Logger } from '../../foundation/types'
 import type { SessionRecords } from '../../sessions'
 import type { ImConnector, SendPlace, StreamingTextHandle, TerminalKind } from '../types'
 import { withoutPictures } from './answerPictures'
-import type { Conversation, Conversations } from './conversations'
+import { type ChatQueue, isAtWork } from './chatQueue'
+import { type Conversation, type Conversations, isPrivate, threadOf } from './conversations'
 import { createDelivery } from './delivery'
 import { failureText } from './failureText'
 import { markdownParts } from './markdownParts'
 import type { OpenReplies, OpenReply } from './openReplies'
+import { tablesAsCode } from './plainTables'
 import { TurnView } from './turnView'
 
 /** Platforms count changes of a message like messages, about one a second. */
@@ -32,15 +34,14 @@ export interface AnswerFile {
 export interface RepliesDeps {
   readonly connector: ImConnector
   readonly openReplies: OpenReplies
-  readonly coordinator: Pick<
-    InputCoordinator,
-    'follow' | 'currentOf' | 'onProjection' | 'getProjection' | 'getActiveInputClientIds'
-  >
+  readonly coordinator: ChatQueue & Pick<InputCoordinator, 'onProjection'>
   readonly sessionHost: Pick<SessionHost, 'onSession' | 'listActiveSessions'>
   readonly records: Pick<SessionRecords, 'whenStored'>
   readonly conversations: Pick<Conversations, 'of' | 'onChanged'>
   /** All that the agent has said since a message of the user, up to the next one. */
   readonly readAnswer: (sessionId: string, since: string) => Promise<string>
+  /** The name of whose model answers in a session. */
+  readonly providerOf: (sessionId: string) => Promise<string | undefined>
   /** What was written at the desk, or by whoever else has begun the turn. Empty where the app itself goes on. */
   readonly readWritten: (sessionId: string, clientId: string) => Promise<string>
   /** Pictures that were made for a message, and files that its answer names, as far as they may leave the computer. */
@@ -88,17 +89,17 @@ export function createReplies(deps: RepliesDeps) {
   const stops = createStops(log)
   let isOver = false
 
-  const isPrivate = ({ userId }: Conversation) => userId === connector.describe().ownerId
+  /** As the chat can show it. */
+  const shown = (markdown: string) => {
+    const text = output.hasNoTables ? tablesAsCode(markdown) : markdown
+    return text.length <= output.maxTextChars ? text : markdown
+  }
 
   /** Not after another owner has come, nor after the end. */
   const isAwaited = ({ reply }: Following) => following.has(reply.clientId)
 
-  const activeOf = (sessionId: string): Following | undefined => {
-    const active = coordinator.getActiveInputClientIds(sessionId)
-    return [...following.values()].find(
-      ({ reply }) => reply.sessionId === sessionId && active.includes(coordinator.currentOf(sessionId, reply.clientId)),
-    )
-  }
+  const activeOf = (sessionId: string): Following | undefined =>
+    [...following.values()].find(({ reply }) => reply.sessionId === sessionId && isAtWork(coordinator, reply))
 
   function note(sessionId: string, event: SessionEvent): void {
     if (event.turnScope === 'background') return
@@ -131,9 +132,9 @@ export function createReplies(deps: RepliesDeps) {
   async function patch(current: Following): Promise<void> {
     const text = current.view?.render(t, clock.now(), current.from)
     if (!text || output.kind !== 'rich-card') return
-    if (current.handle) return (await current.handle)?.replace(text)
+    if (current.handle) return (await current.handle)?.replace(shown(text))
     const { reply, place } = current
-    const start = () => output.startStreamingText(reply.userId, text, place)
+    const start = () => output.startStreamingText(reply.userId, shown(text), place)
     current.handle = withHead(current)
       .then(start)
       .then(
@@ -168,9 +169,9 @@ export function createReplies(deps: RepliesDeps) {
       .catch(() => null)
   }
 
-  const placeOf = ({ scopeKey, userMessageId }: OpenReply): SendPlace => ({
-    threadTs: scopeKey || undefined,
-    replyTo: userMessageId ?? undefined,
+  const placeOf = (reply: OpenReply): SendPlace => ({
+    ...threadOf(reply),
+    replyTo: reply.userMessageId ?? undefined,
   })
 
   async function follow(reply: OpenReply, { tellHead, isLate = false }: FollowOptions = {}) {
@@ -200,7 +201,11 @@ export function createReplies(deps: RepliesDeps) {
     const files = end.wasTaken ? await findFiles(reply, places) : []
     const last =
       end.kind === 'error'
-        ? failureText(t, { ...end, ...(view?.failure?.toolLoop && { toolLoop: view.failure.toolLoop }) })
+        ? failureText(t, {
+            ...end,
+            toolLoop: view?.failure?.toolLoop,
+            provider: await deps.providerOf(reply.sessionId),
+          })
         : end.kind === 'cancelled' && end.wasTaken
           ? t('im.turn.stopped')
           : ''
@@ -212,7 +217,8 @@ export function createReplies(deps: RepliesDeps) {
     react(current, terminal)
     if (output.kind === 'chunked-text' && output.commitFinal) {
       await output.commitFinal({
-        ...{ userId: reply.userId, ...current.place, text: whole, terminal },
+        ...{ userId: reply.userId, ...current.place, terminal },
+        text: output.hasNoTables ? tablesAsCode(whole) : whole,
         files,
         ...(end.reason !== undefined && { errorCode: end.reason }),
       })
@@ -229,7 +235,7 @@ export function createReplies(deps: RepliesDeps) {
   /** Whatever becomes of a picture, the words arrive. */
   async function findFiles(reply: OpenReply, places: readonly string[]): Promise<readonly AnswerFile[]> {
     try {
-      return await mediaOf(reply, places, !isPrivate(reply))
+      return await mediaOf(reply, places, !isPrivate(connector, reply))
     } catch (error) {
       log.warn('an answer goes without its files', { error: errorText(error) })
       return []
@@ -261,13 +267,24 @@ export function createReplies(deps: RepliesDeps) {
       const isFirst = index === 0
       if (!isAwaited(current)) return
       const isWanted = () => isAwaited(current)
-      await delivery.write(reply, part.text, isFirst ? place : to, { ...(isFirst && handle && { handle }), isWanted })
+      await delivery.write(reply, shown(part.text), isFirst ? place : to, {
+        ...(isFirst && handle && { handle }),
+        isWanted,
+      })
       reply.sentChars = Math.min(begun + part.end, length)
       reply.liveMessageId = null
       await openReplies.note(reply)
     }
     if (!whole) handle?.close()
-    for (const { absPath, name } of files.slice(sentFiles)) {
+    const noteSent = async (count: number) => {
+      reply.sentChars = Math.max(reply.sentChars, length) + count
+      await openReplies.note(reply)
+    }
+    const left = files.slice(sentFiles)
+    const together =
+      (output.kind === 'rich-card' && left.length > 1 && (await output.sendAlbum?.(reply.userId, left, to))) || 0
+    if (together) await noteSent(together)
+    for (const { absPath, name } of left.slice(together)) {
       if (!isAwaited(current)) return
       const sent = await output.sendFile(reply.userId, absPath, { ...to, name })
       if (!sent.ok) {
@@ -275,8 +292,7 @@ export function createReplies(deps: RepliesDeps) {
         const text = t(sent.reason === 'TOO_LARGE' ? 'im.turn.fileTooLarge' : 'im.turn.fileNotSent', { name })
         await output.sendText(reply.userId, text, to).catch(() => {}) // it is in the log
       }
-      reply.sentChars = Math.max(reply.sentChars, length) + 1
-      await openReplies.note(reply)
+      await noteSent(1)
     }
   }
 
@@ -297,7 +313,7 @@ export function createReplies(deps: RepliesDeps) {
     // It could not begin: then all comes at the end.
     if (!opened) return
     try {
-      await opened.finalize(text || t('im.turn.working'))
+      await opened.finalize(shown(text) || t('im.turn.working'))
       current.from = said.length
       reply.sentChars = said.length
     } catch (error) {
@@ -314,7 +330,7 @@ export function createReplies(deps: RepliesDeps) {
   async function findPrivateChat(sessionId: string): Promise<Conversation | undefined> {
     const conversation = await conversations.of(sessionId)
     const isOwn = conversation?.channel === connector.channel && conversation.botContextId === connector.botContextId
-    return isOwn && isPrivate(conversation) ? conversation : undefined
+    return isOwn && isPrivate(connector, conversation) ? conversation : undefined
   }
 
   const findFollower = async (sessionId: string) =>
@@ -345,19 +361,20 @@ export function createReplies(deps: RepliesDeps) {
     void follow(reply, { tellHead: () => tellWritten(reply), isLate })
   }
 
-  async function tellWritten({ userId, scopeKey, sessionId, clientId }: OpenReply): Promise<void> {
-    const written = oneLine(await readWritten(sessionId, clientId)).slice(0, MAX_WRITTEN_CHARS)
-    const place = { threadTs: scopeKey || undefined }
-    if (written && output.kind === 'rich-card') await output.sendMarkdownText(userId, `> 🖥 ${written}`, place)
+  async function tellWritten(reply: OpenReply): Promise<void> {
+    const written = oneLine(await readWritten(reply.sessionId, reply.clientId)).slice(0, MAX_WRITTEN_CHARS)
+    if (!written || output.kind !== 'rich-card') return
+    await output.sendMarkdownText(reply.userId, `> 🖥 ${written}`, threadOf(reply))
   }
 
   /** An agent goes on by itself when something has ended that it had left running. */
   function noteUnasked(sessionId: string, event: SessionEvent): void {
+    if (output.kind !== 'rich-card') return
     if (coordinator.getActiveInputClientIds(sessionId).length) return void unasked.delete(sessionId)
     const view = unasked.get(sessionId) ?? new TurnView(clock.now())
     view.note(event, clock.now())
     if (view.failure) return void unasked.delete(sessionId)
-    if (event.type !== 'done') return void (view.wholeAnswer && unasked.set(sessionId, view))
+    if (event.type !== 'done') return void (view.hasSpoken && unasked.set(sessionId, view))
     unasked.delete(sessionId)
     tellUnasked(sessionId, view.answer).catch((error) =>
       log.warn('a chat does not hear of what an agent did by itself', { error: errorText(error) }),
@@ -368,7 +385,7 @@ export function createReplies(deps: RepliesDeps) {
     const follower = answer && (await findFollower(sessionId))
     if (!follower || output.kind !== 'rich-card') return
     for (const { text } of markdownParts(answer, 0, output.maxTextChars)) {
-      await output.sendMarkdownText(follower.userId, text, { threadTs: follower.scopeKey || undefined })
+      await output.sendMarkdownText(follower.userId, shown(text), threadOf(follower))
     }
   }
 
@@ -390,8 +407,8 @@ export function createReplies(deps: RepliesDeps) {
     }),
   )
 
-  const watch = (session: { readonly id: string; onEvent(listener: (event: SessionEvent) => void): () => void }) =>
-    stops.add(session.onEvent((event) => note(session.id, event)))
+  const watch = (session: Pick<LiveSession, 'id' | 'onEvent'>) =>
+    void session.onEvent((event) => isOver || note(session.id, event))
   for (const session of sessionHost.listActiveSessions()) watch(session)
   stops.add(sessionHost.onSession(watch))
 

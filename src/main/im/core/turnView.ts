@@ -67,6 +67,10 @@ export class TurnView {
     return withoutPictures(this.wholeAnswer).text
   }
 
+  get hasSpoken(): boolean {
+    return this.#said.size > 0
+  }
+
   get wholeAnswer(): string {
     return [...this.#said]
       .map(({ text }) => text.trim())

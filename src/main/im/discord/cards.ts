@@ -1,19 +1,16 @@
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
-import type { ImCardAction, InteractiveCard, InteractiveCardButton } from '../types'
+import { PAGE_BUTTON_ID, pageOfButtons } from '../cardPages'
+import type { ImCardAction, InteractiveCard } from '../types'
 
 const CUSTOM_ID_LIMIT = 100
 const REF_PREFIX = 'ref:'
 const REF_CACHE_CAPACITY = 5000
-const MAX_BUTTONS = 25
 const BUTTONS_PER_ROW = 5
 const MAX_LABEL_CHARS = 80
 const MAX_TITLE_CHARS = 256
 export const MAX_DESCRIPTION_CHARS = 4000
 const MAX_KNOWN_CARDS = 500
-const DISCORD_CARD_PAGE_BUTTON_ID = 'discord:page'
-/** They close every card, and stand on each of its pages. */
-const TERMINAL_CONTROL_BUTTON_IDS = /^(?:control:(?:exit|back)|project:(?:dialogue|cancel)|ask:multi-submit)$/
 const STYLES = { primary: 1, default: 2, danger: 4 } as const
 
 type Pressed = Pick<ImCardAction, 'buttonId' | 'payload'>
@@ -42,14 +39,14 @@ export function createCards() {
     decode,
     /** A page of a long card, once its message is known. */
     pageOf(messageId: string, { buttonId, payload }: Pressed) {
-      if (buttonId !== DISCORD_CARD_PAGE_BUTTON_ID) return undefined
+      if (buttonId !== PAGE_BUTTON_ID) return undefined
       return { card: shown.get(messageId), page: Number(payload.page) }
     },
     remember: (messageId: string, card: InteractiveCard) => void shown.set(messageId, card),
     /** It was shown since the start of the app. */
     isKnown: (messageId: string) => shown.has(messageId),
-    message({ title, body = '', buttons }: InteractiveCard, page = 0) {
-      const chosen = selectButtons(buttons, page)
+    message({ title, body = '', buttons }: InteractiveCard, page?: number) {
+      const chosen = pageOfButtons(buttons, page)
       const components = []
       for (let at = 0; at < chosen.length; at += BUTTONS_PER_ROW) {
         const row = chosen.slice(at, at + BUTTONS_PER_ROW).map(({ id, label, type = 'default', payload = {} }) => ({
@@ -64,28 +61,4 @@ export function createCards() {
       return { content: '', embeds: [embed], components }
     },
   }
-}
-
-export function selectButtons(
-  buttons: readonly InteractiveCardButton[],
-  page: number,
-): readonly InteractiveCardButton[] {
-  if (buttons.length <= MAX_BUTTONS) return buttons
-  const firstControl = buttons.findLastIndex(({ id }) => !TERMINAL_CONTROL_BUTTON_IDS.test(id)) + 1
-  const content = buttons.slice(0, firstControl)
-  if (!content.length) return buttons.slice(-MAX_BUTTONS)
-  const controls = buttons.slice(firstControl).slice(-(MAX_BUTTONS - 3))
-  const size = Math.max(1, MAX_BUTTONS - controls.length - 2)
-  const last = Math.ceil(content.length / size) - 1
-  if (content.length <= MAX_BUTTONS - controls.length) return [...content, ...controls]
-  const now = Math.min(Math.max(0, Math.trunc(page) || 0), last)
-  const turn = (label: string, to: number): InteractiveCardButton => ({
-    ...{ id: DISCORD_CARD_PAGE_BUTTON_ID, label, payload: { page: Math.min(Math.max(0, to), last), at: label } },
-  })
-  return [
-    ...content.slice(now * size, (now + 1) * size),
-    turn(`◀ ${now + 1}/${last + 1}`, now - 1),
-    turn('▶', now + 1),
-    ...controls,
-  ]
 }

@@ -75,6 +75,7 @@ export function createOutgoing({ ask, cards, answers, log }: OutgoingDeps) {
     kind: 'rich-card',
     maxTextChars: MAX_TEXT_CHARS,
     maxCardChars: MAX_DESCRIPTION_CHARS,
+    hasNoTables: true,
     sendText: (userId, text, place) => post(userId, asText(text), place),
     sendMarkdownText: (userId, markdown, place) => post(userId, asText(markdown), place),
     async startStreamingText(userId, text, place) {

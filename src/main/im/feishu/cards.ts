@@ -1,6 +1,5 @@
 import { isRecord, textOf } from '@marnu/maker-shared/records'
 import type { Nodes, RootContent } from 'mdast'
-import { parseMarkdown } from '../../foundation/parseMarkdown'
 import type { ImCardAction, InteractiveCard } from '../types'
 
 const FEISHU_V1_ACTION_MAX_COMPONENTS = 5
@@ -15,9 +14,13 @@ export interface CardPlace {
 
 const CONFIG = { update_multi: true }
 
+/** What reads Markdown is large: a bot that only listens does without it. */
+const read = async (markdown: string) =>
+  (await import('../../foundation/parseMarkdown')).parseMarkdown(withoutControls(markdown))
+
 /** An answer. It can be changed as it grows. */
-export function markdownCard(markdown: string): object {
-  const { root, source } = parseMarkdown(withoutControls(markdown))
+export async function markdownCard(markdown: string): Promise<object> {
+  const { root, source } = await read(markdown)
   return {
     schema: '2.0',
     config: CONFIG,
@@ -33,10 +36,10 @@ export const plainCard = (text: string): object => ({
 })
 
 /** A message with buttons. Their meanings travel with them and outlast the app. */
-export function buildInteractiveCardV1(
+export async function buildInteractiveCardV1(
   { title, body = '', buttons }: InteractiveCard,
   { thread, isInGroup }: CardPlace = {},
-): object {
+): Promise<object> {
   const place = { ...(thread && { [THREAD_FIELD]: thread }), ...(isInGroup && { [GROUP_FIELD]: true }) }
   const actions = buttons.map(({ id, label, type = 'default', payload }) => ({
     tag: 'button',
@@ -49,7 +52,7 @@ export function buildInteractiveCardV1(
     rows.push({ tag: 'action', actions: actions.slice(at, at + FEISHU_V1_ACTION_MAX_COMPONENTS) })
   }
   const head = title ? [{ tag: 'div', text: { tag: 'lark_md', content: `**${escapeMarks(title)}**` } }] : []
-  const { root, source } = parseMarkdown(withoutControls(body))
+  const { root, source } = await read(body)
   const said = root.children.map((part) => ({ tag: 'div', text: cardText(part, source) }))
   return { config: { wide_screen_mode: true, ...CONFIG }, elements: [...head, ...said, ...rows] }
 }

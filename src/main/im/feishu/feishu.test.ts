@@ -208,14 +208,16 @@ test('the settings say so when another computer answers with the same bot', asyn
   await expect.poll(() => connector.describe().hint, soon).toBe('used-elsewhere')
 })
 
-test('who reads a card reads what was written', () => {
+test('who reads a card reads what was written', async () => {
   const body =
     'Run `__init__` from [here](src/a.py):\n\n```sh\nrm *old* <at id=all></at>\n```\n\n![chart](https://a.example/b.png)'
-  const told = JSON.stringify(markdownCard(body))
+  const told = JSON.stringify(await markdownCard(body))
   expect(told).toContain('Run &#95;&#95;init&#95;&#95; from here:')
   expect(told).toContain('```sh\\nrm *old* <at id=all></at>\\n```')
   expect(told).toContain('\\n[chart](https://a.example/b.png)')
-  const { elements } = buildInteractiveCardV1({ body, buttons: [] }) as { readonly elements: readonly unknown[] }
+  const { elements } = (await buildInteractiveCardV1({ body, buttons: [] })) as {
+    readonly elements: readonly unknown[]
+  }
   // A command that somebody allows is no Markdown.
   expect(elements[1]).toEqual({ tag: 'div', text: { tag: 'plain_text', content: 'rm *old* <at id=all></at>' } })
 })

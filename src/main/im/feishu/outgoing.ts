@@ -73,7 +73,7 @@ export function createOutgoing({ requireApi, onSent, log }: OutgoingDeps) {
   /** What the platform doesn't take as a card with marks goes without them. */
   async function asCard<T>(markdown: string, send: (card: object) => Promise<T>): Promise<T> {
     try {
-      return await send(markdownCard(markdown))
+      return await send(await markdownCard(markdown))
     } catch (error) {
       if (!(error instanceof FeishuError) || !REFUSED_CARD.has(error.code)) throw error
       log.info('a message goes without its marks', { code: error.code })
@@ -140,10 +140,12 @@ export function createOutgoing({ requireApi, onSent, log }: OutgoingDeps) {
       const { messageId } = await sendMarkdown(userId, text, place)
       return growingMessage({ messageId, text, log, edit: (next) => change(messageId, next) })
     },
-    sendInteractiveCard: (userId, card, place) =>
-      post(userId, 'interactive', buildInteractiveCardV1(card, cardPlace(userId, place?.threadTs)), place),
+    async sendInteractiveCard(userId, card, place) {
+      const content = await buildInteractiveCardV1(card, cardPlace(userId, place?.threadTs))
+      return post(userId, 'interactive', content, place)
+    },
     async updateInteractiveCard(messageId, card) {
-      await edit(messageId, buildInteractiveCardV1(card, cardPlaceOf(messageId)))
+      await edit(messageId, await buildInteractiveCardV1(card, cardPlaceOf(messageId)))
     },
     patchMarkdownCard: async (messageId, markdown) => void (await change(messageId, markdown)),
     sendFile,

@@ -1,9 +1,13 @@
+import type { TurnRights } from '@marnu/maker-shared/authority'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
 import { beforeEach, expect, test } from 'vitest'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { createTestDatabase } from '../../localDb/testing/testDatabase'
 import type { GroupArchive, GroupMessage, ImInboundMessage, SentFile, StagedFile } from '../types'
-import { createGroupWindow, looksLikePromptInjection, searchGroup, withRecentFiles } from '.'
+import { createGroupWindow, looksLikePromptInjection, searchGroups, withRecentFiles } from '.'
 import { authorsOf } from './authors'
+import { createGroupHistoryTools } from './historyTools'
 import { matchNameSummon } from './summon'
 
 const lane = { provider: 'telegram:1', chatId: '-5', threadId: '' }
@@ -39,6 +43,10 @@ test('an agent that is called hears what was said since, once, as a quotation th
   expect((await window.since({ ...lane, threadId: '7' }, '')).messageCount).toBe(0)
   await window.forget(lane.provider)
   expect((await window.since(lane, '')).messageCount).toBe(0)
+
+  for (let count = 0; count < 61; count++) await window.record(lane, say(`n${count}`, 'News'))
+  expect((await window.since(lane, 'n60')).text).not.toContain('更早的消息未列出')
+  expect((await window.since(lane, '')).text).toContain('更早的消息未列出')
 })
 
 test('the history is found by long and by short words, in the own group alone', async () => {
@@ -47,11 +55,35 @@ test('the history is found by long and by short words, in the own group alone', 
   await window.record(lane, say('2', 'The deployment failed on staging'))
   await window.record({ ...lane, chatId: '-6' }, { ...say('3', 'The deployment of others'), chatId: '-6' })
   const find = async (query: string) =>
-    (await searchGroup(captureOwner, lane, query)).messages.map(({ messageId }) => messageId)
+    (await searchGroups(captureOwner, lane, query)).messages.map(({ messageId }) => messageId)
   expect(await find('deployment')).toEqual(['2'])
   expect(await find('发布')).toEqual(['1'])
   expect(await find('"dep* OR')).toEqual([])
   expect(await find('  ')).toEqual([])
+
+  await window.record({ ...lane, chatId: '-7' }, { ...say('4', `${'x'.repeat(200)} deployment`), chatName: 'Team' })
+  const inAll = async (name: string) =>
+    (await searchGroups(captureOwner, { name }, 'Deployment')).messages.map(
+      ({ messageId, excerpt }) => [messageId, excerpt] as const,
+    )
+  expect(new Map(await inAll('')).get('4')).toBe(`…${'x'.repeat(59)} deployment`)
+  expect([(await inAll('')).length, (await inAll('team')).length, (await inAll('none')).length]).toEqual([3, 1, 0])
+})
+
+test('what others order in the session of a private chat reaches no group', async () => {
+  const trusts = ['away', 'others'] as const
+  const searches = trusts.map(async (trust) => {
+    const rightsOf = () => ({ trust }) as TurnRights
+    const tools = createGroupHistoryTools({ captureOwner, laneOf: async () => 'all', rightsOf })
+    const [here, there] = InMemoryTransport.createLinkedPair()
+    const client = new Client({ name: 'test', version: '1' })
+    const server = await tools.create({ sessionId: 's', agentKind: 'codex', workingDir: '/' })
+    await Promise.all([server.connect(there), client.connect(here)])
+    return JSON.stringify(await client.callTool({ name: 'search_group_history', arguments: { query: 'salaries' } }))
+  })
+  const [own, others] = await Promise.all(searches)
+  expect(own).toContain('messages')
+  expect(others).toContain('PERMISSION_DENIED')
 })
 
 /** A platform that knows what was said, in the chat and in its topic. */
@@ -74,6 +106,7 @@ test('what the platform itself knows is read from there, once, and nothing of it
   const first = await window.since(lane, '100', archive)
   expect(first.messageCount).toBe(60)
   expect(first.text.match(/Word \d+/g)?.slice(0, 2)).toEqual(['Word 40', 'Word 41'])
+  expect(first.text).toContain('更早的消息未列出')
   await first.heard()
   add('Hello to you.', { isOwn: true, isBot: true })
   add('What a bot.')
@@ -83,9 +116,7 @@ test('what the platform itself knows is read from there, once, and nothing of it
 
   add('The word of the topic', { threadId: '7' })
   const find = async (query: string, threadId = '') =>
-    (await searchGroup(captureOwner, { ...lane, threadId }, query, { limit: 2, archive })).messages.map(
-      ({ text }) => text,
-    )
+    (await searchGroups(captureOwner, { ...lane, threadId, archive }, query, 2)).messages.map(({ text }) => text)
   expect(await find('word topic', '7')).toEqual(['The word of the topic'])
   expect(await find('WORD', '7')).toEqual(['The word of the topic', 'Word 99.'])
   expect(await find('topic')).toEqual([])

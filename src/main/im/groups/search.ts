@@ -8,11 +8,12 @@ const MAX_LIMIT = 50
 const MAX_QUERY_CHARS = 200
 const MAX_TEXT_CHARS = 1500
 const TOTAL_TEXT_CHARS = 15_000
+/** On each side of the first word that was found. */
+const EXCERPT_CHARS = 60
 /** So far back the platform is asked, page by page. */
 const MAX_ARCHIVED = 3000
 
 interface Hit {
-  readonly id: number
   readonly messageId: string
   readonly chatName: string | null
   readonly author: string
@@ -22,9 +23,16 @@ interface Hit {
   readonly sentAt: number
 }
 
-const COLUMNS = `m.id, m.message_id AS messageId, m.chat_name AS chatName, m.author, m.is_bot AS isBot, m.text,
+const COLUMNS = `m.message_id AS messageId, m.chat_name AS chatName, m.author, m.is_bot AS isBot, m.text,
   m.file_names AS fileNames, m.sent_at AS sentAt`
-const IN_LANE = 'm.provider = ? AND m.chat_id = ? AND m.thread_id = ?'
+
+/** One conversation of a group, with what the platform itself knows of it. */
+export interface ToldLane extends Lane {
+  readonly archive?: GroupArchive
+}
+
+/** Where to look: in one conversation of a group, or in all groups whose name holds this. */
+type SearchedGroups = ToldLane | { readonly name: string }
 
 interface Found {
   readonly hits: readonly Hit[]
@@ -32,45 +40,48 @@ interface Found {
   readonly searchedBackTo?: string
 }
 
-/** Looks through what one conversation of a group has said: in what is kept here, or where the platform tells it. */
-export async function searchGroup(
+/** Looks through what groups have said: in what is kept here, or where the platform tells it. */
+export async function searchGroups(
   captureOwner: CaptureOwner,
-  lane: Lane,
+  groups: SearchedGroups,
   query: string,
-  { limit = DEFAULT_LIMIT, archive }: { readonly limit?: number | undefined; readonly archive?: GroupArchive } = {},
+  limit = DEFAULT_LIMIT,
 ) {
   const words = query.trim().slice(0, MAX_QUERY_CHARS).split(/\s+/).filter(Boolean)
   const most = Math.min(Math.max(1, Math.trunc(limit)), MAX_LIMIT)
   if (!words.length) return { messages: [] }
-  const { hits, ...about } = await (archive
-    ? searchArchive(archive, lane, words, most)
-    : searchKept(captureOwner, lane, words, most))
-  return { messages: presentHits(hits), ...about }
+  const { hits, ...about } = await ('name' in groups || !groups.archive
+    ? searchKept(captureOwner, groups, words, most)
+    : searchArchive(groups.archive, groups, words, most))
+  return { messages: presentHits(hits, words), ...about }
 }
 
 /** The best matches come first. */
 async function searchKept(
   captureOwner: CaptureOwner,
-  { provider, chatId, threadId }: Lane,
+  groups: SearchedGroups,
   words: readonly string[],
   most: number,
 ): Promise<Found> {
   const { db } = captureOwner()
-  const lane = [provider, chatId, threadId]
+  const [isThere, place] =
+    'name' in groups
+      ? ["instr(lower(coalesce(m.chat_name, '')), ?)", [groups.name.trim().toLowerCase()]]
+      : ['m.provider = ? AND m.chat_id = ? AND m.thread_id = ?', [groups.provider, groups.chatId, groups.threadId]]
   // The index knows no words of one or two letters, as most Chinese ones are.
   const isIndexed = words.every((word) => [...word].length >= 3)
   const hits = isIndexed
     ? await db.query<Hit>(
         `SELECT ${COLUMNS} FROM hook_group_messages_fts JOIN hook_group_messages m ON m.id = hook_group_messages_fts.rowid
-         WHERE hook_group_messages_fts MATCH ? AND ${IN_LANE}
+         WHERE hook_group_messages_fts MATCH ? AND ${isThere}
          ORDER BY bm25(hook_group_messages_fts), m.sent_at DESC, m.id DESC LIMIT ?`,
-        [words.map((word) => `"${word.replaceAll('"', '""')}"`).join(' '), ...lane, most],
+        [words.map((word) => `"${word.replaceAll('"', '""')}"`).join(' '), ...place, most],
       )
     : await db.query<Hit>(
         `SELECT ${COLUMNS} FROM hook_group_messages m
-         WHERE ${IN_LANE} AND ${words.map(() => "instr(lower(m.text || ' ' || m.author || ' ' || coalesce(m.file_names, '')), ?)").join(' AND ')}
+         WHERE ${isThere} AND ${words.map(() => "instr(lower(m.text || ' ' || m.author || ' ' || coalesce(m.file_names, '')), ?)").join(' AND ')}
          ORDER BY m.id DESC LIMIT ?`,
-        [...lane, ...words.map((word) => word.toLowerCase()), most],
+        [...place, ...words.map((word) => word.toLowerCase()), most],
       )
   return { hits }
 }
@@ -90,7 +101,7 @@ async function searchArchive(
       const { messageId, chatName = null, author, isBot, text, fileNames = [], sentAt } = message
       const said = [text, author, ...fileNames].join(' ').toLowerCase()
       if (wanted.every((word) => said.includes(word))) {
-        const about = { id: seen, messageId, chatName, author, text, sentAt }
+        const about = { messageId, chatName, author, text, sentAt }
         hits.set(messageId, { ...about, isBot: Number(isBot), fileNames: JSON.stringify(fileNames) })
       }
       if (hits.size >= most || ++seen >= MAX_ARCHIVED) {
@@ -101,17 +112,28 @@ async function searchArchive(
   return { hits: [...hits.values()] }
 }
 
-function presentHits(hits: readonly Hit[]) {
+function presentHits(hits: readonly Hit[], words: readonly string[]) {
   let room = TOTAL_TEXT_CHARS
   return hits.map(({ messageId, chatName, author, isBot, text, fileNames, sentAt }) => {
     const shown = text.slice(0, Math.max(0, Math.min(MAX_TEXT_CHARS, room)))
     room -= shown.length
     return {
       ...{ messageId, chatName: chatName && inert(chatName), author: inert(author), isBot: isBot === 1, sentAt },
-      ...{ sentAtLocal: localTime(sentAt), text: inert(shown), textTruncated: shown.length < text.length },
+      ...{ sentAtLocal: localTime(sentAt), excerpt: inert(excerptOf(text, words)) },
+      ...{ text: inert(shown), textTruncated: shown.length < text.length },
       fileNames: fileNames ? (JSON.parse(fileNames) as readonly string[]).map(inert) : [],
     }
   })
+}
+
+/** The surroundings of the first word that stands there. Empty where it is in the author's name, or in that of a file. */
+function excerptOf(text: string, words: readonly string[]): string {
+  const known = text.toLowerCase()
+  const found = words.find((word) => known.includes(word.toLowerCase()))
+  if (found === undefined) return ''
+  const at = known.indexOf(found.toLowerCase())
+  const [start, end] = [Math.max(0, at - EXCERPT_CHARS), at + found.length + EXCERPT_CHARS]
+  return `${start ? '…' : ''}${text.slice(start, end)}${end < text.length ? '…' : ''}`
 }
 
 const inert = (text: string) => withoutTag(text, 'group_chat_')

@@ -1,5 +1,6 @@
 import type { TaskDispatch } from '@marnu/slack-hook-protocol/tasks'
-import { quotedBlock } from '../core/agentNotes'
+import { indented, quotedBlock } from '../core/agentNotes'
+import { authorNameOf } from '../groups'
 
 const MAX_SAID = 40
 const MAX_SAID_CHARS = 1000
@@ -11,10 +12,13 @@ const THREAD =
 
 /** What the agent reads of a task: what was said in its thread before, as a quotation, then the task. */
 export function agentTextOf({ prompt, source }: TaskDispatch): string {
-  const said = earlierOf(source).map(({ author, isBot, text }) => `[${author}${isBot ? ' (bot)' : ''}] ${text}`)
-  return said.length
-    ? `${quotedBlock('thread_context', THREAD, said.join('\n').slice(-MAX_THREAD_CHARS))}\n\n${prompt}`
-    : prompt
+  const said = earlierOf(source).map(
+    ({ author, isBot, text }) => `[${author}${isBot ? ' (bot)' : ''}] ${indented(text)}`,
+  )
+  if (!said.length) return prompt
+  const thread = said.join('\n')
+  const last = thread.length > MAX_THREAD_CHARS ? `…${thread.slice(-MAX_THREAD_CHARS)}` : thread
+  return `${quotedBlock('thread_context', THREAD, last)}\n\n${prompt}`
 }
 
 /** The same, as the conversation keeps it apart from the user's words. */
@@ -31,5 +35,5 @@ const earlierOf = (source: TaskDispatch['source']) =>
     .filter(({ messageId }) => !messageId || messageId !== source?.triggerMessageId)
     .slice(-MAX_SAID)
     .map(({ author, isBot = false, text }) => ({
-      ...{ author: author.slice(0, 100), isBot, text: text.slice(0, MAX_SAID_CHARS) },
+      ...{ author: authorNameOf({ author, isBot }), isBot, text: text.slice(0, MAX_SAID_CHARS) },
     }))

@@ -2,11 +2,11 @@ import type { InteractionDecisionMessage } from '@marnu/slack-hook-protocol/task
 import { HOOK_FEATURE_TELEGRAM_CARD_OPS, type RelayProvider } from '@marnu/slack-hook-protocol/values'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
+import { RELAY_CONTEXT } from '../core/conversations'
 import { createQuestions, type QuestionsDeps } from '../core/questions'
 import type { InteractiveCard, InteractiveCardButton, RichOutput } from '../types'
 import type { RelayConnection } from './connection'
 import { writeMessage } from './messageOps'
-import { RELAY_CONTEXT } from './reach'
 import type { Tasks } from './tasks'
 
 interface Card {

@@ -5,7 +5,7 @@ import { PREFS_PATCH_FIELDS, RELAY_PROVIDERS, type RelayProvider } from '@marnu/
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { RelayConnection } from './connection'
-import type { RelaySettingsStore } from './settings'
+import { HOOK_WORKSPACE_ALIAS_RE, type RelaySettingsStore } from './settings'
 
 const HOOK_WORKSPACE_PREFS_MAX_ENTRIES = 500
 const MAX_VALUE_CHARS = 128
@@ -113,7 +113,7 @@ export function readPrefRow(stored: unknown): WorkspacePrefRow | undefined {
   const { channel: service, teamId = null, workspace, rev = 0, dirtyPatch, ...values } = recordOf(stored)
   const channel = RELAY_PROVIDERS.find((known) => known === service)
   const isTeam = teamId === null || (typeof teamId === 'string' && /^.{1,64}$/.test(teamId))
-  if (!channel || !isTeam || typeof workspace !== 'string' || !/^[a-z0-9][a-z0-9_-]{0,47}$/.test(workspace)) {
+  if (!channel || !isTeam || typeof workspace !== 'string' || !HOOK_WORKSPACE_ALIAS_RE.test(workspace)) {
     return undefined
   }
   const read = (name: (typeof PREFS_PATCH_FIELDS)[number], given: unknown) => {

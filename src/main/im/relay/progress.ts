@@ -1,9 +1,8 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { HOOK_FEATURE_TELEGRAM_PROGRESS_OPS } from '@marnu/slack-hook-protocol/values'
-import type { SessionHost } from '../../engine'
+import type { LiveSession, SessionHost } from '../../engine'
 import { type Clock, systemClock } from '../../foundation/clock'
 import { errorText } from '../../foundation/errorCode'
-import { createStops } from '../../foundation/stops'
 import type { HostText, Logger } from '../../foundation/types'
 import { TurnView } from '../core/turnView'
 import { growingMessage } from '../streaming'
@@ -35,7 +34,7 @@ interface ProgressDeps {
 /** One message in the chat that tells what the agent is doing. It goes once the relay has the answer. */
 export function createProgress({ sessionHost, tasks, connection, t, log, clock = systemClock }: ProgressDeps) {
   const shown = new Map<string, Shown>()
-  const stops = createStops(log)
+  let isOver = false
 
   function note(sessionId: string, event: SessionEvent): void {
     if (event.turnScope === 'background' || !connection()?.has(HOOK_FEATURE_TELEGRAM_PROGRESS_OPS)) return
@@ -88,16 +87,17 @@ export function createProgress({ sessionHost, tasks, connection, t, log, clock =
     await write(current, 'delete', handle.messageId, '')
   }
 
-  const watch = (session: { readonly id: string; onEvent(listener: (event: SessionEvent) => void): () => void }) =>
-    stops.add(session.onEvent((event) => note(session.id, event)))
+  const watch = (session: Pick<LiveSession, 'id' | 'onEvent'>) =>
+    void session.onEvent((event) => isOver || note(session.id, event))
   for (const session of sessionHost.listActiveSessions()) watch(session)
-  stops.add(sessionHost.onSession(watch))
+  const stopWatching = sessionHost.onSession(watch)
 
   return {
     end: (requestId: string) =>
       void end(requestId).catch((error) => log.info('a message stays in the chat', { error: errorText(error) })),
     dispose(): void {
-      stops.dispose()
+      isOver = true
+      stopWatching()
       for (const { cancelPatch } of shown.values()) cancelPatch?.()
       shown.clear()
     },

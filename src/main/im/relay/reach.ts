@@ -7,12 +7,11 @@ import type { DispatchOptions, RecentSession } from '@marnu/slack-hook-protocol/
 import type { RelayProvider, TASK_REJECT_REASONS } from '@marnu/slack-hook-protocol/values'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { IS_LISTED, type SessionRecords } from '../../sessions'
+import { RELAY_CONTEXT } from '../core/conversations'
 import type { WorkspacePrefsOf } from './prefs'
 import type { ModelsOf } from './queries'
 import { HOOK_CHAT_WORKSPACE_ALIAS, type RelaySettingsStore, type Workspaces } from './settings'
 
-/** Marks the sessions that the relay has begun, in the column that names the bot of other chats. */
-export const RELAY_CONTEXT = 'relay'
 const MAX_LISTED = 20
 const MAX_LOOKED_AT = 100
 const MAX_SESSION_TITLE_CHARS = 120

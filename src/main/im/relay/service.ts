@@ -138,11 +138,10 @@ export function createService(deps: ServiceDeps) {
   function connect(): void {
     const url = address()
     if (connection || !url || !settings.get().enabled[provider]) return
-    const opened = openRelayConnection({
+    connection = openRelayConnection({
       ...{ provider, url, tokens, onMessage, onBroken, onChange: onConnection, host: { ...host, log } },
       hello: () => ({ ...hello(), workspaces: reach.workspaces() }),
     })
-    connection = opened
   }
 
   function disconnect(): void {

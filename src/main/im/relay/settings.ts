@@ -10,7 +10,7 @@ import { readPrefRow, type WorkspacePrefRow } from './prefs'
 
 const FILE = 'chat-relay.json'
 const MAX_WORKSPACES = 50
-const HOOK_WORKSPACE_ALIAS_RE = /^[a-z0-9][a-z0-9_-]{0,47}$/
+export const HOOK_WORKSPACE_ALIAS_RE = /^[a-z0-9][a-z0-9_-]{0,47}$/
 const OBJECT_META_KEYS: readonly string[] = ['constructor', 'prototype', '__proto__']
 /** Stands for a conversation without a folder. */
 export const HOOK_CHAT_WORKSPACE_ALIAS = 'chat'

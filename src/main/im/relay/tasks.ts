@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { createAppInput } from '@marnu/maker-shared/appInput'
 import { relayAuthority } from '@marnu/maker-shared/authority'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import { createWorkQueue } from '@marnu/maker-shared/workQueue'
@@ -13,12 +14,15 @@ import { errorText } from '../../foundation/errorCode'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { HostText, Logger } from '../../foundation/types'
 import type { SessionRecords } from '../../sessions'
+import { type ChatQueue, isAtWork } from '../core/chatQueue'
+import { RELAY_CONTEXT } from '../core/conversations'
 import { wasCutOff } from '../core/cutOff'
 import { failureText } from '../core/failureText'
 import { createOpenReplies, type OpenReply } from '../core/openReplies'
+import { inputFilesOf } from '../files'
 import type { ImHost, StagedFile } from '../types'
 import { agentTextOf, hookSourceOf } from './agentText'
-import { RELAY_CONTEXT, type Reach } from './reach'
+import type { Reach } from './reach'
 import type { RelaySettingsStore } from './settings'
 
 const MAX_REFUSED = 500
@@ -28,27 +32,22 @@ const MAX_RUNNING = 50
 /** A task that has a session. `userMessageId` is the relay's id of it, `userId` its conversation there. */
 type Task = OpenReply<RelayProvider> & { readonly userMessageId: string }
 
+/** What the relay hears of a turn beside how it ended. */
+interface Told {
+  readonly finalText: string
+  readonly errorMessage?: string | null
+  readonly durationMs?: number | null
+}
+
 export interface TaskDeps {
   readonly provider: RelayProvider
   readonly captureOwner: CaptureOwner
-  readonly coordinator: Pick<
-    InputCoordinator,
-    | 'enqueue'
-    | 'whenStored'
-    | 'ensureQueueRestored'
-    | 'shouldQueueNewTurn'
-    | 'getProjection'
-    | 'resume'
-    | 'stop'
-    | 'drop'
-    | 'clearError'
-    | 'follow'
-    | 'currentOf'
-    | 'getActiveInputClientIds'
-  >
+  readonly coordinator: ChatQueue & Pick<InputCoordinator, 'clearError'>
   readonly records: Pick<SessionRecords, 'whenStored'>
   readonly inputRecords: Pick<InputRecords, 'readCreateOptions' | 'readInputEnd'>
   readonly readAnswer: (sessionId: string, clientId: string) => Promise<string>
+  /** The name of whose model answers in a session. */
+  readonly providerOf: (sessionId: string) => Promise<string | undefined>
   readonly files: ImHost['files']
   readonly settings: Pick<RelaySettingsStore, 'get'>
   readonly reach: Pick<Reach, 'sessionFor'>
@@ -60,13 +59,13 @@ export interface TaskDeps {
 
 /** Makes the tasks of one relay turns of sessions, each once, and tells how they ended. */
 export function createTasks(deps: TaskDeps) {
-  const { provider, captureOwner, coordinator, records, inputRecords, readAnswer, files, settings } = deps
+  const { provider, captureOwner, coordinator, records, inputRecords, readAnswer, providerOf, files, settings } = deps
   const { reach, acknowledge, deliver, t, log } = deps
   const openReplies = createOpenReplies<RelayProvider>(captureOwner)
   const inOrder = createWorkQueue()
   /** By the relay's ids. */
   const running = new Map<string, Task>()
-  const refused = new Map<string, TaskAck>()
+  const refused = new BoundedMap<string, TaskAck>(MAX_REFUSED)
   let isOver = false
 
   const accept = ({ userMessageId: requestId, sessionId }: Task, queuePosition: number | null = null) =>
@@ -78,8 +77,6 @@ export function createTasks(deps: TaskDeps) {
   function refuse(requestId: string, reason: TaskAck['reason']): void {
     const ack: TaskAck = { requestId, result: 'rejected', reason, sessionId: null, queuePosition: null }
     refused.set(requestId, ack)
-    const [oldest] = refused.keys()
-    if (refused.size > MAX_REFUSED && oldest !== undefined) refused.delete(oldest)
     acknowledge(ack)
   }
 
@@ -106,8 +103,6 @@ export function createTasks(deps: TaskDeps) {
     clearLeftovers(sessionId)
     const waits = coordinator.shouldQueueNewTurn(sessionId)
     const { source } = dispatch
-    const images = attached.flatMap(({ url, mimeType, name }) => (url ? [{ url, mimeType, name }] : []))
-    const others = attached.filter(({ url }) => !url)
     const name = source?.sender?.name
     coordinator.enqueue(
       sessionId,
@@ -117,8 +112,7 @@ export function createTasks(deps: TaskDeps) {
         kept: source?.userText || dispatch.prompt,
         origin: { kind: 'hook', source: provider, ...(name && { label: name }) },
         hookSource: hookSourceOf(dispatch),
-        attached: { images, files: others.map(({ absPath: path, ...about }) => ({ path, ...nameAndType(about) })) },
-        files: attached.map(({ kind, absPath: path, ...about }) => ({ kind, path, ...nameAndType(about) })),
+        ...inputFilesOf(attached),
       }),
     )
     await coordinator.whenStored(sessionId)
@@ -166,7 +160,10 @@ export function createTasks(deps: TaskDeps) {
       // The next start goes on with it.
       if (end.kind === 'left' || isOver) return
       await records.whenStored()
-      tell(task, end, end.wasTaken ? await readAnswer(sessionId, clientId) : '', steadyNow() - startedAt)
+      const errorMessage =
+        end.kind === 'error' ? failureText(t, { ...end, provider: await providerOf(sessionId), isRelay: true }) : null
+      const finalText = end.wasTaken ? await readAnswer(sessionId, clientId) : ''
+      tell(task, end, { finalText, errorMessage, durationMs: steadyNow() - startedAt })
     } catch (error) {
       if (!isOver) log.error('the relay does not hear how a turn ended', { provider, error: errorText(error) })
     } finally {
@@ -174,25 +171,21 @@ export function createTasks(deps: TaskDeps) {
     }
   }
 
-  function tell(task: Task, end: InputEnd, answer: string, durationMs: number | null): void {
+  function tell(task: Task, end: InputEnd, { finalText, errorMessage = null, durationMs = null }: Told): void {
     const { userMessageId: requestId, userId: externalKey, sessionId } = task
     const status =
       end.kind === 'done' ? 'done' : end.kind === 'error' ? 'error' : end.wasTaken ? 'aborted' : 'cancelled'
     deliver({
       ...{ requestId, externalKey, sessionId, status },
       // Everybody reads along there.
-      finalText: provider === 'x' ? redactSensitiveText(answer) : answer,
-      errorMessage: end.kind === 'error' ? failureText(t, end) : null,
+      finalText: provider === 'x' ? redactSensitiveText(finalText) : finalText,
+      errorMessage,
       usage: { durationMs },
     })
   }
 
-  const activeIn = (sessionId: string): Task | undefined => {
-    const active = coordinator.getActiveInputClientIds(sessionId)
-    return [...running.values()].find(
-      (task) => task.sessionId === sessionId && active.includes(coordinator.currentOf(sessionId, task.clientId)),
-    )
-  }
+  const activeIn = (sessionId: string): Task | undefined =>
+    [...running.values()].find((task) => task.sessionId === sessionId && isAtWork(coordinator, task))
 
   const reported = (work: Promise<unknown>, requestId: string) =>
     work.catch((error) => {
@@ -238,8 +231,8 @@ export function createTasks(deps: TaskDeps) {
           wasCutOff(coordinator, inputRecords, sessionId, clientId).then(async (isCut) => {
             if (!isCut) return void follow(task)
             const said = await readAnswer(sessionId, clientId)
-            const text = [said, `⚠️ ${t('im.turn.interrupted')}`].filter(Boolean).join('\n\n')
-            tell(task, { kind: 'cancelled', wasTaken: true }, text, null)
+            const finalText = [said, `⚠️ ${t('im.turn.interrupted')}`].filter(Boolean).join('\n\n')
+            tell(task, { kind: 'cancelled', wasTaken: true }, { finalText })
           }),
           userMessageId,
         )
@@ -253,11 +246,6 @@ export function createTasks(deps: TaskDeps) {
 }
 
 export type Tasks = ReturnType<typeof createTasks>
-
-const nameAndType = ({ name, mimeType, url }: Pick<StagedFile, 'name' | 'mimeType' | 'url'>) => ({
-  ...{ name, mimeType },
-  ...(url && { url }),
-})
 
 /** The same for the same task: what the relay sends again begins no second turn. */
 const clientIdOf = (provider: RelayProvider, requestId: string): string =>

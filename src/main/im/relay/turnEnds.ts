@@ -82,5 +82,3 @@ export function createTurnEnds({ connection, onOver, log, clock = systemClock }:
     },
   }
 }
-
-export type TurnEnds = ReturnType<typeof createTurnEnds>

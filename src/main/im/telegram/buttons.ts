@@ -1,3 +1,5 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
+import { PAGE_BUTTON_ID, pageOfButtons } from '../cardPages'
 import type { InteractiveCard } from '../types'
 
 const CALLBACK_REF_PREFIX = 'r:'
@@ -9,6 +11,8 @@ const PAIR_LABEL_CHARS = 16
 interface Pressed {
   readonly buttonId: string
   readonly payload: Readonly<Record<string, unknown>>
+  /** It turns the pages of this card. */
+  readonly turns?: InteractiveCard | undefined
 }
 
 /**
@@ -16,23 +20,22 @@ interface Pressed {
  * more, and neither do those of very old cards.
  */
 export function createButtons(now: () => number = Date.now) {
-  const refs = new Map<string, Pressed>()
+  const refs = new BoundedMap<string, Pressed>(CALLBACK_REF_CAPACITY)
   let counter = 0
-  function encode(buttonId: string, payload: Pressed['payload']): string {
+  function encode(pressed: Pressed): string {
     const key = now().toString(36) + (++counter).toString(36)
-    refs.set(key, { buttonId, payload })
-    const [oldest] = refs.keys()
-    if (refs.size > CALLBACK_REF_CAPACITY && oldest !== undefined) refs.delete(oldest)
+    refs.set(key, pressed)
     return CALLBACK_REF_PREFIX + key
   }
   return {
     decode: (data = ''): Pressed | undefined =>
       data.startsWith(CALLBACK_REF_PREFIX) ? refs.get(data.slice(CALLBACK_REF_PREFIX.length)) : undefined,
-    keyboard({ buttons }: InteractiveCard) {
+    keyboard(card: InteractiveCard, page?: number) {
       const rows: { text: string; callback_data: string }[][] = []
       let isPairOpen = false
-      for (const { id, label, payload = {} } of buttons) {
-        const button = { text: label.slice(0, MAX_LABEL_CHARS), callback_data: encode(id, payload) }
+      for (const { id: buttonId, label, payload = {} } of pageOfButtons(card.buttons, page)) {
+        const turns = buttonId === PAGE_BUTTON_ID ? card : undefined
+        const button = { text: label.slice(0, MAX_LABEL_CHARS), callback_data: encode({ buttonId, payload, turns }) }
         const isShort = label.length <= PAIR_LABEL_CHARS
         if (isShort && isPairOpen) rows.at(-1)?.push(button)
         else rows.push([button])

@@ -6,7 +6,7 @@ import { orDiscard } from '../files'
 import { groupUserId } from '../groups'
 import { type MessageParts, receiveParts } from '../messageParts'
 import { createRecentIds } from '../recentIds'
-import type { ImEvents, ImHost, ImInboundMessage } from '../types'
+import type { ImEvents, ImHost, ImInboundMessage, InteractiveCard } from '../types'
 import type { TelegramMessage, TelegramUpdate } from './api'
 import type { Buttons } from './buttons'
 import { sentFilesOf } from './download'
@@ -167,13 +167,23 @@ export function createIncoming({ host, events, bot, names, buttons, outgoing, on
     }
     if (!isOwners || !pressed || !message) return
     connection().signal.throwIfAborted()
+    const { turns, ...meant } = pressed
+    if (turns) return turnPage(idOf(message), turns, Number(pressed.payload.page))
     const scopeKey = threadOf(message)
     await events.onCardAction({
       ...{ channelName: 'telegram', chatId: String(message.chat.id) },
       senderId: message.chat.type === 'private' ? String(from.id) : groupUserId(String(message.chat.id)),
       ...(scopeKey && { scopeKey }),
-      ...{ messageId: idOf(message), pressId: id, ...pressed },
+      ...{ messageId: idOf(message), pressId: id, ...meant },
     })
+  }
+
+  /** At the first and the last page nothing changes, which Telegram refuses. */
+  async function turnPage(messageId: string, card: InteractiveCard, page: number): Promise<void> {
+    const keyboard = buttons.keyboard(card, page)
+    await call('editMessageReplyMarkup', { ...placeOf(messageId), reply_markup: keyboard }).catch((error) =>
+      log.debug('a card stays at its page', { error: errorText(error) }),
+    )
   }
 
   return {

@@ -10,6 +10,7 @@ import { createIncoming } from './incoming'
 import { placeOf } from './messages'
 import { type Connection, createOutgoing } from './outgoing'
 import { pollUpdates } from './polling'
+import { isEnd, pickReaction } from './reactions'
 
 /** The user's own Telegram bot. */
 export function createTelegramConnector(host: ImHost, events: ImEvents): ImConnector {
@@ -65,8 +66,9 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
     const botId = bot.common.botContextId
     const inbox = openInbox({ notes, log, botId, signal, handle: incoming.handle, onGivenUp: incoming.giveUp })
     await pollUpdates({
-      ...{ api: client, signal, offset: inbox.offset, onWake: host.onWake, keep: inbox.add },
-      onState(state) {
+      ...{ api: client, signal, offset: inbox.offset, host, keep: inbox.add },
+      onState(state, error) {
+        if (error) log.info('Telegram does not answer as it should', { state, error: errorText(error) })
         isUsedElsewhere = state === 'used-elsewhere'
         if (state === 'polling') link.connected()
         else if (state === 'token') link.failed(t('im.failure.token'))
@@ -104,8 +106,17 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
       ...(isUsedElsewhere && { hint: 'used-elsewhere' as const }),
     }),
     async reactToMessage(messageId, emoji) {
-      await call('setMessageReaction', { ...placeOf(messageId), reaction: [{ type: 'emoji', emoji }] })
-      return emoji
+      const react = async (shown: string) => {
+        const reaction = [{ type: 'emoji', emoji: shown }]
+        await call('setMessageReaction', { ...placeOf(messageId), reaction, ...(isEnd(emoji) && { is_big: true }) })
+        return shown
+      }
+      const picked = pickReaction(emoji)
+      // A group may allow only some of them.
+      return react(picked).catch((error) => {
+        if (picked !== emoji && error instanceof TelegramApiError && error.errorCode === 400) return react(emoji)
+        throw error
+      })
     },
     // The next one takes its place.
     removeMessageReaction: async () => {},

@@ -1,6 +1,6 @@
-import { textForBot as textForNames } from '../groups'
+import { groupOf, textForBot as textForNames } from '../groups'
 import type { AnsweredMessage } from '../messageParts'
-import type { GroupMessage } from '../types'
+import type { GroupMessage, SendPlace } from '../types'
 import type { TelegramMessage, TelegramUser } from './api'
 
 export const isGroupChat = ({ chat }: TelegramMessage): boolean => chat.type === 'group' || chat.type === 'supergroup'
@@ -13,6 +13,15 @@ export function placeOf(messageId: string): object {
   const [chat_id, id] = messageId.split(':')
   return { chat_id, message_id: Number(id) }
 }
+
+/** Where something new is to stand, as Telegram wants it. */
+export const targetOf = (userId: string, { threadTs, replyTo }: SendPlace = {}) => ({
+  chat_id: groupOf(userId) ?? userId,
+  ...(threadTs && { message_thread_id: Number(threadTs) }),
+  ...(replyTo && {
+    reply_parameters: { message_id: Number(replyTo.split(':')[1]), allow_sending_without_reply: true },
+  }),
+})
 
 /** Its topic; empty for the chat. */
 export const threadOf = ({ is_topic_message, message_thread_id }: TelegramMessage): string =>

@@ -1,24 +1,21 @@
-import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
-import { readOutgoing } from '../files'
-import { groupOf } from '../groups'
-import { pictureTypeOf } from '../pictureType'
+import { hasTable } from '../core/plainTables'
 import { growingMessage } from '../streaming'
-import type { FileSendResult, RichOutput, SendPlace, StreamingTextHandle } from '../types'
+import type { RichOutput, SendPlace, StreamingTextHandle } from '../types'
 import { type TelegramApi, TelegramApiError, type TelegramMessage } from './api'
 import type { Buttons } from './buttons'
-import { escapeHtml, markdownToTelegramHtml } from './markdownHtml'
-import { idOf, placeOf } from './messages'
+import { createFileSending } from './fileSending'
+import { idOf, placeOf, targetOf } from './messages'
 
 const MAX_TEXT_CHARS = 3500
-const MAX_OUTBOUND_BYTES = 50 * 1024 * 1024
-const MAX_PHOTO_BYTES = 10 * 1024 * 1024
-const PHOTO_TYPES = ['image/png', 'image/jpeg', 'image/webp']
 const SEND_MS = 60_000
 const TYPING_MS = 4500
 const MAX_RETRY_AFTER_S = 60
+
+/** Does one request of Telegram's. */
+export type Send = <T>(request: (api: TelegramApi, signal: AbortSignal) => Promise<T>) => Promise<T>
 
 /** From the order to connect to its end. */
 export interface Connection {
@@ -35,8 +32,10 @@ interface OutgoingDeps {
 
 /** All that the bot writes. */
 export function createOutgoing({ connection, buttons, log }: OutgoingDeps) {
+  let takesRichMessages = true
+
   /** Waits as long as Telegram asks for, while the connection is the same. */
-  async function send<T>(request: (api: TelegramApi, signal: AbortSignal) => Promise<T>): Promise<T> {
+  const send: Send = async (request) => {
     const { api, signal } = connection()
     for (let attempt = 1; ; attempt++) {
       try {
@@ -68,51 +67,45 @@ export function createOutgoing({ connection, buttons, log }: OutgoingDeps) {
     }
   }
 
-  const sendMarkdown = async (userId: string, markdown: string, place?: SendPlace) => ({
-    messageId: idOf(await sendHtml('sendMessage', targetOf(userId, place), markdownToTelegramHtml(markdown), markdown)),
-  })
-  const edit = (messageId: string, markdown: string, more: object = {}) =>
-    sendHtml('editMessageText', { ...placeOf(messageId), ...more }, markdownToTelegramHtml(markdown), markdown)
+  /** Undefined where Telegram doesn't take it: then the few marks that every version knows have to do. */
+  async function sendRich(userId: string, markdown: string, place?: SendPlace): Promise<TelegramMessage | undefined> {
+    if (!takesRichMessages || !hasTable(markdown)) return undefined
+    try {
+      return await call('sendRichMessage', { ...targetOf(userId, place), rich_message: { markdown } })
+    } catch (error) {
+      if (!(error instanceof TelegramApiError) || error.errorCode >= 500) throw error
+      takesRichMessages = error.errorCode !== 404
+      return undefined
+    }
+  }
+
+  async function sendMarkdown(userId: string, markdown: string, place?: SendPlace) {
+    const rich = await sendRich(userId, markdown, place)
+    const html = async () => sendHtml('sendMessage', targetOf(userId, place), await htmlOf(markdown), markdown)
+    return { messageId: idOf(rich ?? (await html())) }
+  }
+
+  const edit = async (messageId: string, markdown: string, more: object = {}) =>
+    sendHtml('editMessageText', { ...placeOf(messageId), ...more }, await htmlOf(markdown), markdown)
 
   async function startStreamingText(userId: string, text: string, place?: SendPlace): Promise<StreamingTextHandle> {
     const { messageId } = await sendMarkdown(userId, text, place)
     const typing = setInterval(() => showTyping(userId), TYPING_MS).unref()
-    return growingMessage({
+    const growing = growingMessage({
       ...{ messageId, text, log, onEnd: () => clearInterval(typing) },
       edit: (next) => edit(messageId, next),
     })
-  }
-
-  async function sendFile(
-    userId: string,
-    absPath: string,
-    { name: fileName = path.basename(absPath), ...place }: SendPlace & { readonly name?: string } = {},
-  ): Promise<FileSendResult> {
-    const file = await readOutgoing(absPath, MAX_OUTBOUND_BYTES)
-    if (!file.ok) return file
-    const isPhoto = PHOTO_TYPES.includes(pictureTypeOf(file.bytes) ?? '') && file.bytes.length <= MAX_PHOTO_BYTES
-    const bytes = new Blob([file.bytes])
-    const upload = (kind: 'photo' | 'document') => {
-      const form = new FormData()
-      for (const [key, value] of Object.entries(targetOf(userId, place))) {
-        form.set(key, typeof value === 'object' ? JSON.stringify(value) : String(value))
-      }
-      form.set(kind, bytes, fileName)
-      const method = kind === 'photo' ? 'sendPhoto' : 'sendDocument'
-      return send((api, signal) => api.callForm<TelegramMessage>(method, form, signal))
-    }
-    try {
-      // Very wide or tall pictures are taken as files alone.
-      const refused = (error: unknown) => {
-        if (error instanceof TelegramApiError && error.errorCode === 400) return upload('document')
-        throw error
-      }
-      const sent = isPhoto ? await upload('photo').catch(refused) : await upload('document')
-      return { ok: true, messageId: idOf(sent) }
-    } catch (error) {
-      log.warn('a file was not sent', { error: errorText(error) })
-      const isTooLarge = error instanceof TelegramApiError && error.errorCode === 413
-      return { ok: false, reason: isTooLarge ? 'TOO_LARGE' : 'UPLOAD_FAIL' }
+    return {
+      ...growing,
+      /** With a table the answer takes the place of the message that grew: that can only have the few marks. */
+      async finalize(last) {
+        const rich = await sendRich(userId, last, place).catch(() => undefined) // the growing one gets it
+        if (!rich) return growing.finalize(last)
+        growing.close()
+        await call('deleteMessage', placeOf(messageId)).catch((error) =>
+          log.info('the beginning of an answer stays beside it', { error: errorText(error) }),
+        )
+      },
     }
   }
 
@@ -124,9 +117,10 @@ export function createOutgoing({ connection, buttons, log }: OutgoingDeps) {
     }),
     sendMarkdownText: sendMarkdown,
     startStreamingText,
-    sendFile,
+    ...createFileSending(send, log),
     async sendInteractiveCard(userId, card, place) {
       const params = { ...targetOf(userId, place), reply_markup: buttons.keyboard(card) }
+      const { escapeHtml, markdownToTelegramHtml } = await import('./markdownHtml')
       const html = [card.title && `<b>${escapeHtml(card.title)}</b>`, markdownToTelegramHtml(card.body ?? '')]
       const plain = [card.title, card.body].filter(Boolean).join('\n\n')
       return { messageId: idOf(await sendHtml('sendMessage', params, html.filter(Boolean).join('\n\n'), plain)) }
@@ -143,10 +137,5 @@ export function createOutgoing({ connection, buttons, log }: OutgoingDeps) {
 
 export type Outgoing = ReturnType<typeof createOutgoing>
 
-const targetOf = (userId: string, { threadTs, replyTo }: SendPlace = {}) => ({
-  chat_id: groupOf(userId) ?? userId,
-  ...(threadTs && { message_thread_id: Number(threadTs) }),
-  ...(replyTo && {
-    reply_parameters: { message_id: Number(replyTo.split(':')[1]), allow_sending_without_reply: true },
-  }),
-})
+/** What reads Markdown is large: a bot that only listens does without it. */
+const htmlOf = async (markdown: string) => (await import('./markdownHtml')).markdownToTelegramHtml(markdown)

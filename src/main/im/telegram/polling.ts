@@ -1,17 +1,12 @@
-import { setTimeout as wait } from 'node:timers/promises'
-import type { TelegramApi, TelegramUpdate } from './api'
-import { TelegramApiError } from './api'
+import { restAfterFailure, restUntilWake } from '../socket'
+import type { ImHost } from '../types'
+import { type TelegramApi, TelegramApiError, type TelegramUpdate } from './api'
 
 /** A line that died unnoticed is given up soon after, so that the bot is back within a quarter of a minute. */
 const POLL_S = 8
 const GIVE_UP_MS = 13_000
 /** Parts of an album come one by one. */
 const ALBUM_MS = 900
-const FIRST_PAUSE_MS = 1000
-/** The network is gone: it may be back any time. */
-const MAX_OFFLINE_PAUSE_MS = 10_000
-/** Telegram says no: it is asked less and less. */
-const MAX_REFUSED_PAUSE_MS = 5 * 60_000
 
 export interface PollingOptions {
   readonly api: TelegramApi
@@ -20,13 +15,12 @@ export interface PollingOptions {
   /** Resolves when all of them would survive a crash. The next question begins at `next`. */
   readonly keep: (updates: readonly TelegramUpdate[], next: number) => Promise<void>
   readonly onState: (state: 'polling' | 'offline' | 'used-elsewhere' | 'refused' | 'token', error?: unknown) => void
-  /** Ends a pause early. */
-  readonly onWake: (listener: () => void) => () => void
+  readonly host: Pick<ImHost, 'onWake'>
 }
 
 /** Asks Telegram for news until it is aborted. An update counts as received once the next question names a later one. */
 export async function pollUpdates(options: PollingOptions): Promise<void> {
-  const { api, signal, keep, onState, onWake } = options
+  const { api, signal, keep, onState, host } = options
   let { offset } = options
   let failures = 0
   let conflicts = 0
@@ -38,12 +32,6 @@ export async function pollUpdates(options: PollingOptions): Promise<void> {
       AbortSignal.any([signal, AbortSignal.timeout(timeout * 1000 + GIVE_UP_MS - POLL_S * 1000)]),
     )
   }
-  async function pause(ms: number): Promise<void> {
-    const awake = new AbortController()
-    const stop = onWake(() => awake.abort())
-    await wait(ms, undefined, { signal: AbortSignal.any([signal, awake.signal]), ref: false }).catch(() => {}) // it goes on early
-    stop()
-  }
   while (!signal.aborted) {
     try {
       let updates = await ask(failures ? 0 : POLL_S)
@@ -51,7 +39,7 @@ export async function pollUpdates(options: PollingOptions): Promise<void> {
       failures = 0
       conflicts = 0
       if (updates.some(({ message }) => message?.media_group_id !== undefined)) {
-        await pause(ALBUM_MS)
+        await restUntilWake(host, signal, ALBUM_MS)
         // Until they are confirmed they all come again.
         updates = await ask(0)
       }
@@ -69,17 +57,16 @@ export async function pollUpdates(options: PollingOptions): Promise<void> {
       if (code === 409) conflicts++
       const isConflict = conflicts > 1
       onState(isConflict ? 'used-elsewhere' : code ? 'refused' : 'offline', error)
-      const asked = error instanceof TelegramApiError ? (error.retryAfter ?? 0) * 1000 : 0
-      const longest = code ? MAX_REFUSED_PAUSE_MS : MAX_OFFLINE_PAUSE_MS
-      await pause(Math.max(asked, Math.min(longest, FIRST_PAUSE_MS * 2 ** Math.min(failures - 1, 12))))
-      if (isConflict) await untilFree(pause)
+      const atLeastMs = error instanceof TelegramApiError ? (error.retryAfter ?? 0) * 1000 : 0
+      await restAfterFailure(host, signal, { failures: failures - 1, isRefused: code !== 0, atLeastMs })
+      if (isConflict) await untilFree()
     }
   }
 
   /** Another program answers with this bot. Once nobody fetches its messages for a minute, it is ours again. */
-  async function untilFree(rest: typeof pause): Promise<void> {
+  async function untilFree(): Promise<void> {
     for (let waiting = 0; !signal.aborted && waiting < 2; ) {
-      await rest(30_000)
+      await restUntilWake(host, signal, 30_000)
       const { pending_update_count = 0 } = await api
         .call<{ readonly pending_update_count?: number }>('getWebhookInfo', {}, signal)
         .catch(() => ({ pending_update_count: 0 }))

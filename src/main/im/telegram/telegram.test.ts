@@ -158,6 +158,59 @@ test('a picture goes as one, whatever its copy is called', async () => {
   expect(telegram.files).toMatchObject([{ method: 'sendPhoto', name: 'chart.png' }])
 })
 
+test('pictures go together; those that Telegram refuses so go one by one', async () => {
+  const { telegram, connector } = await start()
+  const dir = makeTestDir()
+  const files = ['a.png', 'b.png', 'c.txt'].map((name) => ({ absPath: path.join(dir, name), name }))
+  for (const { absPath, name } of files) {
+    fs.writeFileSync(absPath, Buffer.from(name.endsWith('png') ? '\x89PNG\r\n\x1a\n' : 'text', 'latin1'))
+  }
+  const { output } = connector
+  if (output.kind !== 'rich-card') throw new Error('no albums')
+  const send = () => output.sendAlbum?.('42', files, { threadTs: '7' })
+  expect([await send(), telegram.files]).toMatchObject([2, [{ method: 'sendMediaGroup', name: 'a.png, b.png' }]])
+  telegram.refuse('sendMediaGroup', 413)
+  expect(await send()).toBe(0)
+  telegram.refuse('sendMediaGroup', 502)
+  expect(await send()).toBe(2)
+})
+
+test('a long list has pages, which only the owner turns', async () => {
+  const { telegram, connector, presses } = await start()
+  const { output } = connector
+  if (output.kind !== 'rich-card') throw new Error('no cards')
+  const buttons = Array.from({ length: 60 }, (_, place) => ({ id: 'model:pick', label: `Model ${place}` }))
+  await output.sendInteractiveCard('42', {
+    body: 'Which?',
+    buttons: [...buttons, { id: 'control:exit', label: 'Close' }],
+  })
+  const labels = () => telegram.sent.at(-1)?.keyboard.map(({ text }) => text) ?? []
+  expect([labels().length, labels()[0], labels().slice(-3)]).toEqual([25, 'Model 0', ['◀ 1/3', '▶', 'Close']])
+  telegram.press('▶', 66)
+  telegram.press('▶')
+  await expect.poll(() => labels()[0], soon).toBe('Model 22')
+  telegram.press('▶')
+  await expect.poll(labels, soon).toContain('Model 59')
+  telegram.press('Model 59')
+  await expect.poll(() => presses.map(({ buttonId }) => buttonId), soon).toEqual(['model:pick'])
+})
+
+test('an answer with a table takes the place of the one that grew, where Telegram shows tables', async () => {
+  const { telegram, connector } = await start()
+  const { output } = connector
+  if (output.kind !== 'rich-card') throw new Error('no texts')
+  const table = 'Sizes:\n\n| a | b |\n|---|---|\n| 1 | 22 |'
+  const answer = async () => {
+    const growing = await output.startStreamingText('42', 'Sizes:')
+    await growing.finalize(table)
+    return telegram.sent.splice(1).map(({ text }) => text)
+  }
+  telegram.takeRichMessages()
+  expect(await answer()).toEqual([table])
+  telegram.refuse('sendRichMessage', 404)
+  expect([await answer(), await answer()]).toEqual(Array(2).fill(['Sizes:\n\n<pre>a | b\n1 | 22</pre>']))
+})
+
 test('an album is one message; a picture that is too large is named', async () => {
   const { telegram, messages } = await start()
   telegram.file('p1', Buffer.from('one'))

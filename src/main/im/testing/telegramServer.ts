@@ -29,6 +29,7 @@ export function telegramServer() {
   let nextMessage = 100
   let waiting: Waiting | undefined
   let isCut = false
+  let takesRichMessages = false
 
   let lastUpdate: Record<string, unknown> = {}
   function push(update: object): void {
@@ -54,10 +55,9 @@ export function telegramServer() {
     const at = refusals.findIndex((refusal) => refusal.method === method)
     const [refusal] = at < 0 ? [] : refusals.splice(at, 1)
     if (refusal) return refuse(refusal.code, 'Refused by the test', refusal.after)
-    if (method === 'sendPhoto' || method === 'sendDocument') {
-      const text = body.toString('latin1')
-      const name = /filename="([^"]*)"/.exec(text)?.[1] ?? ''
-      files.push({ method, bytes: body.length, name })
+    if (/^send(?:Photo|Document|MediaGroup)$/.test(method)) {
+      const names = [...body.toString('latin1').matchAll(/filename="([^"]*)"/g)].map(([, name]) => name)
+      files.push({ method, bytes: body.length, name: names.join(', ') })
       return answer({ message_id: nextMessage++, chat: { id: 42, type: 'private' } })
     }
     const params = JSON.parse(body.toString() || '{}') as Record<string, unknown> & { text?: string; offset?: number }
@@ -78,10 +78,14 @@ export function telegramServer() {
         request.socket.once('close', () => clearTimeout(timer))
         return
       }
+      case 'sendRichMessage':
       case 'sendMessage': {
+        if (method === 'sendRichMessage' && !takesRichMessages) return refuse(404, 'Not Found: method not found')
+        const { markdown } = (params.rich_message ?? {}) as { readonly markdown?: string }
+        const text = params.text ?? markdown ?? ''
         const message = {
-          ...{ message_id: nextMessage++, chat_id: String(params.chat_id), text: params.text ?? '', keyboard },
-          versions: [params.text ?? ''],
+          ...{ message_id: nextMessage++, chat_id: String(params.chat_id), text, keyboard },
+          versions: [text],
         }
         if (message.text.length > 4096) return refuse(400, 'Bad Request: message is too long')
         sent.push(message)
@@ -98,6 +102,12 @@ export function telegramServer() {
         message.keyboard = keyboard
         return answer({ message_id: message.message_id, chat: { id: Number(params.chat_id), type: 'private' } })
       }
+      case 'deleteMessage':
+        sent.splice(
+          sent.findIndex(({ message_id }) => message_id === params.message_id),
+          1,
+        )
+        return answer(true)
       case 'setMessageReaction': {
         const [reaction] = params.reaction as { readonly emoji: string }[]
         reactions.set(Number(params.message_id), reaction?.emoji ?? '')
@@ -147,6 +157,10 @@ export function telegramServer() {
     },
     refuse(method: string, code: number, after?: number): void {
       refusals.push({ method, code, ...(after !== undefined && { after }) })
+    },
+    /** It is a newer one, which shows more than the few marks. */
+    takeRichMessages(): void {
+      takesRichMessages = true
     },
     /** Nothing gets through any more, or again. */
     cut(isOn: boolean): void {

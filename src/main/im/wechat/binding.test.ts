@@ -10,14 +10,12 @@ const loginOf = (userId: string) => ({ ilinkBotId: `bot of ${userId}`, userId })
 let database: TestDatabase
 let stored: Map<string, string>
 let deps: BindingDeps
-let deleted: string[]
 beforeEach(open)
 afterEach(() => database.close())
 
 async function open(): Promise<void> {
   database = await createTestDatabase()
   stored = new Map()
-  deleted = []
   const secrets = {
     read(key: string): SecretReading {
       const value = stored.get(key)
@@ -26,20 +24,19 @@ async function open(): Promise<void> {
     write: (key: string, value: string) => Boolean(stored.set(key, value)),
     remove: (key: string) => stored.delete(key),
   }
-  deps = { db: database.client, secrets, deleteFile: async (file) => deleted.push(file) }
+  deps = { db: database.client, secrets }
 }
 
-/** A message with a file, and the next cursor. */
+/** A message, and the next cursor. */
 async function receive(id: string): Promise<void> {
   const { bindingEpoch = '' } = (await readActiveBinding(deps.db)) ?? {}
   const message = {
     ...{ id, platformMessageId: id, platformSeq: 1, peerId: 'ada', receivedAt: 1, platformCreatedAt: 1, expiresAt: 9 },
     ...{ payloadJson: '', context: { nonce: 'n', ciphertext: 'c', tag: 't' } },
   }
-  const file = { taskId: id, id, absPath: `/staged/${id}`, originalName: id, mimeType: '', bytes: 1, createdAt: 1 }
   await deps.db.tx('wechatCommitPollBatch', {
     ...{ bindingEpoch, expectedCursor: '', nextCursor: 'next', now: 1, maxQueuedTasks: 9 },
-    ...{ messages: [message], fileAttachments: [file] },
+    messages: [message],
   })
 }
 
@@ -51,7 +48,7 @@ test('who logs in again goes on with what waits, and somebody else begins anew',
   expect([await openBinding(deps, loginOf('ada')), waiting()]).toEqual([first, ['order']])
   const other = await openBinding(deps, loginOf('eve'))
   expect(other?.bindingEpoch).not.toBe(first?.bindingEpoch)
-  expect([waiting(), deleted]).toEqual([[], ['/staged/order']])
+  expect(waiting()).toEqual([])
   await removeBinding(deps)
   expect([await readActiveBinding(deps.db), stored.size]).toEqual([undefined, 0])
 

@@ -10,8 +10,6 @@ const DATA_KEY = 'data-key'
 export interface BindingDeps {
   readonly db: DbClient
   readonly secrets: ImSecrets
-  /** Of a message that no session has taken over. One that is gone is fine. */
-  readonly deleteFile: (absPath: string) => Promise<unknown>
   readonly now?: () => number
 }
 
@@ -39,7 +37,7 @@ export async function openBinding(
     const activation = { bindingEpoch, expectedActiveEpoch, initialCursor: '', now: now() }
     await repeatAfterLoss(() => db.tx('wechatActivateBindingEpoch', activation))
   }
-  await removeEarlierBindings(deps)
+  await removeEarlierBindings(db)
   return { bindingEpoch, dataKey }
 }
 
@@ -51,7 +49,7 @@ export async function removeBinding(deps: BindingDeps): Promise<void> {
     const { bindingEpoch } = active
     await repeatAfterLoss(() => db.tx('wechatCloseBindingEpoch', { bindingEpoch, now: now() }))
   }
-  await removeEarlierBindings(deps)
+  await removeEarlierBindings(db)
   secrets.remove(DATA_KEY)
 }
 
@@ -70,15 +68,11 @@ function readKey(secrets: ImSecrets): string | undefined {
   return secrets.write(DATA_KEY, key) ? key : undefined
 }
 
-async function removeEarlierBindings({ db, deleteFile, now = Date.now }: BindingDeps): Promise<void> {
+async function removeEarlierBindings(db: DbClient): Promise<void> {
   const earlier = await db.query<{ readonly bindingEpoch: string }>(
     'SELECT binding_epoch AS bindingEpoch FROM wechat_sync_state WHERE is_active = 0',
   )
   for (const { bindingEpoch } of earlier) {
-    // Files of messages that stand in a session are told from the others by this.
-    await repeatAfterLoss(() => db.tx('wechatCloseBindingEpoch', { bindingEpoch, now: now() }))
-    const { filePaths } = await repeatAfterLoss(() => db.tx('wechatUnbindCleanup', { bindingEpoch }))
-    // One that stays is swept with all that was staged long ago.
-    await Promise.allSettled(filePaths.map(deleteFile))
+    await repeatAfterLoss(() => db.tx('wechatUnbindCleanup', { bindingEpoch }))
   }
 }

@@ -83,9 +83,10 @@ test('a login ends when the account logs in elsewhere, and a new one goes on wit
 test('the makers can switch the connection off for a while', async () => {
   const { publicKey, privateKey } = generateKeyPairSync('ed25519')
   const now = Date.now()
+  const helpUrl = 'https://marnu.example/help/wechat'
   const manifest = {
     ...{ schemaVersion: 1, sequence: 1, generatedAt: now - 1000, expiresAt: now + 4000 },
-    rules: [{ minVersion: '0.0.1', maxVersion: '9.0.0', action: 'disable', reason: 'protocol-change' }],
+    rules: [{ minVersion: '0.0.1', maxVersion: '9.0.0', action: 'disable', reason: 'protocol-change', helpUrl }],
   }
   const signature = sign(null, Buffer.from(canonicalJson(manifest)), privateKey).toString('base64')
   const folder = makeTestDir()
@@ -93,11 +94,15 @@ test('the makers can switch the connection off for a while', async () => {
   const cachePath = path.join(folder, 'policy.json')
   fs.writeFileSync(cachePath, JSON.stringify({ signature, ...manifest }))
   const key = publicKey.export({ format: 'der', type: 'spki' }).toString('base64')
-  const source = { address: 'https://marnu.example/policy.json', publicKey: key, helpPrefixes: [] }
+  const source = {
+    address: 'https://marnu.example/policy.json',
+    publicKey: key,
+    helpPrefixes: ['https://marnu.example/help'],
+  }
 
   const { server, connector, messages, status } = await start({ policy: { source, cachePath } })
   await connector.setUp(WECHAT_LOGIN)
-  await expect.poll(status, soon).toEqual({ kind: 'error', reason: 'im.failure.disabled' })
+  await expect.poll(status, soon).toEqual({ kind: 'error', reason: 'im.failure.disabled', helpAddress: helpUrl })
   expect(server.requests).toEqual([])
   server.say('Are you there?')
   await expect.poll(() => messages.length, soon).toBe(1)
@@ -114,4 +119,25 @@ test('a message that can not be handed over is tried again, in order', async () 
   server.say('second')
   await connector.setUp(WECHAT_LOGIN)
   await expect.poll(() => heard, soon).toEqual(['first', 'first', 'first', 'second'])
+})
+
+test('an order passes a file that is on its way, and what waits behind it came before all that is asked meanwhile', async () => {
+  let arrive = () => {}
+  const arrived = new Promise<void>((resolve) => {
+    arrive = resolve
+  })
+  const stage: WechatHost['files']['stage'] = async ({ fileName: name }) => {
+    await arrived
+    return { kind: 'file', absPath: `/staged/${name}`, mimeType: '', name, discard: async () => {} }
+  }
+  const { server, connector, messages } = await start({ files: { stage } })
+  await connector.setUp(WECHAT_LOGIN)
+  server.say('Read it', { files: [{ name: 'plan.pdf', bytes: Buffer.from('all of it') }] })
+  server.say('ok')
+  server.say('/stop')
+  await expect.poll(() => messages.map(({ text }) => text), soon).toEqual(['/stop'])
+  const askedAt = Date.now()
+  arrive()
+  await expect.poll(() => messages.map(({ text }) => text), soon).toEqual(['/stop', 'Read it', 'ok'])
+  expect(messages[2]?.cameAt).toBeLessThanOrEqual(askedAt)
 })

@@ -13,10 +13,11 @@ import { WechatIlinkTransport } from './ilink/transport'
 import { createWechatLogin } from './login'
 import { createMailbox, type Mailbox } from './mailbox'
 import { readOutboundWechatFile } from './outboundFile'
-import { type CompatibilityPolicyOptions, WechatCompatibilityPolicy } from './policy/compatibilityPolicy'
+import type { CompatibilityPolicyOptions } from './policy/compatibilityPolicy'
+import type { CompatibilityDecision } from './policy/manifest'
 import { WechatTaskStore } from './tasks/taskStore'
 
-export { readPolicySource } from './policy/compatibilityPolicy'
+export { readPolicySource } from './policy/policySource'
 export { decodeVoice } from './voice'
 
 /** Room for what marks a block of code that is cut. */
@@ -36,29 +37,35 @@ export interface WechatHost extends ImHost {
 
 /** The user's own WeChat. Whoever scans the code is the owner; nobody else is heard. */
 export function createWechatConnector(host: WechatHost, events: ImEvents): ImConnector {
-  const { db, network, secrets, deleteFile, appVersion, t, log } = host
+  const { db, network, secrets, appVersion, t, log } = host
   const client = { fetch: network.fetch, appVersion }
-  const bindingDeps = { db, secrets, deleteFile }
+  const bindingDeps = { db, secrets }
   let mailbox: Mailbox | undefined
   const sent = createRecentIds()
   /** Who waits for a message to get there, by its id. */
   const waiting = new Map<string, () => void>()
-  let isDisabled = false
+  /** While the makers have switched it off. */
+  let disabled: CompatibilityDecision | undefined
   /** Aborted when the makers decide otherwise. */
   let decided = new AbortController()
 
-  const policy =
-    host.policy &&
-    new WechatCompatibilityPolicy({
-      ...{ ...host.policy, appVersion, fetch: network.fetch, log },
-      onDecision({ disabled }) {
-        if (disabled === isDisabled) return
-        isDisabled = disabled
-        decided.abort()
-        decided = new AbortController()
-      },
-    })
-  policy?.start()
+  const policy = host.policy && startPolicy(host.policy)
+
+  async function startPolicy(options: NonNullable<WechatHost['policy']>) {
+    const { WechatCompatibilityPolicy } = await import('./policy/compatibilityPolicy')
+    const started = new WechatCompatibilityPolicy({ ...options, appVersion, fetch: network.fetch, log, onDecision })
+    started.start()
+    return started
+  }
+
+  function onDecision(decision: CompatibilityDecision): void {
+    const isSame = decision.disabled === (disabled !== undefined)
+    disabled = decision.disabled ? decision : undefined
+    if (isSame) return
+    log.info('the makers have switched the connection', { isOn: !disabled, reason: disabled?.reasonCode })
+    decided.abort()
+    decided = new AbortController()
+  }
 
   const bot = createBot(host, events, {
     parse({ botToken = '', ilinkBotId = '', userId = '', baseUrl = '' }) {
@@ -76,6 +83,7 @@ export function createWechatConnector(host: WechatHost, events: ImEvents): ImCon
   })
 
   async function run({ botToken = '', ilinkBotId = '', userId = '', baseUrl = '' }: Credentials, link: Link) {
+    await policy
     closeMailbox()
     const binding = bot.owner.set(userId) && (await openBinding(bindingDeps, { ilinkBotId, userId }))
     if (!binding) throw new FinalError(t('im.failure.secrets'))
@@ -94,8 +102,8 @@ export function createWechatConnector(host: WechatHost, events: ImEvents): ImCon
     mailbox = own
     while (!link.signal.aborted) {
       const signal = AbortSignal.any([link.signal, decided.signal])
-      if (isDisabled) {
-        link.failed(t('im.failure.disabled'))
+      if (disabled) {
+        link.failed(t('im.failure.disabled'), disabled.helpUrl)
         await new Promise((resolve) => signal.addEventListener('abort', resolve))
       } else await connect(own, transport, link, signal)
     }
@@ -156,6 +164,7 @@ export function createWechatConnector(host: WechatHost, events: ImEvents): ImCon
   const output: ChunkedOutput = {
     kind: 'chunked-text',
     maxTextChars: MAX_TEXT_CHARS,
+    hasNoTables: true,
     sendText: async (userId, text) => requireMailbox().say(userId, { text }),
     async sendFile(userId, absPath, { name } = {}) {
       try {
@@ -198,8 +207,13 @@ export function createWechatConnector(host: WechatHost, events: ImEvents): ImCon
       return { ...(ownerId && { ownerId }), ...(shown && { login: shown }) }
     },
     login: login.login,
+    async createTools(getPeerId) {
+      const { createWechatTools } = await import('./sendMessageTool')
+      return [createWechatTools({ getPeerId, sendMessage: output.sendText, log })]
+    },
     async dispose() {
-      policy?.dispose()
+      const startedPolicy = await policy
+      startedPolicy?.dispose()
       await login.login.cancel()
       await bot.common.dispose()
       closeMailbox()

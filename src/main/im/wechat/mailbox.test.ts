@@ -129,7 +129,7 @@ async function live(world: World, watch: <T extends object>(target: T) => T): Pr
   while ((await read.findNextDue(EPOCH)) !== undefined) await new Promise((resolve) => setTimeout(resolve, 2))
   sent.abort()
   await delivering
-  await store.endUnawaited(EPOCH, 1)
+  await store.endUnawaited(EPOCH)
   return 'done'
 }
 

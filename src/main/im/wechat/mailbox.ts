@@ -1,7 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { errorText } from '../../foundation/errorCode'
+import type { StagedMessage } from '../bot'
 import { clientIdOf } from '../clientId'
+import { discardFiles } from '../files'
 import type { ImEvents, ImFinal, StagedFile } from '../types'
 import { WechatIlinkError } from './ilink/ilinkError'
 import type { WechatIlinkTransport } from './ilink/transport'
@@ -11,7 +13,7 @@ import { deliverDueChunks } from './tasks/delivery'
 import { receiveUpdates } from './tasks/receive'
 import { fetchFiles } from './tasks/receivedFiles'
 import { createReplyChunks, MAX_FILES, type Reply } from './tasks/replyChunks'
-import { parseTaskPayload } from './tasks/taskPayload'
+import { parseTaskPayload, type StoredMessage } from './tasks/taskPayload'
 import { type ExpiredTask, readActiveBinding, type WechatTask, type WechatTaskStore } from './tasks/taskStore'
 
 const IDLE_MS = 10 * 60_000
@@ -64,17 +66,46 @@ export function createMailbox(deps: MailboxDeps) {
 
   const receivedFiles = { fetch: network.fetch, files, decodeVoice, log }
 
+  async function fetchAll(stored: StoredMessage, signal: AbortSignal): Promise<StagedMessage> {
+    if (!stored.media?.length && !stored.quotedMedia?.length) return fetchFiles(receivedFiles, stored, signal)
+    const fetched = new AbortController()
+    const passing = letOrdersPass(fetched.signal, signal).catch((error) =>
+      log.warn('orders from WeChat wait for a file', { error: errorText(error) }),
+    )
+    try {
+      return await fetchFiles(receivedFiles, stored, signal)
+    } finally {
+      fetched.abort()
+      await passing
+    }
+  }
+
+  /** Whoever wants the agent to stop does not wait for a file. */
+  async function letOrdersPass(fetched: AbortSignal, signal: AbortSignal): Promise<void> {
+    while (!fetched.aborted && !signal.aborted) {
+      const order = await store.leaseNextTask({ bindingEpoch, now: Date.now(), ordersOnly: true })
+      if (order && (await hand(order, signal))) continue
+      await untilSomethingComes(HAND_OVER_PAUSE_MS, AbortSignal.any([fetched, signal]))
+    }
+  }
+
+  async function untilSomethingComes(limitMs: number, signal: AbortSignal): Promise<void> {
+    const rest = { signal: AbortSignal.any([signal, came.signal]), ref: false }
+    await wait(limitMs, undefined, rest).catch(() => {}) // something has come, or it is over
+    came = new AbortController()
+  }
+
   /** False when it is tried again later. */
   async function hand(task: WechatTask, signal: AbortSignal): Promise<boolean> {
     const { id: taskId, payloadJson, attempts } = task
     let staged: readonly StagedFile[] = []
     try {
-      const message = await fetchFiles(receivedFiles, parseTaskPayload(payloadJson), signal)
+      const message = await fetchAll(parseTaskPayload(payloadJson), signal)
       staged = message.attachments
       signal.throwIfAborted()
       await events.onMessage(message)
     } catch (error) {
-      await Promise.allSettled(staged.map((file) => file.discard()))
+      await discardFiles(staged)
       log.warn('a message from WeChat has not reached its session', { task: taskId.slice(-8), error: errorText(error) })
       if (attempts < MAX_TRIES || signal.aborted) {
         await store.releaseDispatch(bindingEpoch, taskId)
@@ -93,7 +124,7 @@ export function createMailbox(deps: MailboxDeps) {
   /** Brings what has come into the sessions. False when some of it has to be tried again. */
   async function handOver(signal: AbortSignal): Promise<boolean> {
     const now = Date.now()
-    await store.endUnawaited(bindingEpoch, now)
+    await store.endUnawaited(bindingEpoch)
     await store.answerExpired({ bindingEpoch, now, describe: describeExpired })
     while (!signal.aborted) {
       const task = await store.leaseNextTask({ bindingEpoch, now: Date.now() })
@@ -133,9 +164,7 @@ export function createMailbox(deps: MailboxDeps) {
           log.warn('messages from WeChat wait for the database', { error: errorText(error) })
           return false
         })
-        const rest = { signal: AbortSignal.any([signal, came.signal]), ref: false }
-        await wait(isDone ? IDLE_MS : HAND_OVER_PAUSE_MS, undefined, rest).catch(() => {}) // something has come, or it is over
-        came = new AbortController()
+        await untilSomethingComes(isDone ? IDLE_MS : HAND_OVER_PAUSE_MS, signal)
       }
     },
     /** Sends what was said, until it is aborted. */

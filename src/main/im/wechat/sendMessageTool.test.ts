@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { sendMessageToUser } from './sendMessageTool'
 
-test.each<[string, unknown, { readonly messageId: string } | Error, object, string?]>([
+test.each<[string, string, { readonly messageId: string } | Error, object, string?]>([
   ['sent as it is', ' Hi ', { messageId: 'm' }, { ok: true, messageId: 'm' }],
   ['blank', '  ', new Error('never asked'), { ok: false, errorCode: 'INVALID_ARGS', message: 'text 不能为空' }],
   ['too long', 'x'.repeat(3501), new Error('never asked'), { errorCode: 'INVALID_ARGS' }],
@@ -16,7 +16,7 @@ test.each<[string, unknown, { readonly messageId: string } | Error, object, stri
     return outcome
   }
   const deps = { getPeerId: () => peerId, sendMessage, log: { warn: (line: string) => void logged.push(line) } }
-  const { content, isError = false } = await sendMessageToUser(deps, { text })
+  const { content, isError = false } = await sendMessageToUser(deps, text)
   const answer = JSON.parse((content[0] as { text: string }).text)
   expect(answer).toMatchObject(payload)
   expect(isError).toBe(!answer.ok)

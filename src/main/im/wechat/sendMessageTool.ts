@@ -1,15 +1,11 @@
-import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import * as z from 'zod'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import { errorPayload, okPayload, type ToolResult, type ToolServer } from '../../tools/framework'
+import { createSendTool } from '../sendTool'
 
-const NAME = 'marnu_wechat'
-const TOOL = 'send_message_to_user'
 /** One message of the chat. */
 const MAX_MESSAGE_CHARS = 3500
-
-const TEXT = z.string().min(1).max(MAX_MESSAGE_CHARS)
 
 export interface SendMessageDeps {
   /** Who wrote what the agent works on. Nobody, when the turn came from somewhere else. */
@@ -19,28 +15,23 @@ export interface SendMessageDeps {
 }
 
 /** By which an agent writes to the user's WeChat in the middle of its work. */
-export function createWechatTools(deps: SendMessageDeps): ToolServer {
-  return {
-    name: NAME,
-    isTrusted: true,
-    create() {
-      const server = new McpServer({ name: NAME, version: '1' })
-      const description =
-        'Sends a short plain text to the user on WeChat while you work: news that can not wait for your answer, or that it takes longer. Your answer itself is sent anyway.'
-      server.registerTool(TOOL, { description, inputSchema: { text: z.string() } }, (args) =>
-        sendMessageToUser(deps, args),
-      )
-      return server
-    },
-  }
-}
+export const createWechatTools = (deps: SendMessageDeps): ToolServer =>
+  createSendTool({
+    ...{ server: 'marnu_wechat', tool: 'send_message_to_user' },
+    description:
+      'Sends a short plain text to the user on WeChat while you work: news that can not wait for your answer, or that it takes longer. Your answer itself is sent anyway.',
+    text: z.string(),
+    send: (text) => sendMessageToUser(deps, text),
+  })
 
 export async function sendMessageToUser(
   { getPeerId, sendMessage, log }: SendMessageDeps,
-  args: { readonly text?: unknown },
+  text: string,
 ): Promise<ToolResult> {
-  const { data: text } = TEXT.safeParse(args.text)
-  if (!text?.trim()) return errorPayload('INVALID_ARGS', 'text 不能为空')
+  if (!text.trim()) return errorPayload('INVALID_ARGS', 'text 不能为空')
+  if (text.length > MAX_MESSAGE_CHARS) {
+    return errorPayload('INVALID_ARGS', `text 不能超过 ${MAX_MESSAGE_CHARS} 个字符`)
+  }
   const peerId = getPeerId()
   if (!peerId) return errorPayload('NO_PEER_CONTEXT', '当前任务不是由微信消息发起的，无法发送微信消息')
   try {

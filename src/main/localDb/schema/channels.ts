@@ -1,5 +1,6 @@
 import { sql } from 'drizzle-orm'
 import { index, integer, primaryKey, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core'
+import { OUTBOX_KINDS } from '../transactions/wechat/wechatArguments'
 
 /** One row per IM conversation bound to a session. */
 export const imBindings = sqliteTable(
@@ -169,7 +170,7 @@ export const wechatOutbox = sqliteTable(
       .references(() => wechatSyncState.bindingEpoch, { onDelete: 'cascade' }),
     taskId: text('task_id').notNull(),
     clientId: text('client_id').notNull(),
-    kind: text('kind', { enum: ['final', 'error', 'interrupted', 'overload', 'notice'] }).notNull(),
+    kind: text('kind', { enum: OUTBOX_KINDS }).notNull(),
     chunkIndex: integer('chunk_index').notNull(),
     /** At most 16384 characters. */
     text: text('text').notNull().default(''),
@@ -186,27 +187,4 @@ export const wechatOutbox = sqliteTable(
     index('wechat_outbox_due_idx').on(table.bindingEpoch, table.status, table.nextRetryAt),
     index('wechat_outbox_task_idx').on(table.taskId),
   ],
-)
-
-/** One row per staged inbound file. */
-export const wechatFileAttachments = sqliteTable(
-  'wechat_file_attachments',
-  {
-    id: text('id').primaryKey(),
-    bindingEpoch: text('binding_epoch')
-      .notNull()
-      .references(() => wechatSyncState.bindingEpoch, { onDelete: 'cascade' }),
-    taskId: text('task_id').notNull(),
-    sessionId: text('session_id').notNull(),
-    absPath: text('abs_path').notNull(),
-    originalName: text('original_name').notNull(),
-    mimeType: text('mime_type').notNull(),
-    bytes: integer('bytes').notNull(),
-    status: text('status', { enum: ['staged', 'promoted', 'released'] })
-      .notNull()
-      .default('staged'),
-    promotedAt: integer('promoted_at'),
-    createdAt: integer('created_at').notNull(),
-  },
-  (table) => [index('wechat_file_attachments_task_idx').on(table.bindingEpoch, table.taskId)],
 )

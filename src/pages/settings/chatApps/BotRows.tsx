@@ -54,7 +54,12 @@ export function BotRows({ bot, onChange }: BotRowsProps) {
         {(label) =>
           isThere ? (
             <>
-              {status.kind === 'error' && (
+              {status.kind === 'error' && status.helpAddress && (
+                <Button onClick={() => void hostBridge.openExternal(status.helpAddress ?? '')}>
+                  {t('im.settings.readWhy')}
+                </Button>
+              )}
+              {status.kind === 'error' && !status.helpAddress && (
                 <Button onClick={() => setSettingUp(true)}>{t('im.settings.setUpAgain')}</Button>
               )}
               <Switch

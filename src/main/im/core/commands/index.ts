@@ -1,4 +1,5 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { InputCoordinator } from '../../../engine'
 import { errorText } from '../../../foundation/errorCode'
 import type { CaptureOwner } from '../../../foundation/ownerWork'
@@ -6,7 +7,7 @@ import type { HostText, Logger } from '../../../foundation/types'
 import type { ChatDefaultsOptions, ModelSettings } from '../../defaults'
 import type { ImCardAction, ImConnector, ImInboundMessage, InteractiveCard, InteractiveCardButton } from '../../types'
 import { cut } from '../cards'
-import type { Conversation, Conversations } from '../conversations'
+import { type Conversation, type Conversations, isPrivate, threadOf } from '../conversations'
 import { failureText } from '../failureText'
 import { type ChatCommand, chatCommands, readCommand } from './chatCommands'
 import { createOfferedSessions, type OfferedSession } from './offeredSessions'
@@ -42,6 +43,8 @@ export interface CommandsDeps {
   readonly choices: SessionChoices
   readonly findModel: ChatDefaultsOptions['findModel']
   readonly readLastAnswer: (sessionId: string) => Promise<string | null>
+  /** Another chat has worked in the session until now. */
+  readonly tellDisplaced: (conversation: Conversation) => void
   readonly t: HostText
   readonly log: Logger
 }
@@ -66,14 +69,13 @@ const withPayload = (card: InteractiveCard, payload: Payload): InteractiveCard =
 /** What the user can order in a chat beside the agent's work. */
 export function createCommands(deps: CommandsDeps) {
   const { connector, conversations, captureOwner, coordinator, choices, t, log } = deps
-  const { findModel, readLastAnswer } = deps
+  const { findModel, readLastAnswer, tellDisplaced } = deps
   const { output } = connector
   const offered = createOfferedSessions(captureOwner)
   const pickers = createPickers(t)
   /** What the numbers of the last list stand for, where there are no buttons. */
-  const lists = new Map<string, readonly InteractiveCardButton[]>()
+  const lists = new BoundedMap<string, readonly InteractiveCardButton[]>(MAX_OPEN_LISTS)
   const keyOf = ({ userId, scopeKey }: Conversation) => `${userId}\n${scopeKey}`
-  const isPrivate = ({ userId }: Conversation) => userId === connector.describe().ownerId
 
   /** The session that the next message goes to. One that is only talked about begins here. */
   const currentOf = async (conversation: Conversation) =>
@@ -144,7 +146,8 @@ export function createCommands(deps: CommandsDeps) {
   async function takeOver(conversation: Conversation, sessionId: string, card: string | null, payload: Payload) {
     const session = await offered.find(sessionId)
     if (!session) return told(t('im.control.gone'))
-    await conversations.takeOver(conversation, sessionId, card)
+    const displaced = await conversations.takeOver(conversation, sessionId, card)
+    if (displaced) tellDisplaced(displaced)
     const last = await readLastAnswer(sessionId)
     const exit = {
       id: 'control:thread-exit',
@@ -240,7 +243,7 @@ export function createCommands(deps: CommandsDeps) {
 
   async function show(conversation: Conversation, card: InteractiveCard, opensThread = false): Promise<void> {
     const { userId, scopeKey } = conversation
-    const place = { threadTs: scopeKey || undefined }
+    const place = threadOf(conversation)
     if (output.kind === 'rich-card') {
       if (!opensThread || scopeKey || !connector.threadKeyForMessage) {
         await output.sendInteractiveCard(userId, card, place)
@@ -252,11 +255,7 @@ export function createCommands(deps: CommandsDeps) {
       return
     }
     const { title, body, buttons } = card
-    if (buttons.length) {
-      lists.set(keyOf(conversation), buttons)
-      const [oldest] = lists.keys()
-      if (lists.size > MAX_OPEN_LISTS && oldest !== undefined) lists.delete(oldest)
-    }
+    if (buttons.length) lists.set(keyOf(conversation), buttons)
     const numbered = buttons.map(({ label }, place) => `${place + 1}. ${label}`).join('\n')
     const text = [title, body, numbered, numbered && t('im.control.sendNumber')].filter(Boolean).join('\n\n')
     await output.sendText(userId, cut(text, output.maxTextChars), place)
@@ -311,7 +310,7 @@ export function createCommands(deps: CommandsDeps) {
     /** False when the button belongs to something else. */
     async press(conversation: Conversation, { buttonId, payload, messageId }: ImCardAction): Promise<boolean> {
       if (!BUTTONS.test(buttonId) || output.kind !== 'rich-card') return false
-      const card = isPrivate(conversation)
+      const card = isPrivate(connector, conversation)
         ? await answering(() => press(conversation, buttonId, payload, messageId))
         : told(t('im.question.expired'))
       const { anchorMessageId } = payload

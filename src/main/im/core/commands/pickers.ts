@@ -2,10 +2,8 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { PERMISSION_MODES } from '@marnu/maker-shared/permissionModes'
 import type { HostText } from '../../../foundation/types'
 import type { InteractiveCard, InteractiveCardButton } from '../../types'
-import { cut } from '../cards'
+import { cut, MAX_LABEL_CHARS } from '../cards'
 import type { OfferedSession } from './offeredSessions'
-
-const MAX_LABEL_CHARS = 40
 
 export interface OfferedModel {
   readonly id: string

@@ -2,7 +2,6 @@ import { createPublicKey, type KeyObject } from 'node:crypto'
 import path from 'node:path'
 import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
 import { readBoundedFileNoFollowSync } from '@marnu/host-files/boundedReads'
-import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { readBoundedBytes } from '../../../foundation/boundedText'
 import { type Clock, systemClock } from '../../../foundation/clock'
 import { errorCode } from '../../../foundation/errorCode'
@@ -15,29 +14,13 @@ import {
   parseAndVerifyWechatCompatibilityManifest,
   WECHAT_COMPATIBILITY_MANIFEST_MAX_BYTES,
 } from './manifest'
+import type { PolicySource } from './policySource'
 
 const FETCH_EVERY_MS = 6 * 60 * 60_000
 const FETCH_AGAIN_MS = 15 * 60_000
 const FETCH_TIMEOUT_MS = 20_000
 /** A timer stands still while the computer sleeps: after it a decision is late by this much at most. */
 const MAX_TIMER_DELAY_MS = 60 * 60_000
-
-/** Where the makers say for which versions the connection is off. */
-export interface PolicySource {
-  readonly address: string
-  /** Of Ed25519, as SubjectPublicKeyInfo in Base64. */
-  readonly publicKey: string
-  readonly helpPrefixes: readonly string[]
-}
-
-/** `TOVRA_WECHAT_POLICY`: without it nobody can switch the connection off. */
-export function readPolicySource(text: string | undefined): PolicySource | null {
-  const { address, publicKey, helpPrefixes } = parseJsonRecord(text?.trim()) ?? {}
-  const [from, key] = [textOf(address), textOf(publicKey)]
-  if (!from || !key || !URL.canParse(from)) return null
-  const prefixes = Array.isArray(helpPrefixes) ? helpPrefixes.filter((prefix) => typeof prefix === 'string') : []
-  return { address: from, publicKey: key, helpPrefixes: prefixes }
-}
 
 export interface CompatibilityPolicyOptions {
   readonly source: PolicySource

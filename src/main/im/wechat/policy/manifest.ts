@@ -1,7 +1,7 @@
 import { type KeyObject, verify } from 'node:crypto'
 import { isRecord, type JsonRecord, parseJson } from '@marnu/maker-shared/records'
+import semver, { type SemVer } from 'semver'
 import { canonicalJson } from './canonicalJson'
-import { compareSemver, parseSemver } from './versions'
 
 // The makers can switch the connection to WeChat off for versions of the app that the service takes no more, or that harm
 // its users. A manifest can do nothing else, and whatever is doubtful about it leaves the connection on.
@@ -88,8 +88,8 @@ export function validateRule(value: unknown, trustedHelpPrefixes: readonly strin
   if (!isRecord(value) || !hasKeys(value, RULE_KEYS, 'helpUrl')) return refuse('RULE_INVALID')
   const { minVersion, maxVersion, action, reason, helpUrl } = value
   if (typeof minVersion !== 'string' || typeof maxVersion !== 'string') return refuse('VERSION_RANGE_INVALID')
-  const [lowest, highest] = [parseSemver(minVersion), parseSemver(maxVersion)]
-  if (!lowest || !highest || compareSemver(lowest, highest) > 0) return refuse('VERSION_RANGE_INVALID')
+  const [lowest, highest] = [parseVersion(minVersion), parseVersion(maxVersion)]
+  if (!lowest || !highest || semver.gt(lowest, highest)) return refuse('VERSION_RANGE_INVALID')
   if (action !== 'disable') return refuse('ACTION_INVALID')
   if (typeof reason !== 'string' || !REASON.test(reason)) return refuse('REASON_INVALID')
   const rule = { minVersion, maxVersion, action, reason } as const
@@ -133,13 +133,14 @@ export function evaluateWechatCompatibilityManifest(
   appVersion: string,
   now: number,
 ): CompatibilityDecision {
-  const version = parseSemver(appVersion)
+  const version = parseVersion(appVersion)
   const rule = version && now < expiresAt ? rules.find((one) => isInRange(version, one)) : undefined
   if (!rule) return { disabled: false, sequence }
   return { disabled: true, sequence, reasonCode: rule.reason, ...(rule.helpUrl && { helpUrl: rule.helpUrl }) }
 }
 
-function isInRange(version: NonNullable<ReturnType<typeof parseSemver>>, rule: CompatibilityRule): boolean {
-  const [lowest, highest] = [parseSemver(rule.minVersion), parseSemver(rule.maxVersion)]
-  return Boolean(lowest && highest && compareSemver(lowest, version) <= 0 && compareSemver(version, highest) <= 0)
-}
+const isInRange = (version: SemVer, { minVersion, maxVersion }: CompatibilityRule): boolean =>
+  semver.gte(version, minVersion) && semver.lte(version, maxVersion)
+
+/** Exactly as the standard writes versions: the package also takes "v1.2.3". */
+export const parseVersion = (text: string): SemVer | null => (/^\d\S*$/.test(text) ? semver.parse(text) : null)

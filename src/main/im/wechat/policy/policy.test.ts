@@ -5,9 +5,9 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { systemClock } from '../../../foundation/clock'
 import { canonicalJson } from './canonicalJson'
-import { type CompatibilityPolicyOptions, readPolicySource, WechatCompatibilityPolicy } from './compatibilityPolicy'
-import { isTrustedHelpUrl, validateManifest } from './manifest'
-import { compareSemver, parseSemver } from './versions'
+import { type CompatibilityPolicyOptions, WechatCompatibilityPolicy } from './compatibilityPolicy'
+import { isTrustedHelpUrl, parseVersion, validateManifest } from './manifest'
+import { readPolicySource } from './policySource'
 
 const { publicKey, privateKey } = generateKeyPairSync('ed25519')
 const NOW = 1_800_000_000_000
@@ -117,27 +117,8 @@ test.each([
   expect(isTrustedHelpUrl(address, ['https://marnu.example/help'])).toBe(isTrusted)
 })
 
-test('versions stand in their order', () => {
-  const ordered = [
-    '1.2.3-1',
-    '1.2.3-alpha',
-    '1.2.3-alpha.1',
-    '1.2.3-beta.2',
-    '1.2.3-beta.11',
-    '1.2.3',
-    '1.2.10',
-    '2.0.0',
-  ]
-  const versions = ordered.map((text) => parseSemver(text))
-  for (const [index, version] of versions.entries()) {
-    const next = versions[index + 1]
-    if (!version) throw new Error(ordered[index])
-    if (next) expect([compareSemver(version, next), compareSemver(next, version)], ordered[index]).toEqual([-1, 1])
-  }
-  expect(['01.2.3', '1.2.3-01', 'v1.2.3', '1.2', '9007199254740992.0.0'].map(parseSemver)).toEqual(
-    Array(5).fill(undefined),
-  )
-  expect(parseSemver('1.2.3+build.5')).toEqual(parseSemver('1.2.3'))
+test.each(['01.2.3', '1.2.3-01', 'v1.2.3', ' 1.2.3', '1.2', '9007199254740992.0.0'])('"%s" is no version', (text) => {
+  expect(parseVersion(text)).toBeNull()
 })
 
 test('one value has one text', () => {

@@ -55,9 +55,9 @@ export async function deliverDueChunks(deps: DeliveryDeps, bindingEpoch: string,
       await store.markSendFailed(chunk, now(), { errorCode: code, isRefused: isAnswer || isFileError(error) })
       continue
     }
-    await store.markSent(chunk, now())
-    // A question of which nothing but a note got there was not asked.
+    // A question of which nothing but a note got there was not asked. An answer can come before the database has written.
     if (isThere) deps.onSent?.(chunk.clientId)
+    await store.markSent(chunk)
     // One that stays is swept with all that was staged long ago.
     await Promise.allSettled(parseOutboxMedia(chunk.mediaJson).map(({ absPath }) => deps.deleteFile(absPath)))
     sent++

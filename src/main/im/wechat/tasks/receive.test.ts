@@ -43,7 +43,7 @@ async function receive(media: readonly InboundMedia[], more: Partial<ReceivedFil
 const voice: InboundMedia = { kind: 'voice', encryptedQuery: 'q', aesKeyHex: '0'.repeat(32) }
 /** Sixteen zero bytes below a key of zeros, as the service keeps them. */
 const encrypted = Buffer.from('66e94bd4ef8a2c3b884cfa59ca342b2e0143db63ee66b0cdff9f69917680151e', 'hex')
-const bare = { messageId: 'm', chatId: 'ada', userId: 'ada', text: 'Look', attachments: [] }
+const bare = { messageId: 'm', chatId: 'ada', userId: 'ada', cameAt: expect.any(Number), text: 'Look', attachments: [] }
 
 test.each<[string, InboundMedia, object]>([
   [

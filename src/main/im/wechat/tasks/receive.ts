@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { clientIdOf } from '../../clientId'
+import { readCommand } from '../../core/commands/chatCommands'
 import type { InboundMedia, InboundMessage } from '../ilink/messages'
 import type { WechatIlinkTransport } from '../ilink/transport'
 import type { StoredMessage } from './taskPayload'
@@ -48,7 +49,7 @@ export async function receiveUpdates(
   const receivedAt = now()
   const { committed } = await store.commitPollBatch({
     ...{ bindingEpoch, expectedCursor: syncCursor, nextCursor: cursor, now: receivedAt },
-    ...{ maxQueuedTasks: MAX_OPEN_TASKS, fileAttachments: [] },
+    maxQueuedTasks: MAX_OPEN_TASKS,
     messages: describeBatch(received, deps.busyText, receivedAt),
   })
   const newest = received.at(-1)
@@ -77,16 +78,18 @@ const describeBatch = (received: readonly Received[], busyText: string, now: num
     platformCreatedAt: Math.min(message.createdAt ?? now, now),
     peerId: message.peerId,
     receivedAt: now,
-    payloadJson: JSON.stringify(describeMessage(platformMessageId, message)),
+    payloadJson: JSON.stringify(describeMessage(platformMessageId, message, now)),
     contextToken: message.contextToken,
     overloadReply: { outboxId: randomUUID(), clientId: randomUUID(), text: busyText },
   }))
 
-function describeMessage(messageId: string, { peerId, text, media, quote }: InboundMessage): StoredMessage {
+function describeMessage(messageId: string, message: InboundMessage, cameAt: number): StoredMessage {
+  const { peerId, media, quote } = message
   const heard = media.flatMap(({ transcript }) => transcript ?? [])
+  const text = [message.text, ...heard].filter(Boolean).join('\n').slice(0, MAX_TEXT_CHARS)
   return {
-    ...{ messageId, chatId: peerId, userId: peerId },
-    text: [text, ...heard].filter(Boolean).join('\n').slice(0, MAX_TEXT_CHARS),
+    ...{ messageId, chatId: peerId, userId: peerId, text, cameAt },
+    ...(!media.length && readCommand(text, false) && { isOrder: true }),
     media: storable(media),
     quotedMedia: storable(quote?.media ?? []),
     ...(quote && {

@@ -27,7 +27,7 @@ export interface ReceivedFilesDeps {
 /** The message as its session gets it. A file that can't be had is named to the agent, and its message arrives all the same. */
 export async function fetchFiles(
   deps: ReceivedFilesDeps,
-  { media = [], quotedMedia = [], ...message }: StoredMessage,
+  { media = [], quotedMedia = [], isOrder: _, ...message }: StoredMessage,
   signal: AbortSignal,
 ): Promise<StagedMessage> {
   const limited = AbortSignal.any([signal, timeLimit(deps.limitMs ?? FILES_MS)])

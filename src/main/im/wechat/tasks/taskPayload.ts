@@ -7,6 +7,8 @@ export interface StoredMessage extends Omit<ImInboundMessage, 'attachments' | 'u
   readonly media?: readonly InboundMedia[]
   /** Of the message that it answers: a picture is mostly meant by a reply to it. */
   readonly quotedMedia?: readonly InboundMedia[]
+  /** It waits for no file that came before it. */
+  readonly isOrder?: boolean
 }
 
 export function parseTaskPayload(text: string): StoredMessage {

@@ -28,9 +28,8 @@ async function receive(
     ...{ id, platformMessageId: id, platformSeq: 1, peerId, ...times },
     ...{ payloadJson: id, contextToken: `token of ${id}` },
   }))
-  const files = { fileAttachments: [] }
   const cursor = { expectedCursor: '', nextCursor: '', now, maxQueuedTasks: 50 }
-  await store.commitPollBatch({ bindingEpoch, ...cursor, ...files, messages })
+  await store.commitPollBatch({ bindingEpoch, ...cursor, messages })
 }
 
 async function answer(text: string, now = 10): Promise<void> {
@@ -86,7 +85,7 @@ test('what can not be read any more is given up, and the rest goes on', async ()
 test('with a new key the old messages answer nobody, and hold nothing up', async () => {
   await receive(['done'])
   await store.markAccepted(bindingEpoch, (await store.leaseNextTask({ bindingEpoch, now: 10 }))?.id ?? '')
-  await store.endUnawaited(bindingEpoch, 10)
+  await store.endUnawaited(bindingEpoch)
   store = new WechatTaskStore(database.client, createDataKey())
   const notice = () => {
     const outbox = createReplyChunks({ kind: 'notice', text: 'news' }, WORDS)

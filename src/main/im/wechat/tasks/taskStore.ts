@@ -50,7 +50,6 @@ export interface DueChunk extends Required<OutboxChunk> {
 interface OfTask {
   readonly bindingEpoch: string
   readonly taskId: string
-  readonly now: number
 }
 
 /** The account whose messages count at the moment, and where its next poll goes on. */
@@ -111,17 +110,18 @@ export class WechatTaskStore {
     readonly bindingEpoch: string
     readonly now: number
     readonly leaseMs?: number
+    readonly ordersOnly?: boolean
   }): Promise<WechatTask | undefined> {
-    const { bindingEpoch, now, leaseMs = DEFAULT_LEASE_MS } = lease
+    const { bindingEpoch, now, leaseMs = DEFAULT_LEASE_MS, ordersOnly = false } = lease
     for (;;) {
       const leased = await onceDespiteLoss(
-        () => this.#db.tx('wechatLeaseNextTask', { bindingEpoch, now, leaseUntil: now + leaseMs }),
+        () => this.#db.tx('wechatLeaseNextTask', { bindingEpoch, now, leaseUntil: now + leaseMs, ordersOnly }),
         // Nobody knows of the one that was leased, so it waits again.
         () => this.resumeTasks(bindingEpoch).then(() => undefined),
       )
       if (!leased) return undefined
       const { context, ...task } = leased
-      const contextToken = await this.#decryptOrGiveUp(context, { bindingEpoch, taskId: task.id, now })
+      const contextToken = await this.#decryptOrGiveUp(context, { bindingEpoch, taskId: task.id })
       if (contextToken !== undefined) return { ...task, contextToken }
     }
   }
@@ -132,8 +132,8 @@ export class WechatTaskStore {
   }
 
   /** Messages that a session has and that get no answer are over. */
-  endUnawaited(bindingEpoch: string, now: number): Promise<void> {
-    return repeatAfterLoss(() => this.#db.tx('wechatEndUnawaited', { bindingEpoch, now }))
+  endUnawaited(bindingEpoch: string): Promise<void> {
+    return repeatAfterLoss(() => this.#db.tx('wechatEndUnawaited', { bindingEpoch }))
   }
 
   markAccepted(bindingEpoch: string, taskId: string): Promise<boolean> {
@@ -234,7 +234,7 @@ export class WechatTaskStore {
     const due: DueChunk[] = []
     for (const { nonce, ciphertext, tag, ...row } of rows) {
       if (unreadable.has(row.taskId)) continue
-      const task = { bindingEpoch, taskId: row.taskId, now }
+      const task = { bindingEpoch, taskId: row.taskId }
       const contextToken = await this.#decryptOrGiveUp({ nonce, ciphertext, tag }, task)
       if (contextToken === undefined) unreadable.add(row.taskId)
       else due.push({ ...row, contextToken })
@@ -242,8 +242,8 @@ export class WechatTaskStore {
     return due
   }
 
-  async markSent({ id: outboxId, bindingEpoch }: DueChunk, now: number): Promise<void> {
-    await repeatAfterLoss(() => this.#db.tx('wechatNoteSent', { bindingEpoch, outboxId, now }))
+  async markSent({ id: outboxId, bindingEpoch }: DueChunk): Promise<void> {
+    await repeatAfterLoss(() => this.#db.tx('wechatNoteSent', { bindingEpoch, outboxId }))
   }
 
   async markSendFailed(chunk: DueChunk, now: number, failure: SendFailure): Promise<void> {
@@ -251,7 +251,6 @@ export class WechatTaskStore {
     const args = {
       bindingEpoch,
       outboxId,
-      now,
       errorCode: failure.errorCode,
       retryAt: findRetryTime(chunk, now, failure),
     }

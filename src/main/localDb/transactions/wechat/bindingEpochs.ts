@@ -4,14 +4,12 @@ import type { NamedTransactions } from '../namedTransaction'
 import { asRecord, expectId, expectString, expectTimestamp, nullableString, refuse } from '../transactionArguments'
 import { MAX_CURSOR_CHARS } from './wechatArguments'
 
-/** A binding epoch is one login of the user's WeChat. Messages, answers and files belong to theirs and go with it. */
+/** A binding epoch is one login of the user's WeChat. Messages and answers belong to theirs and go with it. */
 export const WECHAT_EPOCH_TRANSACTIONS = {
   wechatActivateBindingEpoch: activateEpoch,
   wechatCloseBindingEpoch: closeEpoch,
   wechatUnbindCleanup: cleanUpEpoch,
 } satisfies NamedTransactions
-
-const ENDED = "('completed', 'interrupted', 'cancelled', 'expired', 'failed_terminal')"
 
 export const readActiveEpoch = (connection: Database): string | null =>
   connection.prepare<[], string>('SELECT binding_epoch FROM wechat_sync_state WHERE is_active = 1').pluck().get() ??
@@ -67,41 +65,15 @@ function closeEpoch(
          WHERE binding_epoch = ? AND status IN ('pending', 'dispatching', 'accepted_running')`,
       )
       .run(bindingEpoch)
-    releaseFiles(connection, bindingEpoch, now)
     return { closed: true }
   })
 }
 
-/** The caller deletes the files: those that no message of a session has taken over. */
-function cleanUpEpoch(connection: Database, args: { readonly bindingEpoch: string }) {
+/** Its messages and answers go with it. */
+function cleanUpEpoch(connection: Database, args: { readonly bindingEpoch: string }): void {
   const bindingEpoch = expectId(asRecord(args, 'wechatUnbindCleanup args').bindingEpoch, 'bindingEpoch')
-  return atomically(connection, () => {
+  atomically(connection, () => {
     if (readActiveEpoch(connection) === bindingEpoch) refuse('active binding epoch must be closed first')
-    const filePaths = connection
-      .prepare<[string], string>(
-        "SELECT abs_path FROM wechat_file_attachments WHERE binding_epoch = ? AND status <> 'promoted'",
-      )
-      .pluck()
-      .all(bindingEpoch)
-    // Its messages, answers and files go with it.
     connection.prepare('DELETE FROM wechat_sync_state WHERE binding_epoch = ?').run(bindingEpoch)
-    return { filePaths }
   })
-}
-
-/** A file belongs to the session as soon as that has the message. Nobody needs those of other messages that are over. */
-export function releaseFiles(connection: Database, bindingEpoch: string, now: number): void {
-  connection
-    .prepare(
-      `UPDATE wechat_file_attachments SET status = 'promoted', promoted_at = ?
-       WHERE binding_epoch = ? AND status = 'staged'
-         AND EXISTS (SELECT 1 FROM im_replies WHERE client_id = task_id AND session_id <> '')`,
-    )
-    .run(now, bindingEpoch)
-  connection
-    .prepare(
-      `UPDATE wechat_file_attachments SET status = 'released' WHERE binding_epoch = ? AND status = 'staged'
-       AND task_id IN (SELECT id FROM wechat_inbox WHERE binding_epoch = ? AND status IN ${ENDED})`,
-    )
-    .run(bindingEpoch, bindingEpoch)
 }

@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3'
 import { atomically } from '../atomically'
 import type { NamedTransactions } from '../namedTransaction'
 import { type Args, asRecord, expectArray, expectId, expectTimestamp } from '../transactionArguments'
-import { readActiveEpoch, releaseFiles } from './bindingEpochs'
+import { readActiveEpoch } from './bindingEpochs'
 import { failTask, insertOutbox } from './outbox'
 import {
   expectMachineCode,
@@ -67,6 +67,8 @@ interface Lease {
   readonly bindingEpoch: string
   readonly now: number
   readonly leaseUntil: number
+  /** Those that pass what came before them. */
+  readonly ordersOnly?: boolean
 }
 
 export interface LeasedTask {
@@ -88,15 +90,17 @@ function leaseNextTask(connection: Database, args: Lease): LeasedTask | null {
     bindingEpoch: expectId(given.bindingEpoch, 'bindingEpoch'),
     now: expectTimestamp(given.now, 'now'),
     leaseUntil: expectTimestamp(given.leaseUntil, 'leaseUntil'),
+    ordersOnly: Number(given.ordersOnly === true),
   }
   return atomically(connection, () => {
     if (readActiveEpoch(connection) !== lease.bindingEpoch) return null
     // Whether one that was tried before has reached its session can't be told here: it doesn't expire any more.
     const row = connection
-      .prepare<[Lease], Omit<LeasedTask, 'context'> & StoredContext>(
+      .prepare<[typeof lease], Omit<LeasedTask, 'context'> & StoredContext>(
         `UPDATE wechat_inbox SET status = 'dispatching', lease_until = @leaseUntil, attempts = attempts + 1
          WHERE rowid = (
            SELECT min(rowid) FROM wechat_inbox WHERE binding_epoch = @bindingEpoch
+             AND (@ordersOnly = 0 OR json_extract(payload_json, '$.isOrder'))
              AND (status = 'pending' AND (expires_at > @now OR attempts > 0)
                OR status = 'dispatching' AND lease_until <= @now)
          )
@@ -166,17 +170,13 @@ function commitExpired(connection: Database, args: ExpiredTasks): boolean {
     if (!changes) return false
     for (const id of taskIds) expire.run({ id, status: 'expired', bindingEpoch, now })
     insertOutbox(connection, answered, outbox, now)
-    releaseFiles(connection, bindingEpoch, now)
     return true
   })
 }
 
-function failUnreadableTask(
-  connection: Database,
-  args: TaskName & { readonly now: number; readonly errorCode: string },
-): boolean {
+function failUnreadableTask(connection: Database, args: TaskName & { readonly errorCode: string }): boolean {
   const given = asRecord(args, 'wechatFailTask args')
-  const task = { ...readTaskName(given), now: expectTimestamp(given.now, 'now') }
+  const task = readTaskName(given)
   const errorCode = expectMachineCode(given.errorCode, 'errorCode')
   return whileActive(connection, task, () => failTask(connection, task, errorCode))
 }
@@ -192,17 +192,12 @@ function resumeTasks(connection: Database, args: { readonly bindingEpoch: string
 }
 
 /** Once a session has a message, the open answers tell what is still to come. Orders and answers in words get none. */
-function endUnawaited(connection: Database, args: { readonly bindingEpoch: string; readonly now: number }): void {
-  const given = asRecord(args, 'wechatEndUnawaited args')
-  const bindingEpoch = expectId(given.bindingEpoch, 'bindingEpoch')
-  const now = expectTimestamp(given.now, 'now')
-  atomically(connection, () => {
-    const { changes } = connection
-      .prepare(
-        `UPDATE wechat_inbox SET status = 'completed' WHERE binding_epoch = ? AND status = 'accepted_running'
-         AND NOT EXISTS (SELECT 1 FROM im_replies WHERE client_id = wechat_inbox.id AND done_at IS NULL)`,
-      )
-      .run(bindingEpoch)
-    if (changes) releaseFiles(connection, bindingEpoch, now)
-  })
+function endUnawaited(connection: Database, args: { readonly bindingEpoch: string }): void {
+  const bindingEpoch = expectId(asRecord(args, 'wechatEndUnawaited args').bindingEpoch, 'bindingEpoch')
+  connection
+    .prepare(
+      `UPDATE wechat_inbox SET status = 'completed' WHERE binding_epoch = ? AND status = 'accepted_running'
+       AND NOT EXISTS (SELECT 1 FROM im_replies WHERE client_id = wechat_inbox.id AND done_at IS NULL)`,
+    )
+    .run(bindingEpoch)
 }

@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3'
 import { atomically } from '../atomically'
 import type { NamedTransactions } from '../namedTransaction'
 import { asRecord, expectArray, expectId, expectString, expectTimestamp } from '../transactionArguments'
-import { readActiveEpoch, releaseFiles } from './bindingEpochs'
+import { readActiveEpoch } from './bindingEpochs'
 import {
   expectMachineCode,
   type OutboxChunk,
@@ -101,7 +101,6 @@ function refreshContexts(connection: Database, args: NewContexts): void {
 interface SentChunk {
   readonly bindingEpoch: string
   readonly outboxId: string
-  readonly now: number
 }
 
 /** With its last part an answer is delivered. */
@@ -118,13 +117,12 @@ function noteSent(connection: Database, args: SentChunk): boolean {
       .pluck()
       .get(chunk)
     if (taskId === undefined) return false
-    const { changes } = connection
+    connection
       .prepare(
         `UPDATE wechat_inbox SET status = 'completed' WHERE id = @taskId AND status = 'delivery_pending'
          AND NOT EXISTS (SELECT 1 FROM wechat_outbox WHERE task_id = @taskId AND status = 'pending')`,
       )
       .run({ taskId })
-    if (changes) releaseFiles(connection, chunk.bindingEpoch, chunk.now)
     return true
   })
 }
@@ -157,11 +155,7 @@ function noteSendFailure(connection: Database, args: FailedChunk): boolean {
 }
 
 /** Ends a message for good, with whatever was still to be said to it. */
-export function failTask(
-  connection: Database,
-  { bindingEpoch, taskId, now }: TaskName & { readonly now: number },
-  errorCode: string,
-): boolean {
+export function failTask(connection: Database, { bindingEpoch, taskId }: TaskName, errorCode: string): boolean {
   const { changes } = connection
     .prepare(
       `UPDATE wechat_inbox SET status = 'failed_terminal', lease_until = NULL, last_error_code = ?
@@ -170,12 +164,10 @@ export function failTask(
     .run(errorCode, taskId, bindingEpoch)
   if (!changes) return false
   connection.prepare("UPDATE wechat_outbox SET status = 'failed' WHERE task_id = ? AND status = 'pending'").run(taskId)
-  releaseFiles(connection, bindingEpoch, now)
   return true
 }
 
 const readChunkName = (given: Readonly<Record<string, unknown>>): SentChunk => ({
   bindingEpoch: expectId(given.bindingEpoch, 'bindingEpoch'),
   outboxId: expectId(given.outboxId, 'outboxId'),
-  now: expectTimestamp(given.now, 'now'),
 })

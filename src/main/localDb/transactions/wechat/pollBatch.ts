@@ -1,15 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { atomically } from '../atomically'
 import type { NamedTransactions } from '../namedTransaction'
-import {
-  type Args,
-  asRecord,
-  expectArray,
-  expectId,
-  expectString,
-  expectTimestamp,
-  refuse,
-} from '../transactionArguments'
+import { asRecord, expectArray, expectId, expectString, expectTimestamp, refuse } from '../transactionArguments'
 import { readActiveEpoch } from './bindingEpochs'
 import { insertOutbox } from './outbox'
 import { expectInteger, MAX_CURSOR_CHARS, readContext, type StoredContext } from './wechatArguments'
@@ -43,15 +35,6 @@ export interface PollBatch {
   readonly nextCursor: string
   readonly now: number
   readonly messages: readonly PollBatchMessage[]
-  readonly fileAttachments: readonly {
-    readonly taskId: string
-    readonly id: string
-    readonly absPath: string
-    readonly originalName: string
-    readonly mimeType: string
-    readonly bytes: number
-    readonly createdAt: number
-  }[]
   readonly maxQueuedTasks: number
 }
 
@@ -83,8 +66,6 @@ function commitPollBatch(connection: Database, args: PollBatch): PollBatchResult
     const acceptedTaskIds = messages
       .filter((message) => storeTask(connection, bindingEpoch, message, maxQueuedTasks))
       .map(({ id }) => id)
-    const accepted = new Set(acceptedTaskIds)
-    commitFileAttachments(connection, expectArray(given.fileAttachments, 'fileAttachments'), accepted, bindingEpoch)
     if (messages.length) forgetEndedTasks(connection, bindingEpoch, now)
     return { committed: true, acceptedTaskIds }
   })
@@ -160,47 +141,6 @@ function parsePollBatchMessage(value: unknown, index: number): PollBatchMessage 
   }
 }
 
-function commitFileAttachments(
-  connection: Database,
-  items: readonly unknown[],
-  accepted: ReadonlySet<string>,
-  bindingEpoch: string,
-): void {
-  const insert = connection.prepare(
-    `INSERT INTO wechat_file_attachments (id, binding_epoch, task_id, session_id, abs_path, original_name, mime_type,
-       bytes, created_at)
-     VALUES (@id, @bindingEpoch, @taskId, '', @absPath, @originalName, @mimeType, @bytes, @createdAt)`,
-  )
-  for (const { item, path, taskId } of ofAccepted(items, 'fileAttachments', accepted)) {
-    insert.run({
-      taskId,
-      bindingEpoch,
-      id: expectId(item.id, `${path}.id`),
-      absPath: expectString(item.absPath, `${path}.absPath`, 32_768),
-      originalName: expectString(item.originalName, `${path}.originalName`, 1024),
-      mimeType: expectString(item.mimeType, `${path}.mimeType`, 255),
-      bytes: expectInteger(item.bytes, `${path}.bytes`),
-      createdAt: expectTimestamp(item.createdAt, `${path}.createdAt`),
-    })
-  }
-}
-
-interface OfTask {
-  readonly item: Args
-  readonly path: string
-  readonly taskId: string
-}
-
-function ofAccepted(items: readonly unknown[], label: string, accepted: ReadonlySet<string>): readonly OfTask[] {
-  return items
-    .map((value, index) => {
-      const path = `${label}.${index}`
-      const item = asRecord(value, path)
-      return { item, path, taskId: expectId(item.taskId, `${path}.taskId`) }
-    })
-    .filter(({ taskId }) => accepted.has(taskId))
-}
-
 /** The newest message of a person stays: whoever writes to that person needs what came with it. */
 function forgetEndedTasks(connection: Database, bindingEpoch: string, now: number): void {
   const old = `SELECT id FROM wechat_inbox AS old
@@ -213,7 +153,6 @@ function forgetEndedTasks(connection: Database, bindingEpoch: string, now: numbe
   const which = { bindingEpoch, before: now - ENDED_TASK_KEPT_MS }
   for (const [table, column] of [
     ['wechat_outbox', 'task_id'],
-    ['wechat_file_attachments', 'task_id'],
     ['wechat_inbox', 'id'],
   ]) {
     connection.prepare(`DELETE FROM ${table} WHERE ${column} IN (${old})`).run(which)

@@ -32,15 +32,10 @@ const message = (id: string, more: Partial<Batch['messages'][number]> = {}): Bat
   context,
   ...more,
 })
-const fileOf = (taskId: string) => ({
-  ...{ taskId, id: `file-${taskId}`, absPath: `/staged/${taskId}`, originalName: 'a.txt' },
-  ...{ mimeType: 'text/plain', bytes: 1, createdAt: 1 },
-})
 const commit = (ids: readonly string[], more: Partial<Batch> = {}) =>
   run('wechatCommitPollBatch', {
     ...{ bindingEpoch: 'e1', expectedCursor: 'c0', nextCursor: 'c1', now: 10, maxQueuedTasks: 10 },
     messages: ids.map((id) => message(id)),
-    fileAttachments: ids.map(fileOf),
     ...more,
   })
 const chunk = (chunkIndex: number, id = `part-${chunkIndex}`) =>
@@ -70,13 +65,10 @@ describe('an epoch', () => {
   })
 
   test('ends its messages when it is closed, and goes with all that is left', () => {
-    commit(['answered', 'running', 'kept', 'leased', 'waiting'])
+    commit(['answered', 'running', 'leased', 'waiting'])
     begin()
     run('wechatCommitTerminal', { ...task('answered'), now: 10, outbox: [chunk(0)] })
     begin()
-    begin()
-    // A session has it, with its file.
-    addReply('kept')
     run('wechatLeaseNextTask', { bindingEpoch: 'e1', now: 10, leaseUntil: 20 })
     expect(() => run('wechatUnbindCleanup', { bindingEpoch: 'e1' })).toThrow(
       'active binding epoch must be closed first',
@@ -84,7 +76,7 @@ describe('an epoch', () => {
 
     expect(run('wechatCloseBindingEpoch', { bindingEpoch: 'e1', now: 20 })).toEqual({ closed: true })
     const ended = {
-      ...{ answered: 'delivery_pending', running: 'interrupted', kept: 'interrupted' },
+      ...{ answered: 'delivery_pending', running: 'interrupted' },
       ...{ leased: 'cancelled', waiting: 'cancelled' },
     }
     expect(statuses()).toEqual(ended)
@@ -92,12 +84,9 @@ describe('an epoch', () => {
     expect(statuses()).toEqual(ended)
     expect(run('wechatMarkAccepted', task('leased'))).toBe(false)
 
-    expect(run('wechatUnbindCleanup', { bindingEpoch: 'e1' })).toEqual({
-      filePaths: ['answered', 'leased', 'running', 'waiting'].map((id) => `/staged/${id}`),
-    })
-    expect(['wechat_inbox', 'wechat_outbox', 'wechat_file_attachments'].map(count)).toEqual([0, 0, 0])
+    run('wechatUnbindCleanup', { bindingEpoch: 'e1' })
+    expect(['wechat_inbox', 'wechat_outbox'].map(count)).toEqual([0, 0])
     expect(run('wechatCloseBindingEpoch', { bindingEpoch: 'e1', now: 22 })).toEqual({ closed: false })
-    expect(run('wechatUnbindCleanup', { bindingEpoch: 'e1' })).toEqual({ filePaths: [] })
   })
 })
 
@@ -110,7 +99,6 @@ describe('what a poll has brought', () => {
     const repeated = { ...next, messages: [message('a'), again, message('c')] }
     expect(commit(['again', 'c'], repeated)).toEqual({ committed: true, acceptedTaskIds: ['c'] })
     expect(Object.keys(statuses())).toEqual(['a', 'b', 'c'])
-    expect(count('wechat_file_attachments')).toBe(3)
   })
 
   test('is answered at once when too much waits', () => {
@@ -128,7 +116,7 @@ describe('what a poll has brought', () => {
       'messages.1.expiresAt must not be earlier than receivedAt',
       { messages: [message('a'), message('b', { expiresAt: 9 })] },
     ],
-    ['fileAttachments.1.absPath', { fileAttachments: [fileOf('a'), { ...fileOf('b'), absPath: 'x'.repeat(32_769) }] }],
+    ['messages.1.peerId', { messages: [message('a'), message('b', { peerId: 'x'.repeat(513) })] }],
   ])('leaves nothing behind when it breaks a rule: %s', (path, broken) => {
     expect(() => commit(['a', 'b'], broken)).toThrow(path)
     expect(count('wechat_inbox')).toBe(0)
@@ -164,7 +152,7 @@ describe('a message', () => {
     begin()
     begin()
     addReply('order')
-    run('wechatEndUnawaited', { bindingEpoch: 'e1', now: 10 })
+    run('wechatEndUnawaited', { bindingEpoch: 'e1' })
     expect(statuses()).toEqual({ order: 'accepted_running', 'said yes': 'completed', waiting: 'pending' })
   })
 
@@ -183,8 +171,7 @@ describe('a message', () => {
     expect(statuses()).toEqual({ a: 'accepted_running', b: 'pending' })
   })
   const emptyBatch = {
-    ...{ expectedCursor: 'c1', nextCursor: 'c2', now: 10, maxQueuedTasks: 1 },
-    ...{ messages: [], fileAttachments: [] },
+    ...{ expectedCursor: 'c1', nextCursor: 'c2', now: 10, maxQueuedTasks: 1, messages: [] },
   }
 
   test('is answered once, with parts of which each is another one', () => {
@@ -197,7 +184,7 @@ describe('a message', () => {
     expect(fail([chunk(0)])).toBe(false)
     const answer = { ...task(id), now: 10, outbox: [chunk(1), chunk(0)] }
     expect([run('wechatCommitTerminal', answer), run('wechatCommitTerminal', answer)]).toEqual([true, false])
-    const sent = (outboxId: string) => run('wechatNoteSent', { bindingEpoch: 'e1', outboxId, now: 10 })
+    const sent = (outboxId: string) => run('wechatNoteSent', { bindingEpoch: 'e1', outboxId })
     expect([sent('part-0'), sent('part-0'), statuses().a]).toEqual([true, false, 'delivery_pending'])
     expect([sent('part-1'), statuses().a]).toEqual([true, 'completed'])
   })
