@@ -1,6 +1,7 @@
 import {
   type FromGhostLogic,
   GHOST_GALLERY_PATH,
+  GHOST_LIBRARY_PATH,
   GHOST_LINK_PATH,
   GHOST_LOGIC_FILE,
   GHOST_LOGIC_PATH,
@@ -26,6 +27,8 @@ const marnu = {
     set: (values: object) => request(GHOST_VALUES_PATH, { method: 'PUT', body: JSON.stringify(values) }),
   },
   gallery: () => request(GHOST_GALLERY_PATH),
+  /** Files and databases that the plug-in keeps. A refusal is an answer as well. */
+  library: (wish: object) => request(GHOST_LIBRARY_PATH, { method: 'POST', body: JSON.stringify(wish) }),
 }
 
 if (tellHost && location.pathname === GHOST_LOGIC_PATH) {

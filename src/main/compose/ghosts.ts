@@ -26,6 +26,19 @@ export function connectGhosts(
     return options ? { sessionId, agentKind: options.agentKind, workingDir: options.workingDir } : undefined
   }
 
+  /** What plug-ins show to the agents of sessions, beside what the user has opened to them. */
+  const shown = new WeakMap<object, Set<string>>()
+  async function letAgentRead(sessionId: string, folder: string): Promise<boolean> {
+    const session = sessionHost.getSession(sessionId)
+    if (!session) return false
+    const folders = shown.get(session) ?? new Set()
+    if (folders.has(folder)) return true
+    const options = await records.inputRecords.readCreateOptions(sessionId)
+    await session.setExtraDirs([...(options?.extraDirs ?? []), ...folders, folder])
+    shown.set(session, folders.add(folder))
+    return true
+  }
+
   async function load() {
     const [{ createGhosts }, { createGhostTools }] = await Promise.all([import('../ghosts'), import('../tools/ghosts')])
     const ghosts = await createGhosts({
@@ -36,7 +49,8 @@ export function connectGhosts(
       openPage: hostRequests.openExternal,
       readGithubToken: async (host) => (await github()).readToken(host),
       questions: records.questions,
-      callerOf,
+      ...{ callerOf, letAgentRead },
+      openLogin: async () => false,
       identity: () => null,
       showMedia: () => {},
       openLink: () => {},
@@ -50,6 +64,7 @@ export function connectGhosts(
       ...{ access: ghosts.visibility, calls: ghosts.calls, forge: ghosts.forge, files: media.files },
       ...{ consent, review: agents.reviewPermission.call, note: agents.noteReviewed.call, text: texts.t },
       ...{ openDeposit: ghosts.files.openDeposit, ensureSetup: ghosts.setup.ensure, isPathAllowed },
+      describeNamedFiles: ghosts.library.describeForAgent,
       async assessSetup(key) {
         const ghost = ghosts.installed.find(key)
         return ghost && ghosts.setup.status(ghost)

@@ -1,16 +1,21 @@
+import path from 'node:path'
+import type { Shell } from '../../shell'
 import type { GhostSecrets } from '../accounts'
 import type { Network } from '../foundation/network'
 import type { CaptureOwner } from '../foundation/ownerWork'
 import type { HostText, Logger } from '../foundation/types'
+import type { MediaStore } from '../media'
 import { createBuiltinGhosts, type GhostAudienceIdentity } from './builtin'
 import { createGhostCalls } from './calls'
 import { createGhostFiles, type GhostFilesDeps } from './files'
 import { createGhostForge } from './forge'
 import { createGhostInstallations } from './installed'
 import { createDataRemoval } from './installed/leftData'
+import { createGhostLibrary, type GhostLibraryOptions } from './library'
 import { createGhostLogins, type GhostLoginsDeps, projectOauthNotices } from './logins'
 import { addNetworkSlot, createNamedHostRequests } from './network'
 import { createGhostPreferences } from './preferences'
+import { createGhostPrograms, type GhostProgramsOptions } from './programs'
 import { createGhostRequests, type GhostRequestsDeps } from './requests'
 import { createGhostRuntime, createGhostSlots } from './runtime'
 import { createGhostSetup, type GhostSetupDeps } from './setup'
@@ -19,13 +24,16 @@ import { createGhostSkills } from './skills'
 import { createGhostVisibility } from './visibility'
 
 interface GhostDeps
-  extends Pick<GhostSitesOptions, 'ownerDir' | 'media' | 'showMedia' | 'openLink'>,
+  extends Pick<GhostSitesOptions, 'ownerDir' | 'showMedia' | 'openLink'>,
     Pick<GhostRequestsDeps, 'dialogs' | 'onAccessChanged'>,
     Pick<GhostLoginsDeps, 'openPage' | 'readGithubToken'>,
     Pick<GhostSetupDeps, 'questions'>,
+    Pick<GhostProgramsOptions, 'openLogin'>,
+    Pick<GhostLibraryOptions, 'letAgentRead'>,
     Pick<GhostFilesDeps, 'callerOf' | 'consent'> {
   readonly router: GhostRequestsDeps['router'] & GhostSetupDeps['router']
-  readonly shell: GhostSitesOptions['shell'] & Parameters<typeof createGhostRuntime>[0]['shell']
+  readonly shell: Shell
+  readonly media: MediaStore
   readonly network: Network
   readonly captureOwner: CaptureOwner
   /** The plug-ins that come with the app. */
@@ -58,6 +66,7 @@ export async function createGhosts(deps: GhostDeps) {
     ...deps,
     stop: async (key) => void (await Promise.all([...stops].map((stop) => stop(key)))),
     async removeData(key) {
+      await library.leaveBehind(key)
       await logins.forget(key)
       await removeKept(key)
     },
@@ -71,6 +80,13 @@ export async function createGhosts(deps: GhostDeps) {
 
   addNetworkSlot({ slots, ask, readSecret: logins.readSecret, connectionHosts: logins.connectionHosts })
   const files = createGhostFiles({ ...deps, slots, calls })
+  const programs = createGhostPrograms({
+    ...{ ...deps, installed, slots, calls, runtime },
+    folderOf: (key) => path.join(ownerDir, 'ghost-fs', key),
+    readSecret: (ghost, { key }) => logins.readBinding(ghost, key),
+  })
+  stops.add(programs.stop)
+  const library = createGhostLibrary({ ...deps, installed, slots, sites })
   const setup = createGhostSetup({
     ...{ ...deps, ghosts: installed, logins, readValues: sites.values.read },
     hostGroups: () => [],
@@ -83,7 +99,7 @@ export async function createGhosts(deps: GhostDeps) {
   logins.onChanged(requests.tellViews)
 
   return {
-    ...{ installed, sites, slots, runtime, calls, builtin, visibility, preferences, setup, files },
+    ...{ installed, sites, slots, runtime, calls, builtin, visibility, preferences, setup, files, library },
     forge: createGhostForge({ ...deps, installations: installed, resourcesDir: deps.forgeDir }),
     findSkills: createGhostSkills({
       ghosts: installed,
@@ -93,6 +109,8 @@ export async function createGhosts(deps: GhostDeps) {
       requests.dispose()
       setup.dispose()
       await logins.dispose()
+      library.dispose()
+      programs.dispose()
       calls.dispose()
       await runtime.dispose()
       sites.dispose()

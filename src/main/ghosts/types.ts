@@ -106,10 +106,13 @@ export interface GhostSites {
    * Serves a path of every plug-in's site, such as "/media/"; the request has the path after it. Where the answer is null,
    * a file of the package is served, as for all other paths.
    */
-  serve(prefix: string, handler: GhostSiteHandler): void
+  serve(prefix: string, handler: GhostSiteHandler, findMedia?: FindGhostMedia): void
   /** What a page of a plug-in shows at this address of its site; undefined for what isn't the plug-in's to show. */
   mediaAt(address: string): Promise<GhostPageMedia | undefined>
 }
+
+/** Which medium stands at such an address, by the path after the prefix, so that it can be taken along. */
+export type FindGhostMedia = (ghost: InstalledGhost, path: string) => Promise<GhostPageMedia | undefined>
 
 export type GhostSiteHandler = (ghost: InstalledGhost, request: GhostSiteRequest) => Promise<PageFileAnswer | null>
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
+import { freeBytesOf } from '@marnu/host-files/freeBytes'
 import type { Database } from 'better-sqlite3'
 import { errorCode, errorText } from '../foundation/errorCode'
 import {
@@ -119,16 +120,6 @@ export function prepareBackupDiskSpace(
   freeBytes = readFreeBytes(directory) ?? freeBytes
   report('warn', { event: 'localDb.migrate.diskLow', neededBytes, freeBytes, removedOldBackups: removed.length })
   return freeBytes < neededBytes ? { freeBytes, neededBytes, directory } : null
-}
-
-export function freeBytesOf(directory: string): number | null {
-  try {
-    const { bavail, bsize } = fs.statfsSync(directory)
-    return bavail * bsize
-  } catch {
-    // Unknown free space blocks nothing.
-    return null
-  }
 }
 
 const FEW_BYTES = 1024 * 1024

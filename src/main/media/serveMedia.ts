@@ -71,6 +71,16 @@ async function answerOpen(
   const status = await handle.stat()
   const { size } = status
   if (!status.isFile() || (type.startsWith('image/') && size > MAX_SHOWN_PICTURE_BYTES)) return null
+  return answerPart(handle, size, type, rangeHeader)
+}
+
+/** An open file, or the part of it that is asked for. The handle closes with a body that is a stream. */
+export function answerPart(
+  handle: FileHandle,
+  size: number,
+  type: string,
+  rangeHeader: string | undefined,
+): PageFileAnswer {
   const headers = { 'content-type': type, 'accept-ranges': 'bytes' }
   const range = readMediaRange(rangeHeader, size)
   if (range === 'unsatisfiable') {

@@ -1,6 +1,7 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { readBoundedFileFollowLinks } from '@marnu/host-files/boundedReads'
+import { isDeviceName } from '@marnu/host-files/deviceNames'
 import { replaceFileDurably } from '@marnu/host-files/durableFiles'
 import type { LocalTheme, LocalThemeList } from '@marnu/maker-shared/channels'
 import { localThemeId } from '@marnu/maker-shared/themeColors'
@@ -14,8 +15,6 @@ export const MAX_THEME_BYTES = 2 * 1024 * 1024
 const MAX_FILES = 500
 const MAX_COPIES = 99
 const MAX_ID_LENGTH = 60
-/** Windows opens a device for these, whatever their ending. */
-const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)$/
 
 export type WriteAnswer =
   | { readonly success: true; readonly path: string; readonly finalId: string }
@@ -128,6 +127,7 @@ export function toFileId(text: string): string {
     .toLowerCase()
     .replace(/[^\p{L}\p{N}]+/gu, '-')
     .slice(0, MAX_ID_LENGTH)
+    // Short text: it was cut just before.
     .replace(/^-+|-+$/g, '')
-  return DEVICE_NAME.test(id) ? `${id}-theme` : id
+  return isDeviceName(id) ? `${id}-theme` : id
 }

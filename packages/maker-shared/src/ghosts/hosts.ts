@@ -7,6 +7,9 @@ export function isNamedHost(host: string, patterns: readonly string[] = []): boo
   })
 }
 
+/** Also the port that everybody takes for this kind of address: no parser keeps it, but it is written there. */
+export const namesPort = (url: string): boolean => /^https?:\/\/[^/?#]*:\d*(?:[/?#]|$)/i.test(url)
+
 const MAX_LINK_LENGTH = 2048
 
 /** A web page that a card may lead to. Blanks and control characters could hide where. */

@@ -7,6 +7,10 @@ export const GHOST_SCRIPT_PATH = '/marnu.js'
 export const GHOST_LOGIC_FILE = '/main.js'
 /** The values that a plug-in keeps: one object, for all its pages. */
 export const GHOST_VALUES_PATH = '/kv'
+/** Takes requests about the plug-in's Library, as its logic sends them. */
+export const GHOST_LIBRARY_PATH = '/library-request'
+/** Below it lie the files of the Library, to be shown and to be sent. */
+export const GHOST_LIBRARY_FILES = '/library/'
 /** Pictures and films that it may show, newest first. */
 export const GHOST_GALLERY_PATH = '/gallery'
 /** A click that leads there asks the app to open another site. */

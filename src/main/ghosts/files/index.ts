@@ -11,8 +11,6 @@ import { MAX_SHOWN_CHARS } from './limits'
 import { createOwnFiles } from './ownFiles'
 import { decodeContent, validateFsRelPath } from './relativePath'
 
-export { decodeContent, validateFsRelPath } from './relativePath'
-
 const GHOST_FS_OPS = ['read', 'list', 'delete', 'write'] as const
 const GHOST_FS_ROOTS = ['data', 'workdir', 'save'] as const
 

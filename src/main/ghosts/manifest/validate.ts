@@ -1,4 +1,4 @@
-import { isNamedHost } from '@marnu/maker-shared/ghosts/hosts'
+import { isNamedHost, namesPort } from '@marnu/maker-shared/ghosts/hosts'
 import { isGhostId, isPluginNamespace } from '@marnu/maker-shared/ghosts/identity'
 import { GHOST_HOOKS, GHOST_JOBS, GHOST_TOPICS, type GhostManifest } from '@marnu/maker-shared/ghosts/manifest'
 import { parseMarnuVersion } from '@marnu/maker-shared/ghosts/versions'
@@ -96,9 +96,8 @@ function findUrlFault(url: string, named: readonly string[]): string | undefined
   if (!url || url.length > 2048) return '必须是 1–2048 字符的字符串'
   if (!URL.canParse(url)) return '不是合法的绝对地址'
   const { protocol, port, username, password, hostname } = new URL(url)
-  // The port of https isn't kept by the parser, but it would be an explicit one.
-  const hasPort = port !== '' || /^https:\/\/[^/?#]*:\d*(?:[/?#]|$)/i.test(url)
-  if (protocol !== 'https:' || hasPort || username || password) return '仅支持 https 默认端口且不允许内嵌用户名/密码'
+  if (protocol !== 'https:' || port || namesPort(url) || username || password)
+    return '仅支持 https 默认端口且不允许内嵌用户名/密码'
   return isNamedHost(hostname, named) ? undefined : `的域名 ${JSON.stringify(hostname)} 必须命中 network.hosts 白名单`
 }
 

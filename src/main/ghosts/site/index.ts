@@ -11,12 +11,14 @@ import {
 } from '@marnu/maker-shared/ghosts/pageMessages'
 import { type Blob, blobUrl, MEDIA_TYPES, parseBlobUrl, SERVED_MEDIA_PREFIX } from '@marnu/maker-shared/mediaAddress'
 import { parseJson } from '@marnu/maker-shared/records'
+import { decodePath } from '../../../shell/answers'
 import type { PageFileAnswer, Shell } from '../../../shell/types'
 import { errorText } from '../../foundation/errorCode'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
 import type { MediaStore } from '../../media'
 import type {
+  FindGhostMedia,
   GhostPageMedia,
   GhostSiteHandler,
   GhostSiteRequest,
@@ -66,6 +68,7 @@ export function createGhostSites(options: GhostSitesOptions): ManagedGhostSites 
   const media = createGhostMedia(owner, store.files)
   const script = path.join(shell.paths.app, 'dist/bridge/ghostPage.js')
   const handlers = new Map<string, GhostSiteHandler>()
+  const finders = new Map<string, FindGhostMedia>()
   /** By the keys of their plug-ins. */
   const open = new Map<string, OpenSite>()
   const shownAt = new Map<string, number>()
@@ -122,9 +125,10 @@ export function createGhostSites(options: GhostSitesOptions): ManagedGhostSites 
     }
   }
 
-  function serve(prefix: string, handler: GhostSiteHandler): void {
+  function serve(prefix: string, handler: GhostSiteHandler, find?: FindGhostMedia): void {
     if (handlers.has(prefix)) throw new Error(`two handlers for ${prefix}`)
     handlers.set(prefix, handler)
+    if (find) finders.set(prefix, find)
   }
   /** One path, and nothing below it. */
   const serveExactly = (place: string, handler: GhostSiteHandler) =>
@@ -167,12 +171,15 @@ export function createGhostSites(options: GhostSitesOptions): ManagedGhostSites 
       entries.map(({ hash, ext, label }) => ({ src: `${origin}${SERVED_MEDIA_PREFIX}${hash}${ext}`, caption: label })),
     )
   })
-  serve(SERVED_MEDIA_PREFIX, async ({ key }, request) => {
+  const findStored: FindGhostMedia = (ghost, name) =>
+    findMedia(ghost, parseBlobUrl(`marnu-media://blobs/${name}`) ?? undefined)
+  const serveStored: GhostSiteHandler = async ({ key }, request) => {
     const blob = parseBlobUrl(`marnu-media://blobs/${request.path}`)
     if (!blob || !(await media.mayShow(key, blob.hash))) return null
     return store.serve({ ...request, path: `blobs/${request.path}`, query: new URLSearchParams() })
-  })
-  serve(PREVIEW_PREFIX, async (ghost, { path: name, isClick }) => {
+  }
+  serve(SERVED_MEDIA_PREFIX, serveStored, findStored)
+  const showLarge: GhostSiteHandler = async (ghost, { path: name, isClick }) => {
     const blob = parseBlobUrl(`marnu-media://blobs/${name}`)
     if (!blob) return null
     const isTooSoon = now() - (shownAt.get(ghost.key) ?? Number.NEGATIVE_INFINITY) < PREVIEW_EVERY_MS
@@ -185,7 +192,8 @@ export function createGhostSites(options: GhostSitesOptions): ManagedGhostSites 
       log.debug('ghost preview rejected', { ghost: ghost.key, reason })
     }
     return STAY
-  })
+  }
+  serve(PREVIEW_PREFIX, showLarge, findStored)
   serveExactly(GHOST_LINK_PATH, async (ghost, { query, isClick }) => {
     const url = URL.parse(query.get('url') ?? '')
     if (isClick && url && /^https?:$/.test(url.protocol)) openLink(ghost, url.href)
@@ -202,12 +210,10 @@ export function createGhostSites(options: GhostSitesOptions): ManagedGhostSites 
     async mediaAt(address) {
       const url = URL.parse(address)
       const site = [...open.values()].find(({ origin }) => origin === url?.origin)
-      const prefix = [SERVED_MEDIA_PREFIX, PREVIEW_PREFIX].find((start) => url?.pathname.startsWith(start))
-      if (!site || !url || !prefix || url.search || url.hash) return undefined
-      return findMedia(
-        site.ghost,
-        parseBlobUrl(`marnu-media://blobs/${url.pathname.slice(prefix.length)}`) ?? undefined,
-      )
+      if (!site || !url || url.search || url.hash) return undefined
+      const place = decodePath(url.pathname)
+      const found = [...finders].find(([prefix]) => place?.startsWith(prefix))
+      return place && found ? found[1](site.ghost, place.slice(found[0].length)) : undefined
     },
     dispose() {
       stopFollowing()

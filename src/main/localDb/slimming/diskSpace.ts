@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { freeBytesOf } from '../backups'
+import { freeBytesOf } from '@marnu/host-files/freeBytes'
 import { databaseBytes } from '../databaseFiles'
 import { BACKUP_DISK_MARGIN_BYTES } from '../limits'
 import { DbSlimmingMaintenanceError } from './slimmingErrors'

@@ -42,7 +42,7 @@ export function findUnnamedMedia({ userDataDir, backupIndex, hashes }: UnnamedMe
 }
 
 /** Folders of the plug-ins, beside what else an owner has. The database holds which media belong to them. */
-const OF_PLUGINS = /^(?:ghost-.*|marnu-brain|libraries)$/
+const OF_PLUGINS = /^(?:ghost-.*|marnu-brain|libraries|library-staging)$/
 
 function ownerFiles(userDataDir: string): string[] {
   const folder = path.join(userDataDir, 'owners')

@@ -19,7 +19,7 @@ import { findAttachments, grantNamedMedia, handOver, requireOwnTurn } from './ha
 import { hoistMediaFields } from './hoistMedia'
 import { MAX_RESULT_CHARS } from './limits'
 import type { createToolUses } from './toolUses'
-import type { EnsureSetup, FoundGhost } from './types'
+import type { DescribeNamedFiles, EnsureSetup, FoundGhost } from './types'
 
 interface GhostCallerDeps extends ConsentReview {
   readonly calls: Pick<GhostCalls, 'callGhostTool'>
@@ -27,6 +27,8 @@ interface GhostCallerDeps extends ConsentReview {
   readonly files: Pick<MediaFiles, 'keep' | 'pathOf'>
   /** Opens a folder to a plug-in until the signal, and answers what it gets in by. */
   readonly openDeposit: (ghostKey: string, folder: string, signal: AbortSignal) => Promise<string>
+  /** What the agent has to read to find files of the plug-in that its answer names. Empty where it names none. */
+  readonly describeNamedFiles: DescribeNamedFiles
   /** Asks the user for what the plug-in needs before it can work. */
   readonly ensureSetup: EnsureSetup
   /** False for places that nobody but the user may write to. */
@@ -46,7 +48,19 @@ interface CallArgs {
 
 /** Calls a plug-in's tool for an agent, with the permission that a tool of a foreign server needs. */
 export function createGhostCaller(deps: GhostCallerDeps) {
-  const { calls, consent, files, openDeposit, ensureSetup, isPathAllowed, toolUses, find, review, note } = deps
+  const {
+    calls,
+    consent,
+    files,
+    openDeposit,
+    ensureSetup,
+    describeNamedFiles,
+    isPathAllowed,
+    toolUses,
+    find,
+    review,
+    note,
+  } = deps
   const { captureOwner, rightsOf } = consent
   /** By plug-in. What the user always allows goes no further than what was installed then. */
   const consents = new Map<string, { readonly revision: string; readonly ask: ToolConsent }>()
@@ -116,7 +130,10 @@ export function createGhostCaller(deps: GhostCallerDeps) {
     const answer = okPayload({ ...hoistMediaFields(outcome.result), result: outcome.result })
     const [said] = answer.content
     const isTooLong = said?.type === 'text' && said.text.length > MAX_RESULT_CHARS
-    return isTooLong ? errorPayload('RESULT_TOO_LARGE', 'The answer is too long. Ask for less of it.') : answer
+    if (isTooLong) return errorPayload('RESULT_TOO_LARGE', 'The answer is too long. Ask for less of it.')
+    const named =
+      sessionId && said?.type === 'text' && (await describeNamedFiles(said.text, { ghostKey: ghost.key, sessionId }))
+    return named ? { ...answer, content: [...answer.content, { type: 'text', text: named }] } : answer
   }
 }
 

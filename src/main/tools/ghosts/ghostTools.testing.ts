@@ -45,6 +45,7 @@ export function startGhostTools(
     openDeposit: async (ghostKey, folder) => `${ghostKey} in ${folder}`,
     isPathAllowed: () => true,
     ensureSetup: async () => ({ ok: true }),
+    describeNamedFiles: async () => '',
     assessSetup: () => ({ state: 'ready' }),
     connectAccount: async () => ({ ok: true }),
     files: { keep: async () => Promise.reject(new Error('nothing is kept')), pathOf: () => '' },

@@ -21,7 +21,7 @@ import { isForAgents, toMarnuGhostInfo } from './ghostInfo'
 import { manualFailure, readInstalledManual } from './manual'
 import { formatGhostRoster } from './roster'
 import { createToolUses } from './toolUses'
-import type { ConnectionRequest, EnsureSetup, FoundGhost, GhostAccess } from './types'
+import type { ConnectionRequest, DescribeNamedFiles, EnsureSetup, FoundGhost, GhostAccess } from './types'
 
 export type { ConnectionRequest, FoundGhost, GhostAccess } from './types'
 
@@ -37,6 +37,7 @@ export interface GhostToolsOptions extends ConsentReview, ForgeToolsDeps {
   readonly openDeposit: (ghostKey: string, folder: string, signal: AbortSignal) => Promise<string>
   readonly isPathAllowed: (place: string) => boolean
   readonly ensureSetup: EnsureSetup
+  readonly describeNamedFiles: DescribeNamedFiles
 }
 
 export interface GhostTools extends ToolServer {

@@ -24,3 +24,8 @@ export type EnsureSetup = (
   ghost: InstalledGhost,
   wish: { readonly sessionId: string | undefined; readonly signal: AbortSignal },
 ) => Promise<{ readonly ok: true } | { readonly ok: false; readonly errorCode: string; readonly message: string }>
+
+export type DescribeNamedFiles = (
+  text: string,
+  of: { readonly ghostKey: string; readonly sessionId: string },
+) => Promise<string>

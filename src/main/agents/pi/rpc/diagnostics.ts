@@ -1,4 +1,5 @@
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
+import { lastComplaint } from '../../../foundation/lastComplaint'
 
 /** Keys and tokens that the common redaction does not know by their shape. */
 const OTHER_KEYS = /(?<![A-Za-z0-9])sk-[\w-]{20,}|(?<![\w-])[\w-]{20,}\.[\w-]{20,}\.[\w-]{20,}/g
@@ -39,8 +40,5 @@ export function sanitizeStartupDiagnostic(line: string): string {
 
 /** The last that a process said before it ended, for the user. */
 export function explainErrorOutput(output: string): string {
-  const lines = redactCredentialText(output).split('\n').map(sanitizeStartupDiagnostic)
-  // An uncaught error is followed by the version of Node.
-  const said = lines.map((line) => line.trim()).filter((line) => line && !/^Node\.js v/.test(line))
-  return said.findLast((line) => /error/i.test(line)) ?? said.at(-1) ?? ''
+  return lastComplaint(redactCredentialText(output).split('\n').map(sanitizeStartupDiagnostic))
 }

@@ -1,8 +1,8 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
+import { createLineReader, type LineListeners } from '../../../foundation/lineReader'
 import { markedProcessName, type RegisterAgentProcess } from '../../processes'
 import { explainErrorOutput } from './diagnostics'
-import { createLineReader, type LineListeners } from './lines'
 import type { PiTransport } from './rpcProcess'
 
 const EXIT_LIMIT_MS = 3000

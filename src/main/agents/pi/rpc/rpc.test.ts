@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest'
+import { createLineReader } from '../../../foundation/lineReader'
 import type { PiEvent } from '../protocol'
 import {
   classifyTransportFailure,
@@ -6,7 +7,6 @@ import {
   redactCredentialText,
   sanitizeStartupDiagnostic,
 } from './diagnostics'
-import { createLineReader } from './lines'
 import { PiRpcProcess, PiRpcRequestTimeoutError, type PiTransport } from './rpcProcess'
 
 function speak(transport: Partial<PiTransport> = {}) {

@@ -4,7 +4,7 @@ const LINE_FEED = 0x0a
 
 export interface LineListeners {
   readonly onLine: (line: string) => void
-  /** A line was too long to be kept. */
+  /** A line is too long to be kept. Said once for each, as soon as that is known. */
   readonly onOversized: () => void
 }
 
@@ -16,9 +16,11 @@ export function createLineReader({ onLine, onOversized }: LineListeners, maxByte
   let parts: Buffer[] = []
   let size = 0
   const add = (part: Buffer) => {
+    const wasOversized = size > maxBytes
     size += part.length
-    if (size > maxBytes) parts = []
-    else parts.push(part)
+    if (size <= maxBytes) return void parts.push(part)
+    parts = []
+    if (!wasOversized) onOversized()
   }
   return (chunk: Buffer): void => {
     let start = 0
@@ -28,8 +30,7 @@ export function createLineReader({ onLine, onOversized }: LineListeners, maxByte
       parts = []
       size = 0
       start = end + 1
-      if (line === undefined) onOversized()
-      else if (line) onLine(line)
+      if (line) onLine(line)
     }
     if (start < chunk.length) add(chunk.subarray(start))
   }

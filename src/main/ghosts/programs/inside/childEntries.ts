@@ -1,0 +1,70 @@
+import { EventEmitter } from 'node:events'
+import { Readable, Writable } from 'node:stream'
+import { MAX_STDIN_CHUNK_CHARS } from '../limits'
+import type { ChildStream, FromProgram } from '../messages'
+
+const CHUNK_BYTES = MAX_STDIN_CHUNK_CHARS / 4
+
+type ChildMessage =
+  | { readonly type: 'child-output'; readonly childId: string; readonly stream: ChildStream; readonly b64: string }
+  | {
+      readonly type: 'child-exit'
+      readonly childId: string
+      readonly code: number | null
+      readonly signal: string | null
+    }
+
+/** Another program of the plug-in, as the one that has started it sees it: much like a child process of Node's. */
+class ChildEntry extends EventEmitter {
+  exitCode: number | null = null
+  signalCode: string | null = null
+  readonly stdout = new Readable({ read() {} })
+  readonly stderr = new Readable({ read() {} })
+  readonly stdin: Writable
+
+  constructor(
+    readonly id: string,
+    readonly tell: (message: FromProgram) => void,
+  ) {
+    super()
+    this.stdin = new Writable({
+      write(bytes: Buffer, _encoding, done) {
+        for (let start = 0; start < bytes.length; start += CHUNK_BYTES) {
+          tell({ type: 'child-stdin', childId: id, b64: bytes.subarray(start, start + CHUNK_BYTES).toString('base64') })
+        }
+        done()
+      },
+      final(done) {
+        tell({ type: 'child-stdin-end', childId: id })
+        done()
+      },
+    })
+  }
+
+  kill(): void {
+    this.tell({ type: 'child-kill', childId: this.id })
+  }
+}
+
+export function createChildEntries(tell: (message: FromProgram) => void, stay: (isNeeded: boolean) => void) {
+  const running = new Map<string, ChildEntry>()
+  return {
+    open(id: string): ChildEntry {
+      const child = new ChildEntry(id, tell)
+      running.set(id, child)
+      stay(true)
+      return child
+    },
+    receive(message: ChildMessage): void {
+      const child = running.get(message.childId)
+      if (!child) return
+      if (message.type === 'child-output') return void child[message.stream].push(Buffer.from(message.b64, 'base64'))
+      running.delete(child.id)
+      if (!running.size) stay(false)
+      Object.assign(child, { exitCode: message.code, signalCode: message.signal })
+      child.stdout.push(null)
+      child.stderr.push(null)
+      child.emit('exit', message.code, message.signal)
+    },
+  }
+}
