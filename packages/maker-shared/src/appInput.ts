@@ -5,7 +5,7 @@ import type { PersistedUserContent } from './userContent'
 interface AppMessage
   extends Pick<
     QueuedAgentInput,
-    'authority' | 'origin' | 'originalSyntheticTrigger' | 'imSource' | 'hookSource' | 'files'
+    'authority' | 'origin' | 'originalSyntheticTrigger' | 'imSource' | 'hookSource' | 'sourcePlugin' | 'files'
   > {
   readonly clientId: string
   /** What the agent reads. */

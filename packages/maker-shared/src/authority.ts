@@ -30,12 +30,14 @@ const RIGHTS = {
   agent: { trust: 'own', reach: 'bypassPermissions', isUnasked: true },
   /** The app that goes on by itself, for a schedule, a goal or a turn that broke off: never more than what it continues. */
   app: { trust: 'own', reach: 'bypassPermissions' },
+  /** A plug-in: never more than the turn that has called it, or than the user's click. */
+  plugin: { trust: 'others', reach: 'auto' },
   /** Anybody whom the app doesn't know. */
   visitor: { trust: 'others', reach: 'words', isUnasked: true },
 } as const satisfies Readonly<Record<string, TurnRights>>
 
 export type Speaker = keyof typeof RIGHTS
-type PassingOn = 'agent' | 'app'
+type PassingOn = 'agent' | 'app' | 'plugin'
 
 /** The user has written it, wherever that was. */
 export const isUserSpeaking = ({ speaker }: { readonly speaker: Speaker }): boolean =>
@@ -86,7 +88,7 @@ export const relayAuthority = (mode: PermissionMode, asked?: string | null): Aut
   ...narrowest(RIGHTS.relay, rightsOfMode(mode), ...(asked ? [rightsOfMode(asked)] : [])),
 })
 
-/** For what a turn brings about: a message to another session, a worker, its own continuation. */
+/** For what a turn brings about: a message to another session, a worker, its own continuation, the work of a plug-in. */
 export const passOn = (speaker: PassingOn, cause: TurnRights): Authority => ({
   speaker,
   ...narrowest(RIGHTS[speaker], cause),

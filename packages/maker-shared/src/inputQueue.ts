@@ -85,6 +85,19 @@ export type QueuedContent = Pick<QueuedAgentInput, 'text' | 'persistedContent' |
 /** An input as a page has it: who wrote it, the host says. */
 export type WrittenInput = Omit<QueuedAgentInput, 'authority'>
 
+export interface SourcePlugin {
+  /** Its key. */
+  readonly pluginId: string
+  readonly name: string
+}
+
+export interface HeldBack {
+  /** Of the plug-in. */
+  readonly name: string
+  /** In its words; empty where it gives none. */
+  readonly reason: string
+}
+
 /** An input that waits in a session's queue, or is being dispatched. */
 export interface QueuedAgentInput {
   readonly authority: Authority
@@ -102,6 +115,12 @@ export interface QueuedAgentInput {
   readonly imSource?: ImSource
   /** What the company's relay tells of the chat message beside the user's own words. */
   readonly hookSource?: Readonly<Record<string, unknown>>
+  /** The plug-in that has written it, or changed what the user wrote. */
+  readonly sourcePlugin?: SourcePlugin
+  /** What the user wrote before a plug-in changed it. */
+  readonly original?: Pick<QueuedAgentInput, 'authority' | 'persistedContent'>
+  /** A plug-in holds it back: it stays until the user has changed it, or lets it go once more. */
+  readonly heldBackBy?: HeldBack
   readonly userName?: string
   readonly autoResume?: boolean
   readonly autoResumeInfo?: AutoResume

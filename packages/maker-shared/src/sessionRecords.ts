@@ -34,6 +34,8 @@ export interface SessionRow {
   readonly writableDirs?: readonly string[]
   /** The session whose conversation this one has gone on with. */
   readonly parentSessionId?: string | null
+  /** No list shows it since then. */
+  readonly hiddenAt?: string | null
 }
 
 /** A message of a session as the pages hold it; the client id is its identity on both sides. */

@@ -1,6 +1,8 @@
 import path from 'node:path'
-import { ghostChannels, ghostSetupChannels } from '@marnu/maker-shared/channels'
+import { ghostChannels, ghostJobChannels, ghostSetupChannels } from '@marnu/maker-shared/channels'
 import { createLogger } from '../foundation/logger'
+import type { Ghosts } from '../ghosts'
+import type { GhostWorkHost } from '../ghosts/jobs'
 import type { GhostTools } from '../tools/ghosts'
 import type { Core } from './core'
 import type { Data } from './data'
@@ -14,12 +16,15 @@ export function connectGhosts(
   { captureOwner, media }: Data,
   sessions: Sessions,
   github: ReturnType<typeof connectGithub>,
+  work: GhostWorkHost,
 ): void {
-  const { shell, router, accounts, network, texts, readySteps, hostRequests, isPathAllowed } = core
-  const { agents, records, tools, consent, refreshAgents, sessionHost, pluginSkills, pluginSkillsChanged } = sessions
+  const { shell, router, accounts, network, texts, readySteps, quit, hostRequests, isPathAllowed } = core
+  const { agents, records, tools, consent, refreshAgents, sessionHost, coordinator } = sessions
+  const { pluginSkills, pluginSkillsChanged } = sessions
   const { resources } = shell.paths
 
-  let noteEvent: GhostTools['noteEvent'] = () => {}
+  let made: (Ghosts & { readonly toolServer: GhostTools }) | undefined
+  quit.addActivity('plug-ins', () => made?.work.isBusy() ?? false)
 
   async function callerOf(sessionId: string) {
     const options = await records.inputRecords.readCreateOptions(sessionId).catch(() => undefined)
@@ -42,7 +47,7 @@ export function connectGhosts(
   async function load() {
     const [{ createGhosts }, { createGhostTools }] = await Promise.all([import('../ghosts'), import('../tools/ghosts')])
     const ghosts = await createGhosts({
-      ...{ shell, router, network, media, captureOwner, consent, ownerDir: accounts.ownerScopedUserDataPath() },
+      ...{ shell, router, network, media, work, captureOwner, consent, ownerDir: accounts.ownerScopedUserDataPath() },
       ...{ secrets: accounts.secrets, dialogs: shell.dialogs, t: texts.t, language: texts.getResolvedMainLocale },
       ...{ shippedDir: path.join(resources, 'ghosts'), forgeDir: path.join(resources, 'forge') },
       toIcon: async (picture) => (await media.loadCodec())?.makeSquareIcon(picture),
@@ -75,13 +80,19 @@ export function connectGhosts(
         return ghosts.setup.ensure(found.ghost, { sessionId, signal, occasion: reauthorize ? 'anew' : 'suggested' })
       },
     })
-    noteEvent = toolServer.noteEvent
-    return { ...ghosts, toolServer }
+    made = { ...ghosts, toolServer }
+    return made
   }
-  const ghosts = createOnDemand(core)('plug-ins', { ...ghostChannels, ...ghostSetupChannels }, load, { ofOwner: true })
+  const channels = { ...ghostChannels, ...ghostSetupChannels, ...ghostJobChannels }
+  const ghosts = createOnDemand(core)('plug-ins', channels, load, { ofOwner: true })
 
   tools.addSource(async () => [(await ghosts()).toolServer])
   pluginSkills.set(async (workingDir) => (await ghosts()).findSkills(workingDir))
-  sessionHost.onSession((session) => session.onEvent((event) => noteEvent(session.id, event)))
+  sessionHost.onSession((session) => session.onEvent((event) => made?.toolServer.noteEvent(session.id, event)))
+  coordinator.hooks.screenInput.set(async (sessionId, input) => {
+    // Without them the message goes on as it is.
+    const loaded = await ghosts().catch(() => undefined)
+    return loaded ? loaded.work.screenUserMessage(sessionId, input) : null
+  })
   accounts.onOwnerOpened(() => readySteps.add('plug-ins', async () => (await ghosts()).builtin.provideAll()))
 }

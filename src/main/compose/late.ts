@@ -25,6 +25,7 @@ import type { Data } from './data'
 import { connectGateway, connectWebSearch } from './gateway'
 import { connectGatewayMedia } from './gatewayMedia'
 import { connectGhosts } from './ghosts'
+import { ghostWorkHost } from './ghostWork'
 import { connectGithub } from './github'
 import { connectHelp } from './help'
 import { connectIm } from './im'
@@ -114,12 +115,13 @@ export function serveOnDemand(
   connectBrowser(core, data, sessions, sidebarTabs, cloud, lookWhatIsInUse)
   connectComputer(core, sessions, sidebarTabs, lookWhatIsInUse)
   connectAndroid(core, data, sessions, lookWhatIsInUse)
-  connectGhosts(core, data, sessions, github)
   connectRelay(core, data, sessions, cloud, lookWhatIsInUse)
   serveMedia(core, data, sessions)
   connectRemoteMedia(core, data)
   const mediaSources = connectMediaGeneration(core, data, models, sessions)
   connectGatewayMedia(core, data, models, { cloud, gateway }, mediaSources)
+  const ghostWork = ghostWorkHost(core, data, sessions, requestText, mediaSources.generation)
+  connectGhosts(core, data, sessions, github, ghostWork)
   serveLocalModels(core, sessions, models)
   connectSystemIntegration(core)
   return { onScheduleNews, tellChats }

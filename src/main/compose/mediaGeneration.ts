@@ -15,6 +15,8 @@ import type { Sessions } from './sessions'
 export interface MediaSources {
   /** Someone else who makes pictures and films. It loads with the first use, once for each owner. */
   addSource(load: () => Promise<MediaSource>): void
+  /** It loads with the first use. */
+  readonly generation: () => Promise<MediaGeneration>
 }
 
 /** Pictures and films by the user's own providers and whoever joins them, which agents order for the user. */
@@ -79,7 +81,7 @@ export function connectMediaGeneration(
     // A cloud that is slow to name its models, or silent, keeps no agent waiting that begins later.
     return readySteps.add('media models', () => void generation().catch(() => {})) // whoever needs it tries again
   })
-  return { addSource: (loadSource) => void others.push(loadSource) }
+  return { addSource: (loadSource) => void others.push(loadSource), generation }
 }
 
 const kindsOf = (generation: MediaGeneration): string =>

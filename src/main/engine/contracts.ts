@@ -133,6 +133,11 @@ export interface InputHooks {
   readonly findCommand: Hook<
     (sessionId: string, input: QueuedAgentInput) => Promise<(() => Promise<void>) | null> | null
   >
+  /**
+   * What becomes of the user's own words before anybody has them: other ones, or the same with `heldBackBy`, which stay in
+   * the queue. Null: nothing.
+   */
+  readonly screenInput: Hook<(sessionId: string, input: QueuedAgentInput) => Promise<QueuedAgentInput | null> | null>
   /** The user row stands, the agent does not have the input yet. */
   readonly beforeDispatchUserTurn: Hook<(sessionId: string, input: QueuedAgentInput) => Promise<void> | void>
   /** After `beforeDispatchUserTurn`. True: the input comes from a stored queue. */

@@ -11,7 +11,8 @@ import { createGhostFiles, type GhostFilesDeps } from './files'
 import { createGhostForge } from './forge'
 import { createGhostInstallations } from './installed'
 import { createDataRemoval } from './installed/leftData'
-import { createGhostLibrary, type GhostLibraryOptions } from './library'
+import { createGhostWork, type GhostWorkHost } from './jobs'
+import { createGhostLibrary, type GhostLibraryOptions, leaveLibraryBehind } from './library'
 import { createGhostLogins, type GhostLoginsDeps, projectOauthNotices } from './logins'
 import { addNetworkSlot, createNamedHostRequests } from './network'
 import { createGhostPreferences } from './preferences'
@@ -36,6 +37,8 @@ interface GhostDeps
   readonly media: MediaStore
   readonly network: Network
   readonly captureOwner: CaptureOwner
+  /** What plug-ins get to do with the rest of the app. */
+  readonly work: GhostWorkHost
   /** The plug-ins that come with the app. */
   readonly shippedDir: string
   /** What new plug-ins begin with. */
@@ -66,7 +69,7 @@ export async function createGhosts(deps: GhostDeps) {
     ...deps,
     stop: async (key) => void (await Promise.all([...stops].map((stop) => stop(key)))),
     async removeData(key) {
-      await library.leaveBehind(key)
+      await leaveLibraryBehind(ownerDir, key, log)
       await logins.forget(key)
       await removeKept(key)
     },
@@ -87,6 +90,11 @@ export async function createGhosts(deps: GhostDeps) {
   })
   stops.add(programs.stop)
   const library = createGhostLibrary({ ...deps, installed, slots, sites })
+  stops.add(library.close)
+  const work = createGhostWork({
+    ...{ ...deps, host: deps.work, owner, installed, runtime, calls, slots },
+    taskChoiceOf: preferences.taskConfigOf,
+  })
   const setup = createGhostSetup({
     ...{ ...deps, ghosts: installed, logins, readValues: sites.values.read },
     hostGroups: () => [],
@@ -94,12 +102,12 @@ export async function createGhosts(deps: GhostDeps) {
   const requests = createGhostRequests({
     ...{ ...deps, owner, installations: installed, builtin, runtime, preferences, visibility },
     loginNotices: (ghost) => projectOauthNotices(logins, ghost),
-    approveTasks: async () => false,
+    approveTasks: work.askForTasks,
   })
   logins.onChanged(requests.tellViews)
 
   return {
-    ...{ installed, sites, slots, runtime, calls, builtin, visibility, preferences, setup, files, library },
+    ...{ installed, sites, slots, runtime, calls, builtin, visibility, preferences, setup, files, library, work },
     forge: createGhostForge({ ...deps, installations: installed, resourcesDir: deps.forgeDir }),
     findSkills: createGhostSkills({
       ghosts: installed,
@@ -108,6 +116,7 @@ export async function createGhosts(deps: GhostDeps) {
     async dispose() {
       requests.dispose()
       setup.dispose()
+      work.dispose()
       await logins.dispose()
       library.dispose()
       programs.dispose()

@@ -43,6 +43,8 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
   const delivery = new EventDelivery()
   const interactions = new OpenRequests(persister, (sessionId) => delivery.flush(sessionId), logger)
   const statusListeners = new Listeners<[SessionRow]>('status of a session', logger)
+  const newSessionListeners = new Listeners<[SessionRow]>('new session', logger)
+  const noteCreated = (session: SessionRow) => newSessionListeners.call(session)
   const turnListeners = new Listeners<[LiveSession, TurnOutcome]>('end of turn', logger)
   const pipeline = new SessionEventPipeline({
     persister,
@@ -150,11 +152,12 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
         coordinator.onProjection((projection) => delivery.deliverQueue(captureOwner(), projection)),
       )
     },
-    async createSession(request, source) {
+    async createSession(request, source, { isHidden = false } = {}) {
       const { dialogueRoot } = options
       const owner = captureOwner()
       const defaults = request.model ? null : await newSessionDefaults(owner.db, request, modelsOnOffer.call())
-      const made = await createStoredSession({ grants, dialogueRoot }, owner, null, { ...request, ...defaults }, source)
+      const deps = { grants, dialogueRoot, onCreated: noteCreated }
+      const made = await createStoredSession(deps, owner, null, { ...request, ...defaults }, { source, isHidden })
       return made.sessionId
     },
     changeSettings,
@@ -170,6 +173,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
           interactions,
           delivery,
           grants,
+          onCreated: noteCreated,
           live: () => live,
           changeSettings,
         }),
@@ -183,6 +187,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     notePickedWritableDirectory: (pick) => grants.note(pick),
     replaceAutoTitle: (...args) => replaceAutoTitle(captureOwner(), ...args),
     onTurnEnded: (listener) => turnListeners.add(listener),
+    onCreated: (listener) => newSessionListeners.add(listener),
     onStatusChanged: (listener) => statusListeners.add(listener),
     async dispose() {
       subscriptions.dispose()

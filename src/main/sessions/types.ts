@@ -72,9 +72,13 @@ export interface SessionRecords {
   readonly metaStore: SessionMetaStore
   /**
    * A session that the app makes by itself, with the options that a page would give. Answers its id. Where they name no
-   * model, it begins with the defaults of its agent.
+   * model, it begins with the defaults of its agent. A hidden one stands in no list.
    */
-  createSession(options: CreateSessionRequest, source: SessionSource): Promise<string>
+  createSession(
+    options: CreateSessionRequest,
+    source: SessionSource,
+    more?: { readonly isHidden?: boolean },
+  ): Promise<string>
   readonly modelsOnOffer: Hook<() => ModelsOnOffer>
   /** For a session that is made next, in the folder of the answer. It begins where the given folder stands. */
   readonly makeWorktree: Hook<(request: WorktreeOfSession) => Promise<{ workingDir: string; branch: string | null }>>
@@ -130,6 +134,7 @@ export interface SessionRecords {
   readonly projectOutput: Hook<(session: LiveSession, event: SessionEvent) => SessionEvent | null>
   /** Told of every turn that ended, after its records were queued. */
   onTurnEnded(listener: (session: LiveSession, outcome: TurnOutcome) => void): Unsubscribe
+  onCreated(listener: (session: SessionRow) => void): Unsubscribe
   /** Told of every session that was archived, brought back or deleted, once its agent has ended. */
   onStatusChanged(listener: (session: SessionRow) => void): Unsubscribe
   /** Waits for what is still to be written. */

@@ -17,8 +17,10 @@ import { UpdateNotes } from './updates/UpdateNotes'
 import { useAdoptedChoices } from './useAdoptedChoices'
 import { useAttentionCount } from './useAttentionCount'
 import { useDeepLinks } from './useDeepLinks'
+import { useGhostNews } from './useGhostNews'
 import { useHiddenWindowMarker } from './useHiddenWindowMarker'
 import { useHostNotices } from './useHostNotices'
+import { useScheduleProposals } from './useScheduleProposals'
 import { useSelectAll } from './useSelectAll'
 import { useSuppressNativeContextMenu } from './useSuppressNativeContextMenu'
 import { useUsageReporting } from './useUsageReporting'
@@ -55,6 +57,8 @@ export function AppRoot() {
   const openAbout = useCallback(() => void navigate(settingsPath('about')), [navigate])
   const openSchedules = useCallback(() => void navigate(SCREENS.schedules.path), [navigate])
   useHostNotices(openAbout, openSchedules)
+  useGhostNews()
+  useScheduleProposals(openSchedules)
   useDeepLinks()
   useUsageReporting()
   useAdoptedChoices()

@@ -1,5 +1,6 @@
 import { Outlet } from 'react-router'
 import { OwnerSessionSync } from '../stores/sessions/OwnerSessionSync'
+import { useGhostNews } from './useGhostNews'
 import { useHiddenWindowMarker } from './useHiddenWindowMarker'
 import { useSuppressNativeContextMenu } from './useSuppressNativeContextMenu'
 
@@ -7,6 +8,7 @@ import { useSuppressNativeContextMenu } from './useSuppressNativeContextMenu'
 export function WindowRoot() {
   useSuppressNativeContextMenu()
   useHiddenWindowMarker()
+  useGhostNews()
   return (
     <>
       <OwnerSessionSync />

@@ -10,6 +10,7 @@ import { useStore } from '../ui/useStore'
 import { isMainWindow } from './boot/isMainWindow'
 import { frameState } from './frameState'
 import { useNewFilePanel } from './useNewFilePanel'
+import { useSessionInUse } from './useSessionInUse'
 import { useWebPanel } from './useWebPanel'
 
 /** The right sidebar of the open session: in this window, or in a window of its own that belongs to the main one. */
@@ -21,6 +22,7 @@ export function useRightSidebar(sessionId: string | null) {
   const exists = sessionId !== null && RIGHT_PANELS.length > 0
   useNewFilePanel(sessionId, exists && !isDetached)
   useWebPanel(sessionId, exists)
+  useSessionInUse(sessionId)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever goes to another session wants to see it.
   useEffect(() => frameState.widenRightSidebar(false), [sessionId])

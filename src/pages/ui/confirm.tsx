@@ -19,6 +19,8 @@ interface Confirmation {
   readonly destructive?: boolean
   /** It lets something run, or replaces files: the answer counts once all of it can have been read. */
   readonly mustBeRead?: boolean
+  /** Whoever wants to know takes the question back: then it counts as refused. */
+  readonly withdrawn?: AbortSignal
 }
 
 interface Question extends Confirmation {
@@ -36,6 +38,7 @@ class ConfirmationStore extends Store<readonly Question[]> {
         this.replace(this.getSnapshot().filter((question) => question.id !== id))
         resolve(confirmed)
       }
+      confirmation.withdrawn?.addEventListener('abort', () => answer(false), { once: true })
       this.replace([...this.getSnapshot(), { ...confirmation, id, answer }])
     })
 }

@@ -17,8 +17,9 @@ import { desktopCommandChannels } from './desktopCommands'
 import { draftChannels } from './drafts'
 import { fileBrowserChannels } from './fileBrowser'
 import { fileChannels } from './files'
-import { ghostChannels } from './ghosts'
+import { ghostJobChannels } from './ghostJobs'
 import { ghostSetupChannels } from './ghostSetup'
+import { ghostChannels } from './ghosts'
 import { githubChannels } from './github'
 import { goalChannels } from './goals'
 import { helpChannels } from './help'
@@ -79,8 +80,9 @@ export * from './desktopCommands'
 export * from './drafts'
 export * from './fileBrowser'
 export * from './files'
-export * from './ghosts'
+export * from './ghostJobs'
 export * from './ghostSetup'
+export * from './ghosts'
 export * from './github'
 export * from './goals'
 export * from './help'
@@ -140,6 +142,7 @@ const families = [
   ghostChannels,
   githubChannels,
   ghostSetupChannels,
+  ghostJobChannels,
   resourceUsageChannels,
   agentLoginChannels,
   pastSessionChannels,

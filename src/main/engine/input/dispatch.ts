@@ -5,6 +5,7 @@ import { isAnswer } from '../session/turnStream'
 import { bringsAlong, isAgentCommand, isTyped, type ToldBeside, toAgentMessage } from './agentMessage'
 import { DispatchFailure, step } from './dispatchFailure'
 import type { ReadReferences } from './inputReferences'
+import { screenEntry } from './screening'
 import type { ActiveInputTurn, AgentInputState, QueueEntry } from './state'
 import { settleUndelivered } from './transitions'
 
@@ -27,8 +28,11 @@ export interface DispatchTurn extends DispatchDeps {
   readonly isCurrent: () => boolean
 }
 
-/** "carried-out": the app itself has done it. "ended": it had its turn before. In neither case an agent gets it. */
-export type DispatchResult = 'taken' | 'withdrawn' | 'carried-out' | 'ended'
+/**
+ * "carried-out": the app itself has done it. "ended": it had its turn before. "held-back": somebody may rule on it and keeps
+ * it here. In neither case an agent gets it.
+ */
+export type DispatchResult = 'taken' | 'withdrawn' | 'carried-out' | 'ended' | 'held-back'
 
 /**
  * Brings the active turn's input to the agent. Resolves when the agent has it, or when it must never get it; fails when it
@@ -37,21 +41,36 @@ export type DispatchResult = 'taken' | 'withdrawn' | 'carried-out' | 'ended'
 export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<DispatchResult> {
   const { state, turn, records, hooks, changed, stored } = dispatch
   const { sessionId } = state
-  const { item, isRestored = false, isPersisted = false } = turn.entry
+  const { isRestored = false, isPersisted = false } = turn.entry
 
   // An input that can't be kept goes back to its sender: the history must not have it then.
   await step('SEND_FAILED', stored)
   assertCurrent(dispatch)
-  const command = await step('SEND_FAILED', () => findCommand(hooks, sessionId, item))
+  const command = await step('SEND_FAILED', () => findCommand(hooks, sessionId, turn.entry.item))
   assertCurrent(dispatch)
   if (command) {
     await step('SEND_FAILED', command)
     return 'carried-out'
   }
+  const screened = await step('SEND_FAILED', () => screenEntry(hooks, sessionId, turn.entry))
+  assertCurrent(dispatch)
+  if (screened !== turn.entry) {
+    turn.entry = screened
+    if (screened.item.heldBackBy) return 'held-back'
+    turn.rights = narrowest(turn.rights, screened.item.authority)
+    await step('SEND_FAILED', stored)
+    assertCurrent(dispatch)
+  }
+  const { item } = turn.entry
   // An input that was stopped while its row was being written may lack it.
   for (const earlier of state.undelivered.filter(({ isPersisted }) => !isPersisted)) {
-    const row = await step('SEND_FAILED', () => records.persistUserInput(sessionId, earlier.item))
-    if (row === 'withdrawn') state.undelivered = state.undelivered.filter((entry) => entry !== earlier)
+    const entry = await step('SEND_FAILED', () => screenEntry(hooks, sessionId, earlier))
+    if (entry.item.heldBackBy) state.pendingQueue.push(entry)
+    const isGone =
+      entry.item.heldBackBy ||
+      (await step('SEND_FAILED', () => records.persistUserInput(sessionId, entry.item))) === 'withdrawn'
+    const left = isGone ? [] : [{ ...entry, isPersisted: true }]
+    state.undelivered = state.undelivered.flatMap((other) => (other === earlier ? left : [other]))
   }
   const isNew = !isRestored && !isPersisted
   const row = await step('SEND_FAILED', () => records.persistUserInput(sessionId, item, { isNew }))

@@ -28,6 +28,7 @@ export function createInputCoordinator(
   const log = deps.logger ?? createLogger('input')
   const hooks: InputHooks = {
     findCommand: createHook(() => null),
+    screenInput: createHook(() => null),
     beforeDispatchUserTurn: createHook(() => {}),
     onAcceptedQueuedMessage: createHook(() => {}),
     tellBeforeInput: createHook(() => null),

@@ -1,3 +1,4 @@
+import type { HeldBack } from '@marnu/maker-shared/inputQueue'
 import type { Logger } from '../../foundation/types'
 import type { InputEnd, InputRecords } from '../contracts'
 import type { QueuePartHost } from './queuePart'
@@ -84,6 +85,12 @@ export class InputEnds {
   noteCarriedOut(clientId: string): void {
     const followed = this.#followed.get(clientId)
     if (followed) followed.end = { kind: 'done', wasTaken: false }
+  }
+
+  /** A plug-in keeps it from the agent. The user may send it later; whoever follows it now hears of that. */
+  noteHeldBack(clientId: string, { name = '', reason = '' }: Partial<HeldBack> = {}): void {
+    const message = [name, reason].filter(Boolean).join(': ')
+    this.#settle(clientId, { kind: 'error', wasTaken: false, message, reason: 'HELD_BACK' })
   }
 
   /** The queue does not have it: its turn may lie in the past, before the last start of the app too. */

@@ -8,13 +8,14 @@ import type { ReadReferences } from './inputReferences'
 import { findEditable, moveWaiting, setHeld } from './queueEdits'
 import type { QueuePartHost } from './queuePart'
 import type { Resumption } from './resumption'
+import { screenEntry } from './screening'
 import type { QueueEntry } from './state'
 import { goOn, unpauseWithoutWaiting } from './transitions'
 
 interface SteeringDeps {
   readonly host: Pick<SessionHost, 'getSession'>
   readonly records: Pick<InputRecords, 'persistSteeredInput'>
-  readonly hooks: Pick<InputHooks, 'findCommand'>
+  readonly hooks: Pick<InputHooks, 'findCommand' | 'screenInput'>
   readonly readReferences: ReadReferences
   readonly log: Logger
 }
@@ -83,7 +84,7 @@ export class Steering {
 
   async #join(clientId: string): Promise<void> {
     const { state, changed, drain } = this.#queue
-    const entry = state.pendingQueue.find(({ item }) => item.clientId === clientId)
+    let entry = state.pendingQueue.find(({ item }) => item.clientId === clientId)
     if (!entry) {
       // Its sender has taken it back.
       state.steering.delete(clientId)
@@ -95,6 +96,11 @@ export class Steering {
       if (await findCommand(this.#deps.hooks, state.sessionId, entry.item)) {
         throw new SteerRefusedError('The app does this itself, after the turn')
       }
+      const waiting = entry
+      entry = await screenEntry(this.#deps.hooks, state.sessionId, waiting)
+      const screened = entry
+      state.pendingQueue = state.pendingQueue.map((other) => (other === waiting ? screened : other))
+      if (screened.item.heldBackBy) throw new SteerRefusedError('A plug-in holds it back')
       const session = this.#deps.host.getSession(state.sessionId)
       if (!session?.canSteer()) throw new SteerRefusedError('The agent takes no messages while it works')
       if (!mayJoin(session.rights, entry.item.authority)) throw new SteerRefusedError('The turn may do more')

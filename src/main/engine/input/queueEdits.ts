@@ -18,7 +18,7 @@ export function updateQueuedContent(
   const entry = findEditable(state, clientId)
   // What somebody else wrote would become the user's word. What the agent may know already can't be unsaid.
   if (!entry || !isUsersOwn(entry.item) || entry.mayHaveArrived || (!text.trim() && !files?.length)) return undefined
-  const { files: _, ...old } = entry.item
+  const { files: _, heldBackBy, isHeld, ...old } = entry.item
   const { createdAt } = old.chatMessage
   const changed = {
     ...old,
@@ -26,6 +26,8 @@ export function updateQueuedContent(
     persistedContent,
     chatMessage: { ...chatMessage, clientId, createdAt },
     ...(files?.length && { files }),
+    // What a plug-in had against it may be gone.
+    ...(isHeld && !heldBackBy && { isHeld }),
   }
   replaceItem(state, { ...entry, isPersisted: false }, changed)
   return entry
@@ -34,7 +36,7 @@ export function updateQueuedContent(
 export function setHeld(state: AgentInputState, clientId: string, isHeld: boolean): boolean {
   const entry = findEditable(state, clientId)
   if (!entry || (entry.item.isHeld ?? false) === isHeld) return false
-  const { isHeld: _, ...free } = entry.item
+  const { isHeld: _, heldBackBy, ...free } = entry.item
   replaceItem(state, entry, isHeld ? { ...free, isHeld } : free)
   return true
 }

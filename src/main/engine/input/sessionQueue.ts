@@ -134,6 +134,7 @@ export class SessionQueue {
     // Its row says what it said: it is written anew.
     this.#rewindUnread(before)
     this.#changed()
+    this.#drain()
     return true
   }
 
@@ -392,11 +393,24 @@ export class SessionQueue {
         isCurrent: () => state.activeTurn === turn && this.isCurrent(),
       })
       // Nothing to do for a taken one: its turn may even be over by now.
-      if (result !== 'taken') this.#onWithdrawn(turn, result)
+      if (result === 'held-back') this.#onHeldBack(turn)
+      else if (result !== 'taken') this.#onWithdrawn(turn, result)
     } catch (error) {
       if (state.activeTurn === turn) this.#onDispatchFailed(turn, error)
     }
     this.#steering.joinBegunTurn()
+  }
+
+  /** What the user wrote at the app waits there for him. Whoever wrote it elsewhere has it there, and hears why. */
+  #onHeldBack({ entry }: ActiveInputTurn): void {
+    const state = this.#state
+    const { clientId, authority, heldBackBy } = entry.item
+    state.activeTurn = null
+    if (authority.speaker === 'user') state.pendingQueue.unshift(entry)
+    else this.#tell('onDiscardedQueuedMessage', entry.item)
+    this.ends.noteHeldBack(clientId, heldBackBy)
+    this.#changed()
+    this.#drain()
   }
 
   #onWithdrawn(turn: ActiveInputTurn, result: DispatchResult): void {

@@ -45,9 +45,23 @@ export interface GhostLibrary {
    * names none.
    */
   describeForAgent(text: string, of: { readonly ghostKey: string; readonly sessionId: string }): Promise<string>
-  /** Its plug-in goes and its files stay, until it is installed again. */
-  leaveBehind(key: string): Promise<void>
+  /** Closes its databases. The next request opens them again. */
+  close(key: string): void
   dispose(): void
+}
+
+const libraryRootOf = (ownerDir: string, key: string) => path.join(ownerDir, 'libraries', key)
+
+/** A plug-in goes and the files of its Library stay, until it is installed again. */
+export async function leaveLibraryBehind(ownerDir: string, key: string, log: Logger): Promise<void> {
+  const root = libraryRootOf(ownerDir, key)
+  try {
+    const meta = await readLibraryMeta(root)
+    if (meta && !meta.orphaned) await writeLibraryMeta(root, { ...meta, orphaned: true })
+  } catch (error) {
+    // That keeps nobody from removing a plug-in.
+    log.warn('a Library is not marked as left behind', { ghostId: key, error: errorText(error) })
+  }
 }
 
 interface OpenLibrary extends LibrarySession {
@@ -60,7 +74,7 @@ export function createGhostLibrary(options: GhostLibraryOptions): GhostLibrary {
   const userActions = createUserActions(shell)
   const open = new Map<string, OpenLibrary>()
   const uploads = createKeyedQueue()
-  const rootOf = (key: string) => path.join(ownerDir, 'libraries', key)
+  const rootOf = (key: string) => libraryRootOf(ownerDir, key)
 
   const mayUse = (ghost: InstalledGhost) => {
     const now = installed.find(ghost.key)
@@ -193,17 +207,7 @@ export function createGhostLibrary(options: GhostLibraryOptions): GhostLibrary {
       const isAllowed = await letAgentRead(sessionId, path.join(root, 'assets'))
       return libraryNativeReadContext(isAllowed ? root : null, assets)
     },
-    async leaveBehind(key) {
-      end(key)
-      const root = rootOf(key)
-      try {
-        const meta = await readLibraryMeta(root)
-        if (meta && !meta.orphaned) await writeLibraryMeta(root, { ...meta, orphaned: true })
-      } catch (error) {
-        // That keeps nobody from removing a plug-in.
-        log.warn('a Library is not marked as left behind', { ghostId: key, error: errorText(error) })
-      }
-    },
+    close: end,
     dispose() {
       stopFollowing()
       for (const key of [...open.keys()]) end(key)

@@ -12,7 +12,7 @@ import { buildTestWorkers, makeTestDir } from '../../foundation/testProcesses'
 import { openTestGhosts } from '../testGhosts.testing'
 import type { InstalledGhost } from '../types'
 import { createGhostDatabases } from './databases'
-import { createGhostLibrary, type GhostLibrary } from './index'
+import { createGhostLibrary, type GhostLibrary, leaveLibraryBehind } from './index'
 import { isPngBuffer } from './png'
 import { createLibraryVault } from './vault'
 
@@ -143,8 +143,9 @@ test('only an enabled plug-in that declares a Library has one; it outlasts the p
   const meta = () => JSON.parse(readFileSync(path.join(rootOf(ghost), '.marnu-library/meta.json'), 'utf8'))
   const { createdAt } = meta()
   ghosts.remove(ghost.key)
-  await library.leaveBehind(ghost.key)
-  await library.leaveBehind('_root__never')
+  library.close(ghost.key)
+  await leaveLibraryBehind(ghosts.dir, ghost.key, log)
+  await leaveLibraryBehind(ghosts.dir, '_root__never', log)
   expect(existsSync(path.join(ghosts.dir, 'libraries', '_root__never'))).toBe(false)
   expect(meta()).toEqual({ version: 1, ghostId: ghost.key, createdAt, orphaned: true })
   expect(await ask('read', { path: 'kept.txt' })).toEqual(refused('NOT_DECLARED'))

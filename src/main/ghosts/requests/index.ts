@@ -11,7 +11,7 @@ import { assertTrustedAppRendererEvent, type Caller, type Router } from '../../f
 import { createStops } from '../../foundation/stops'
 import type { Logger } from '../../foundation/types'
 import type { BuiltinGhosts } from '../builtin'
-import type { GhostConsentPolicy, GhostConsentPrompt, GhostInstallations } from '../installed'
+import type { GhostConsentPolicy, GhostInstallations } from '../installed'
 import { GhostInstallError } from '../packages'
 import type { GhostPreferences } from '../preferences'
 import type { GhostRuntime, InstalledGhost } from '../types'
@@ -35,7 +35,7 @@ export interface GhostRequestsDeps {
   /** What the user should know of a plug-in's logins. */
   readonly loginNotices: (ghost: InstalledGhost) => LoginNotices
   /** Lets a plug-in start tasks, if the user agrees. */
-  readonly approveTasks: (key: string, prompt: GhostConsentPrompt) => Promise<boolean>
+  readonly approveTasks: (ghost: InstalledGhost) => Promise<boolean>
   /** Another set of plug-ins can be used, everywhere or in a project. Agents learn of that when their process starts. */
   readonly onAccessChanged: () => void
   readonly log: Logger
@@ -176,8 +176,8 @@ export function createGhostRequests(deps: GhostRequestsDeps) {
           if (config !== null) requireObject(config, 'config')
           return { config: await preferences.setTaskConfig(requireGhost(key).key, config) }
         },
-        async requestTaskApproval(caller, key) {
-          return { granted: await deps.approveTasks(requireGhost(key).key, questions.promptIn(windowOf(caller))) }
+        async requestTaskApproval(_, key) {
+          return { granted: await deps.approveTasks(requireGhost(key)) }
         },
 
         listRestorable: builtin.restorable,

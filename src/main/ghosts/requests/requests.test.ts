@@ -50,8 +50,7 @@ async function start() {
     visibility: createGhostVisibility({ ghosts: installations, preferences, t: (key) => key }),
     dialogs: { openFile: async () => null },
     loginNotices: () => ({}),
-    approveTasks: (_key, prompt) =>
-      prompt({ initiator: 'user', origin: 'local-file', facts: { kind: 'install' } as GhostConsentRequest['facts'] }),
+    approveTasks: async () => false,
   })
   ends.push(requests.dispose, dispose)
 

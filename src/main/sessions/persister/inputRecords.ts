@@ -2,8 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { fromStoredAgentKind, type StoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { authorityOf, narrowest, readAuthority, type TurnRights } from '@marnu/maker-shared/authority'
 import { sessionChannels } from '@marnu/maker-shared/channels'
+import { rewriteOf } from '@marnu/maker-shared/ghosts/rewrites'
 import type { InputQueueProjection, InterruptingError, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
+import { projectReadableText } from '@marnu/maker-shared/references/agentReferences'
 import type { Unsubscribe } from '../../../shell/types'
 import type { InputCoordinator, InputRecords, SessionHostCreateOptions, StoredQueue } from '../../engine'
 import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
@@ -230,8 +233,19 @@ export class StoredInputs implements InputRecords {
 
 function metaOf(input: QueuedAgentInput) {
   const { authority, autoResume, origin, userName, originalSyntheticTrigger, imSource, hookSource } = input
-  const told = { authority, autoResume, origin, userName, originalSyntheticTrigger, imSource, hookSource }
-  return { ...told, autoReviewUserText: typedWords(input) }
+  const { sourcePlugin, original } = input
+  const told = { authority, autoResume, origin, userName, originalSyntheticTrigger, imSource, hookSource, sourcePlugin }
+  return {
+    ...told,
+    // Whatever a plug-in has made of them, these are the user's words.
+    autoReviewUserText: typedWords({ ...input, ...original }),
+    ...(original && sourcePlugin && { rewrite: rewriteOf(sourcePlugin, readableText(original.persistedContent)) }),
+  }
+}
+
+const readableText = (persistedContent: string): string => {
+  const content = readPersistedUserContent(persistedContent)
+  return content ? projectReadableText(content) : persistedContent
 }
 
 interface CreateColumns {

@@ -1,3 +1,4 @@
+import { ownWordsOf } from '@marnu/maker-shared/ghosts/rewrites'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { projectPersistedAgentFacingUserText } from '@marnu/maker-shared/references/agentReferences'
 import { describeOtherSpeaker } from '@marnu/maker-shared/references/messageSource'
@@ -87,7 +88,7 @@ function selectSaid(db: DbClient, sessionId: string, { order, limit, createdAt, 
 function toReferenceMessage({ role, content, agentMeta, createdAt }: SaidRow): ReferenceMessage[] {
   const meta = parseJsonRecord(agentMeta)
   if (role === 'user' && meta?.autoResume === true) return []
-  const text = (role === 'user' && projectPersistedAgentFacingUserText(content)) || content
+  const text = (role === 'user' && projectPersistedAgentFacingUserText(content)) || ownWordsOf(content, meta)
   const speaker = role === 'user' && describeOtherSpeaker(meta)
   return text.trim() ? [{ role, ...(speaker && { speaker }), content: text, createdAt }] : []
 }

@@ -5,6 +5,7 @@ import { AGENT_KINDS, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
+import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { SessionSource } from '@marnu/maker-shared/sessionSources'
 import { requireBoolean, requireEnum, requireObject, requireString } from '../../foundation/arguments'
 import type { OwnerWork } from '../../foundation/ownerWork'
@@ -18,16 +19,24 @@ const SESSION_ID = /^[A-Za-z0-9_-]{1,64}$/
 export interface CreateSessionDeps {
   readonly grants: WritableDirectoryGrants
   readonly dialogueRoot: () => string
+  readonly onCreated: (session: SessionRow) => void
+}
+
+/** What only the app itself can say of a new session. */
+export interface SessionOrigin {
+  readonly source: SessionSource
+  /** No list shows it until somebody reveals it. */
+  readonly isHidden?: boolean
 }
 
 /** Stores a new session. Its agent starts with the first input. */
 export async function createStoredSession(
-  { grants, dialogueRoot }: CreateSessionDeps,
+  { grants, dialogueRoot, onCreated }: CreateSessionDeps,
   owner: OwnerWork,
   /** Null: the app itself. */
   caller: Caller | null,
   value: unknown,
-  source: SessionSource = 'desktop',
+  { source, isHidden = false }: SessionOrigin = { source: 'desktop' },
 ): Promise<{ sessionId: string }> {
   const request = parseRequest(value)
   const { id, writableDirs, workspaceKind } = request
@@ -43,14 +52,17 @@ export async function createStoredSession(
   // Only now: a grant serves one session, and one that can't be made must not use it up.
   const giveBack = caller?.kind === 'window' ? await grants.consume(caller.window.id, id, writableDirs) : () => {}
   try {
-    await insertSession(owner, { ...request, workingDir, now, source })
+    await insertSession(owner, { ...request, workingDir, now, source, isHidden })
   } catch (error) {
     giveBack()
     throw error
   }
-  if (workspaceKind === 'project') await rememberWorkdir(owner, projectFolderOf(workingDir), now)
+  if (workspaceKind === 'project' && !isHidden) await rememberWorkdir(owner, projectFolderOf(workingDir), now)
   const session = await selectSession(owner.db, id)
-  if (session) owner.push(sessionChannels.localDb.sessionsPush.onCreated, { sessionId: id, session })
+  if (session) {
+    owner.push(sessionChannels.localDb.sessionsPush.onCreated, { sessionId: id, session })
+    onCreated(session)
+  }
   return { sessionId: id }
 }
 
@@ -65,12 +77,13 @@ async function insertSession(
   }: ReturnType<typeof parseRequest> & {
     readonly now: number
     readonly source: SessionSource
+    readonly isHidden: boolean
   },
 ): Promise<void> {
   await db.exec(
     `INSERT INTO sessions (id, title, working_dir, workspace_kind, extra_dirs, writable_dirs, agent_kind, model, effort,
-       fast_mode, permission_mode, plan_mode_enabled, provider_id, source, list_preview, list_message_count, created_at, updated_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, '', 0, ?, ?)`,
+       fast_mode, permission_mode, plan_mode_enabled, provider_id, source, hidden_at, list_preview, list_message_count, created_at, updated_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, '', 0, ?, ?)`,
     [
       id,
       session.title,
@@ -86,6 +99,7 @@ async function insertSession(
       Number(session.planMode),
       session.providerId,
       session.source,
+      session.isHidden ? now : null,
       now,
       now,
     ],

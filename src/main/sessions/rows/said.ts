@@ -1,3 +1,4 @@
+import { ownWordsOf } from '@marnu/maker-shared/ghosts/rewrites'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { describeOtherSpeaker } from '@marnu/maker-shared/references/messageSource'
 import type { DbClient } from '../../localDb'
@@ -31,8 +32,9 @@ interface SaidRow {
 
 /** As the agent read it: below who said it, where that was not the user. */
 function readText({ role, content, agentMeta }: SaidRow): string | null {
-  const text = extractPlainText(content)
-  const speaker = role === 'user' && describeOtherSpeaker(parseJsonRecord(agentMeta))
+  const meta = parseJsonRecord(agentMeta)
+  const text = extractPlainText(role === 'assistant' ? ownWordsOf(content, meta) : content)
+  const speaker = role === 'user' && describeOtherSpeaker(meta)
   return text && speaker ? `[${speaker}]\n${text}` : text
 }
 
@@ -123,4 +125,20 @@ export async function readLastAnswer(db: DbClient, sessionId: string, since = ''
     [sessionId, sessionId, since],
   )
   return (last && extractPlainText(last.content)) || null
+}
+
+/** What the agent has said last since the user's latest message, as it is stored. */
+export async function findTurnAnswer(
+  db: DbClient,
+  sessionId: string,
+): Promise<{ readonly clientId: string; readonly text: string; readonly createdAt: number } | null> {
+  const last = await db.queryOne<{ clientId: string; text: string; createdAt: number }>(
+    `SELECT client_id AS clientId, content AS text, created_at AS createdAt FROM messages
+     WHERE session_id = ? AND role = 'assistant' AND content <> '' AND ${VISIBLE} AND ${IS_OWN}
+       AND created_at >= coalesce(
+         (SELECT max(created_at) FROM messages WHERE session_id = ? AND role = 'user' AND rewind_at IS NULL), -1)
+     ORDER BY created_at DESC, messages.rowid DESC LIMIT 1`,
+    [sessionId, sessionId],
+  )
+  return last ?? null
 }

@@ -31,6 +31,7 @@ const COLUMNS = {
   parentSessionId: 'sessions.parent_session_id',
   extraDirs: 'extra_dirs',
   writableDirs: 'writable_dirs',
+  hiddenAt: 'hidden_at',
 } as const satisfies Record<keyof StoredSession, string>
 
 /** What a read of `sessions` selects, so that a row can be shown. */
@@ -69,13 +70,15 @@ export interface StoredSession {
   /** The JSON text of a list. */
   readonly extraDirs: string | null
   readonly writableDirs: string | null
+  readonly hiddenAt: number | null
 }
 
-export function toSessionRow({ extraDirs, writableDirs, ...stored }: StoredSession): SessionRow {
+export function toSessionRow({ extraDirs, writableDirs, hiddenAt, ...stored }: StoredSession): SessionRow {
   return {
     ...stored,
     ...(hasFolders(extraDirs) && { extraDirs: readFolders(extraDirs) }),
     ...(hasFolders(writableDirs) && { writableDirs: readFolders(writableDirs) }),
+    ...(hiddenAt !== null && { hiddenAt: toIso(hiddenAt) }),
     title: stored.title || null,
     workingDir: stored.workingDir ?? '',
     model: stored.model ?? '',

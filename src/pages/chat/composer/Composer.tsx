@@ -18,6 +18,7 @@ import styles from './Composer.module.css'
 import { ComposerBox, type ComposerBoxHandle } from './ComposerBox'
 import { ContinuationNotice } from './ContinuationNotice'
 import { GoalNotice } from './GoalNotice'
+import { useHeldBackMessage } from './heldBack'
 import { usePredictedPrompt } from './promptPrediction'
 import { type ComposerMessage, createQueuedInput, draftOf } from './queuedInput'
 import { RightsNotice } from './RightsNotice'
@@ -61,6 +62,7 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
     return problem
   }
   useCommandNotices(sessionId)
+  useHeldBackMessage(sessionId)
   const stop = () => {
     sessionStore.stop(sessionId).catch(showFailure)
   }

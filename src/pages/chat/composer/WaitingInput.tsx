@@ -9,6 +9,7 @@ import { useText } from '../../texts'
 import { IconButton } from '../../ui/IconButton'
 import { Menu } from '../../ui/Menu'
 import { SenderChip } from '../timeline/rows/MessageSender'
+import { describeHeldBack } from './heldBack'
 import styles from './WaitingInputs.module.css'
 
 interface WaitingInputProps {
@@ -33,9 +34,13 @@ export function WaitingInput({ sessionId, input, isFirst, isLast, ...on }: Waiti
   const state = isJoining ? 'joining' : input.isHeld ? 'onHold' : isEdited ? 'beingEdited' : undefined
   return (
     <>
-      <SenderChip agentMeta={{ origin: input.origin }} />
+      <SenderChip agentMeta={{ origin: input.origin, sourcePlugin: input.sourcePlugin }} />
       <span className={styles.text}>{previewOf(input)}</span>
-      {state && <span className={styles.state}>{t(`composer.waiting.${state}`)}</span>}
+      {(state || input.heldBackBy) && (
+        <span className={styles.state}>
+          {input.heldBackBy ? describeHeldBack(input.heldBackBy, t) : t(`composer.waiting.${state ?? 'onHold'}`)}
+        </span>
+      )}
       {!isJoining && (
         <>
           {canGoNow && (

@@ -25,6 +25,8 @@ export interface ComposerMessage extends DocumentText, Pick<PersistedUserContent
  */
 const sentDrafts = new BoundedMap<string, Pick<ComposerDraft, 'text' | 'browserComments'>>(100)
 
+export const wasSentHere = (clientId: string): boolean => sentDrafts.has(clientId)
+
 /** Undefined for a draft that says nothing. */
 export function messageOf(draft: ComposerDraft): ComposerMessage | undefined {
   const { text, attachments, clientId } = withBrowserComments(draft)

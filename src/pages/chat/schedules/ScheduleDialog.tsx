@@ -1,7 +1,9 @@
+import type { GhostScheduleDraft } from '@marnu/maker-shared/channels'
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { useState } from 'react'
 import { pickOnce } from '../../common/pickOnce'
 import { useRecentFolders } from '../../common/useRecentFolders'
+import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
 import { extractIpcError } from '../../ipcError'
 import { useAgents } from '../../stores/agents'
@@ -26,6 +28,7 @@ import {
   formOf,
   inputOf,
   newForm,
+  proposedForm,
   type ScheduleForm,
   TELL_MODES,
 } from './scheduleForm'
@@ -38,16 +41,19 @@ interface ScheduleDialogProps {
   readonly template: ScheduleTemplate | undefined
   /** The new one begins as a copy of this. */
   readonly original: ScheduleRecord | undefined
+  /** Of a plug-in. */
+  readonly proposal: GhostScheduleDraft | undefined
   readonly onClosed: () => void
 }
 
-export function ScheduleDialog({ schedule, template, original, onClosed }: ScheduleDialogProps) {
+export function ScheduleDialog({ schedule, template, original, proposal, onClosed }: ScheduleDialogProps) {
   const t = useText()
   const { available } = useAgents()
   const { settings: usual } = useNewSessionSettings()
   const recent = useRecentFolders()
   const [form, setForm] = useState<ScheduleForm>(() => {
     if (schedule) return formOf(schedule)
+    if (proposal) return proposedForm(t, proposal.draft)
     return original ? copyOf(original) : newForm(t, template)
   })
   const [isFolderMenuOpen, setFolderMenuOpen] = useState(false)
@@ -90,6 +96,7 @@ export function ScheduleDialog({ schedule, template, original, onClosed }: Sched
       explain={explain}
       onClosed={onClosed}
     >
+      {proposal && <p>{t('ghostNews.proposes', { name: visibleText(proposal.name) })}</p>}
       <TextField
         label={t('schedules.form.name')}
         error={errors.name}

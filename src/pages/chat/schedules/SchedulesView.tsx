@@ -1,10 +1,13 @@
+import type { GhostScheduleDraft } from '@marnu/maker-shared/channels'
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { CalendarClock } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
+import { scheduleProposals } from '../../common/scheduleProposals'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
 import { SettingGroup } from '../../ui/SettingRow'
+import { useStore } from '../../ui/useStore'
 import { ScheduleDialog } from './ScheduleDialog'
 import { ScheduleRow } from './ScheduleRow'
 import styles from './schedules.module.css'
@@ -16,6 +19,7 @@ interface Edited {
   readonly schedule?: ScheduleRecord
   readonly template?: ScheduleTemplate
   readonly original?: ScheduleRecord
+  readonly proposal?: GhostScheduleDraft | undefined
 }
 
 /** The work that starts by itself. */
@@ -23,6 +27,11 @@ export function SchedulesView() {
   const t = useText()
   const { schedules, failure, read } = useSchedules()
   const [edited, setEdited] = useState<Edited>()
+  const isProposed = useStore(scheduleProposals) !== null
+  useEffect(() => {
+    // What the user is just writing stays.
+    if (isProposed && !edited) setEdited({ proposal: scheduleProposals.take() ?? undefined })
+  }, [isProposed, edited])
   const add = useRef<HTMLButtonElement>(null)
   const isEmpty = schedules?.length === 0
   // With the first and the last schedule the button moves, and takes the focus with it.
@@ -82,6 +91,7 @@ export function SchedulesView() {
           schedule={edited.schedule}
           template={edited.template}
           original={edited.original}
+          proposal={edited.proposal}
           onClosed={() => setEdited(undefined)}
         />
       )}

@@ -1,3 +1,4 @@
+import type { GhostScheduleDraft } from '@marnu/maker-shared/channels'
 import { cycleOf, isCron, type ScheduleCycle, triggerOf } from '@marnu/maker-shared/scheduleCycles'
 import { nextFireAt, type ScheduleInput, type ScheduleRecord, USUAL_CRON } from '@marnu/maker-shared/schedules'
 import type { Translate } from '../../texts'
@@ -70,6 +71,12 @@ export function newForm(t: Translate, template: ScheduleTemplate | undefined): S
     session: isPersistent ? 'persistent' : 'fresh',
     tell: isSilent ? 'needed' : 'all',
   }
+}
+
+/** What a plug-in proposes. All else is the user's to say. */
+export function proposedForm(t: Translate, { name, prompt, intervalMs }: GhostScheduleDraft['draft']): ScheduleForm {
+  const form = { ...newForm(t, undefined), name, prompt }
+  return intervalMs === undefined ? form : { ...form, cycle: cycleOf({ kind: 'interval', intervalMs }) }
 }
 
 export function formOf(schedule: ScheduleRecord): ScheduleForm {

@@ -179,7 +179,7 @@ export class SessionListStore extends Store<SessionListState> {
     if (!this.#arrived.size) return
     const state = this.getSnapshot()
     const listed = [...this.#arrived.values()].filter(
-      (row) => row.status === this.#options.status && isListedOnDesktop(row),
+      (row) => row.status === this.#options.status && isListedOnDesktop(row) && !row.hiddenAt,
     )
     const others = state.rows.filter(({ id }) => !this.#arrived.has(id))
     this.#arrived.clear()

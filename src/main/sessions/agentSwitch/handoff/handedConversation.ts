@@ -1,3 +1,4 @@
+import { ownWordsOf } from '@marnu/maker-shared/ghosts/rewrites'
 import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { extractPlanTodos, isExplicitPlanClear, type PlanTodo } from '@marnu/maker-shared/plans'
 import { isRecord, type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
@@ -69,7 +70,7 @@ function tellMessage({ role, content }: ToldMessage, meta: JsonRecord, findPictu
         ? []
         : [...imContextForHandoff(meta), tellUserMessage(content, describeOtherSpeaker(meta), findPicture)]
     case 'assistant':
-      return textOf(content) ? [`Agent: ${truncate(content, MESSAGE_CHAR_CAP)}`] : []
+      return textOf(content) ? [`Agent: ${truncate(ownWordsOf(content, meta), MESSAGE_CHAR_CAP)}`] : []
     case 'ask_user':
       return tellQuestions(parseJsonRecord(content) ?? {})
     case 'plan_review': {

@@ -27,6 +27,7 @@ import { PastFailure } from './ErrorNotice'
 import { ShownMedia } from './GeneratedMedia'
 import { MessageActions } from './MessageActions'
 import styles from './message.module.css'
+import { RewriteNote } from './RewriteNote'
 import { SpeakerHeading } from './SpeakerHeading'
 import { UserMessage } from './UserMessage'
 import { Thinking } from './WorkRows'
@@ -104,6 +105,7 @@ function Answer({ message, isFinal }: { readonly message: SessionMessage; readon
     >
       <SpeakerHeading name={t('chat.speaker.agent')} />
       <Markdown text={message.content} isStreaming={message.isStreaming} />
+      <RewriteNote message={message} />
       {isFinal && (
         <MessageActions text={message.content} createdAt={message.createdAt} usage={usage}>
           <ShareAnswer />

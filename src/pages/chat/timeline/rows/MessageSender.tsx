@@ -1,9 +1,11 @@
+import { readRewrite } from '@marnu/maker-shared/ghosts/rewrites'
 import { HOOK_PROVIDERS, type HookProvider } from '@marnu/maker-shared/hookControl'
 import { messageSourceSenderFromMeta, scheduleFromMeta } from '@marnu/maker-shared/references/messageSource'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { CalendarClock } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { SCREENS } from '../../../common/places'
+import { visibleText } from '../../../common/visibleText'
 import { useText } from '../../../texts'
 import chips from '../../../ui/inlineChip.module.css'
 import styles from './message.module.css'
@@ -17,6 +19,7 @@ interface MessageSenderProps {
 type Sender =
   | { readonly kind: 'session'; readonly sessionId: string; readonly name: string | undefined }
   | { readonly kind: 'schedule'; readonly name: string | undefined }
+  | { readonly kind: 'plugin'; readonly name: string }
   | { readonly kind: 'relay'; readonly name: string | undefined; readonly service: HookProvider }
 
 function senderOf(agentMeta: MessageSenderProps['agentMeta']): Sender | undefined {
@@ -27,6 +30,8 @@ function senderOf(agentMeta: MessageSenderProps['agentMeta']): Sender | undefine
     const service = HOOK_PROVIDERS.find((known) => known === sender.service)
     return service && { kind: 'relay', name: sender.name, service }
   }
+  // Where it has only changed what the user wrote, a note below the text says so.
+  if (sender?.kind === 'plugin' && !readRewrite(agentMeta)) return { kind: 'plugin', name: sender.name ?? '' }
   if (sender?.kind !== 'session' || !sender.sessionId) return undefined
   return { kind: 'session', sessionId: sender.sessionId, name: sender.title }
 }
@@ -59,6 +64,7 @@ function Chip({ sender }: { readonly sender: Sender }) {
   if (sender.kind === 'relay') {
     return <span>{[sender.name, t(`im.relay.names.${sender.service}`)].filter(Boolean).join(' · ')}</span>
   }
+  if (sender.kind === 'plugin') return <span>{visibleText(sender.name)}</span>
   const { name = t('schedules.title') } = sender
   return (
     <button type="button" className={chips.mention} title={name} onClick={() => void navigate(SCREENS.schedules.path)}>

@@ -14,6 +14,7 @@ import { useOpenState } from '../openState'
 import { MessageActions } from './MessageActions'
 import { MessageSender } from './MessageSender'
 import styles from './message.module.css'
+import { RewriteNote } from './RewriteNote'
 import { SpeakerHeading } from './SpeakerHeading'
 import { UserText } from './UserText'
 
@@ -69,6 +70,7 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
             {t(isOpen ? 'chat.showLess' : 'chat.showMore')}
           </button>
         )}
+        <RewriteNote message={message} />
         {files.length > 0 && (
           <ul className={styles.files}>
             {files.map((name) => (

@@ -1,0 +1,142 @@
+import { passOn } from '@marnu/maker-shared/authority'
+import type { Rewrite } from '@marnu/maker-shared/ghosts/rewrites'
+import { rewriteOf } from '@marnu/maker-shared/ghosts/rewrites'
+import type { QueuedAgentInput, SourcePlugin } from '@marnu/maker-shared/inputQueue'
+import { encodePersistedUserContent, readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
+import { oneLine } from '@marnu/maker-shared/references/agentReferences'
+import { errorText } from '../../foundation/errorCode'
+import type { OwnerWork } from '../../foundation/ownerWork'
+import type { InstalledGhost } from '../types'
+import { createGhostGateway, type GhostGatewayOptions, type GhostVerdict } from './gateway'
+import { ANSWER_LIMIT_MS, MAX_REASON_CHARS, MAX_REWRITE_CHARS, RULING_LIMIT_MS } from './limits'
+import { findWatchedSession } from './watchedSessions'
+
+/** What the agent has said last in a turn. */
+export interface SaidAnswer {
+  readonly sessionId: string
+  readonly clientId: string
+  readonly text: string
+  readonly createdAt: number
+}
+
+/** What a plug-in shows below an answer. */
+export interface GhostTurnCard extends Pick<SaidAnswer, 'sessionId' | 'clientId'> {
+  readonly ghostKey: string
+  readonly html: string
+  readonly height: number | undefined
+}
+
+export interface GhostHooksOptions extends GhostGatewayOptions {
+  readonly owner: OwnerWork
+  /** Of the turn that has just ended; null where it has none. */
+  readonly readAnswer: (sessionId: string) => Promise<SaidAnswer | null>
+  /** Puts other words in its place, in the history and in the windows. */
+  readonly changeAnswer: (answer: SaidAnswer, rewrite: Rewrite) => Promise<void>
+  /** Without it an answer has no cards. */
+  readonly showCard?: (card: GhostTurnCard) => Promise<void>
+}
+
+export type GhostHooks = ReturnType<typeof createGhostHooks>
+
+const nameOf = ({ key: pluginId, manifest: { name } }: InstalledGhost): SourcePlugin => ({ pluginId, name })
+
+/** The text that it puts in the place of this one; undefined where it leaves it. */
+function rewritten({ action, text }: GhostVerdict, before: string): string | undefined {
+  const isNew = action === 'rewrite' && text !== undefined && text.trim() !== '' && text !== before
+  return isNew && text.length <= MAX_REWRITE_CHARS ? text : undefined
+}
+
+/** What plug-ins hear of the user's sessions, and where they have a say. Whatever fails there changes nothing. */
+export function createGhostHooks(options: GhostHooksOptions) {
+  const { owner, readAnswer, changeAnswer, showCard, log } = options
+  const gateway = createGhostGateway(options)
+
+  /** One after the other, in the order of their keys: each reads what the one before has made of it. */
+  async function screen(sessionId: string, input: QueuedAgentInput): Promise<QueuedAgentInput | null> {
+    const ghosts = gateway.ruling('will-user-message')
+    const session = ghosts.length ? await findWatchedSession(owner, sessionId) : null
+    if (!session) return null
+    const written = readPersistedUserContent(input.persistedContent)?.text ?? input.text
+    let text = written
+    let author: InstalledGhost | undefined
+    for (const ghost of ghosts.toSorted((a, b) => (a.key < b.key ? -1 : 1))) {
+      const verdict = await gateway.ask(ghost, 'will-user-message', { sessionId, text, ...session }, RULING_LIMIT_MS)
+      if (!owner.isCurrent()) return null
+      if (verdict.action === 'block') {
+        const reason = oneLine(verdict.reason ?? '').slice(0, MAX_REASON_CHARS)
+        return { ...input, heldBackBy: { name: ghost.manifest.name, reason } }
+      }
+      const next = rewritten(verdict, text)
+      if (next === undefined) continue
+      text = next
+      author = ghost
+    }
+    return author && text !== written ? changedInput(input, text, nameOf(author)) : null
+  }
+
+  async function ruleOnAnswer(sessionId: string): Promise<void> {
+    const ghosts = gateway.ruling('did-assistant-reply')
+    const session = ghosts.length ? await findWatchedSession(owner, sessionId) : null
+    const said = session && (await readAnswer(sessionId))
+    if (!said) return
+    const { clientId } = said
+    let { text } = said
+    let author: InstalledGhost | undefined
+    for (const ghost of ghosts.toSorted((a, b) => (a.key < b.key ? -1 : 1))) {
+      const verdict = await gateway.ask(ghost, 'did-assistant-reply', { sessionId, text, ...session }, ANSWER_LIMIT_MS)
+      if (!owner.isCurrent()) return
+      const { action, html, height } = verdict
+      if (action === 'render' && html) await showCard?.({ sessionId, clientId, ghostKey: ghost.key, html, height })
+      const next = rewritten(verdict, text)
+      if (next === undefined) continue
+      text = next
+      author = ghost
+    }
+    if (author && text !== said.text) await changeAnswer({ ...said, text }, rewriteOf(nameOf(author), said.text))
+  }
+
+  return {
+    /** What becomes of the user's message: another one, one that is held back, or null for the same. Never fails. */
+    async screenUserMessage(sessionId: string, input: QueuedAgentInput): Promise<QueuedAgentInput | null> {
+      try {
+        return await screen(sessionId, input)
+      } catch (error) {
+        log.warn('ghost screen failed (fail-open)', { error: errorText(error) })
+        return null
+      }
+    },
+    /** A turn has ended with an answer, and all of it is stored. Never fails. */
+    async noteAnswer(sessionId: string): Promise<void> {
+      try {
+        await ruleOnAnswer(sessionId)
+      } catch (error) {
+        if (owner.isCurrent()) log.warn('an answer stays as it is', { sessionId, error: errorText(error) })
+      }
+    },
+    /** Never fails. */
+    async noteSession(kind: 'created' | 'archived' | 'switched', sessionId: string): Promise<void> {
+      if (!gateway.watching('session').length) return
+      try {
+        const session = await findWatchedSession(owner, sessionId, { isOpened: kind === 'switched' })
+        if (session) gateway.publish('session', `did-session-${kind}`, { sessionId, ...session })
+      } catch (error) {
+        if (owner.isCurrent()) log.debug('plug-ins do not hear of a session', { sessionId, error: errorText(error) })
+      }
+    },
+    dispose: gateway.dispose,
+  }
+}
+
+/** The plug-in speaks from here on, and its turn may do no more than that. What the user attached stays attached. */
+function changedInput(input: QueuedAgentInput, text: string, sourcePlugin: SourcePlugin): QueuedAgentInput {
+  const { authority, persistedContent: before, chatMessage } = input
+  const { images, files, sessionReferences } = readPersistedUserContent(before) ?? {}
+  const kept = { ...(images && { images }), ...(files && { files }), ...(sessionReferences && { sessionReferences }) }
+  const persistedContent = encodePersistedUserContent({ text, ...kept })
+  return {
+    ...input,
+    authority: passOn('plugin', authority),
+    ...{ text, persistedContent, sourcePlugin, original: { authority, persistedContent: before } },
+    chatMessage: { ...chatMessage, content: text, persistedContent },
+  }
+}

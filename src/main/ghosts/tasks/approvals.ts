@@ -1,0 +1,36 @@
+import type { InstalledGhost } from '../types'
+
+export interface ApprovalOptions {
+  /** Asks the user in a window; false also where nobody is there. */
+  readonly ask: (ghost: InstalledGhost, signal?: AbortSignal) => Promise<boolean>
+  /** Remembers it with what the user has agreed to at the installation. */
+  readonly approve: (key: string, revision: string) => Promise<boolean>
+}
+
+/** Whether a plug-in may begin turns by itself. The user is asked once: who has refused isn't asked again by the same one. */
+export function createTaskApprovals({ ask, approve }: ApprovalOptions) {
+  const answers = new Map<string, { readonly revision: string; readonly answer: Promise<boolean> }>()
+
+  async function decide(ghost: InstalledGhost, signal?: AbortSignal): Promise<boolean> {
+    if (!(await ask(ghost, signal))) return false
+    return ghost.manifest.agent?.tasks ? approve(ghost.key, ghost.revision) : true
+  }
+
+  function askAnew(ghost: InstalledGhost, signal?: AbortSignal): Promise<boolean> {
+    const answer = decide(ghost, signal)
+    answers.set(ghost.key, { revision: ghost.revision, answer })
+    // What went wrong was no answer.
+    answer.catch(() => answers.delete(ghost.key))
+    return answer
+  }
+
+  return {
+    /** For the user who has thought about it again. */
+    askAnew,
+    mayBegin(ghost: InstalledGhost, signal?: AbortSignal): Promise<boolean> {
+      if (ghost.taskCapabilityApproved) return Promise.resolve(true)
+      const known = answers.get(ghost.key)
+      return known?.revision === ghost.revision ? known.answer : askAnew(ghost, signal)
+    },
+  }
+}
