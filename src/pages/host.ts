@@ -42,6 +42,7 @@ interface OfSessions
     HostBridge,
     | 'branches'
     | 'fileBrowser'
+    | 'ghostCards'
     | 'goals'
     | 'history'
     | 'learn'

@@ -6,8 +6,9 @@ import {
   selectedFileOf,
 } from '@marnu/maker-shared/sidebarTabs'
 import type { TextKey } from '@marnu/maker-shared/texts'
-import { Files, Gauge, GitCompare, Globe, type LucideIcon, Users } from 'lucide-react'
+import { Blocks, Files, Gauge, GitCompare, Globe, type LucideIcon, Users } from 'lucide-react'
 import type { ComponentType } from 'react'
+import { ghostPages } from './stores/ghostPages'
 
 export interface RightPanelProps {
   readonly sessionId: string
@@ -79,6 +80,20 @@ const PANELS: Readonly<Record<SidebarTabKind, Omit<RightPanel, 'id'>>> = {
     load: () => import('./panels/resources'),
   },
   team: { title: 'teams.title', icon: Users, load: () => import('./chat/team') },
+  ghost: {
+    title: 'ghostPages.panel',
+    icon: Blocks,
+    load: () => import('./panels/ghosts/GhostPanelTab'),
+    several: {
+      titleIn: (state) => (isRecord(state) && textOf(state.name)) || null,
+      iconIn: (state) => {
+        const ghost = ghostPages.getSnapshot()?.find(({ key }) => isRecord(state) && key === state.ghostKey)
+        return ghost?.iconDataUrl ?? null
+      },
+      isAudibleIn: () => false,
+      isNewIn: () => false,
+    },
+  },
 }
 
 export const RIGHT_PANELS: readonly RightPanel[] = SIDEBAR_TAB_KINDS.map((id) => ({ id, ...PANELS[id] }))

@@ -4,6 +4,7 @@ import { CrashView } from './common/CrashView'
 import { filePanel } from './common/fileOpening'
 import {
   BOOT_PATH,
+  GHOST_VIEW_ROUTE,
   NEW_SESSION_PATH,
   SCREENS,
   type Screen,
@@ -40,6 +41,10 @@ export function createAppRouter() {
                 { path: NEW_SESSION_PATH, element: <ChatView name="NewSessionView" /> },
                 { path: BOOT_PATH, element: <BootSessionRoute /> },
                 ...screenRoutes(),
+                {
+                  path: GHOST_VIEW_ROUTE,
+                  lazy: async () => ({ Component: (await import('./panels/ghosts')).GhostMainView }),
+                },
                 { path: SESSION_ROUTE, element: <ChatView name="SessionView" /> },
               ],
             },

@@ -13,6 +13,8 @@ test('what a turn brings about has never more than that turn', () => {
   expect(passOn('app', authorityOf('user'))).toEqual({ speaker: 'app', trust: 'own', reach: 'bypassPermissions' })
   // What goes on for an agent is no more asked for than what that agent wanted.
   expect(passOn('app', passOn('agent', authorityOf('user')))).toMatchObject({ isUnasked: true })
+  expect(passOn('plugin', authorityOf('user'))).toMatchObject({ trust: 'others', reach: 'auto', isUnasked: true })
+  expect(passOn('plugin', asking)).toMatchObject({ trust: 'others', reach: 'ask' })
   expect(narrowest({ trust: 'away', reach: 'auto' }, { trust: 'own', reach: 'acceptEdits' })).toEqual({
     trust: 'away',
     reach: 'acceptEdits',

@@ -30,8 +30,8 @@ const RIGHTS = {
   agent: { trust: 'own', reach: 'bypassPermissions', isUnasked: true },
   /** The app that goes on by itself, for a schedule, a goal or a turn that broke off: never more than what it continues. */
   app: { trust: 'own', reach: 'bypassPermissions' },
-  /** A plug-in: never more than the turn that has called it, or than the user's click. */
-  plugin: { trust: 'others', reach: 'auto' },
+  /** A plug-in: its own words, also where the user has pressed a button of its. Never more than what it goes back to. */
+  plugin: { trust: 'others', reach: 'auto', isUnasked: true },
   /** Anybody whom the app doesn't know. */
   visitor: { trust: 'others', reach: 'words', isUnasked: true },
 } as const satisfies Readonly<Record<string, TurnRights>>

@@ -2,7 +2,7 @@ import { throwIpcError } from './ipcErrors'
 import { isRecord } from './records'
 
 /** What a tab of the right sidebar can show, in the order in which they are offered. */
-export const SIDEBAR_TAB_KINDS = ['review', 'file-browser', 'web-browser', 'resource-usage', 'team'] as const
+export const SIDEBAR_TAB_KINDS = ['review', 'file-browser', 'web-browser', 'resource-usage', 'team', 'ghost'] as const
 export type SidebarTabKind = (typeof SIDEBAR_TAB_KINDS)[number]
 
 export interface SidebarTab {

@@ -5,6 +5,7 @@ import {
   createDefaultLayoutPreservingGhostPanels,
   insertRootSplitPane,
   layoutWithGhostPanel,
+  layoutWithoutGhostPanel,
   type SplitNode,
   validateLayout,
   type WorkspaceLayout,
@@ -54,6 +55,8 @@ test("a ghost's own panel stands directly before the chat, once", () => {
   expect(changed && ids(changed)).toEqual(['first', 'ghost-notes', 'chat', 'right'])
   expect(changed && shares(changed)[1]).toBe(0.5)
   expect(changed && layoutWithGhostPanel(changed, manifest)).toBeUndefined()
+  const closed = changed && layoutWithoutGhostPanel(changed, 'notes')
+  expect(closed && [ids(closed), shares(closed)]).toEqual([ids(layout), shares(layout)])
   expect(layoutWithGhostPanel(layout, { id: 'notes', panel: { position: 'tab' } })).toBeUndefined()
   expect(layoutWithGhostPanel(layout, { id: 'notes' })).toBeUndefined()
 })

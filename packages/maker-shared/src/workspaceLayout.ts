@@ -131,7 +131,7 @@ export function layoutWithGhostPanel(
   { id, panel }: GhostPanelManifest,
   ghostId: string = id,
 ): WorkspaceLayout | undefined {
-  const panelKind = `${GHOST_PANEL_PREFIX}${ghostId}`
+  const panelKind = ghostPanelKind(ghostId)
   if (!panel || panel.position === 'tab' || layout.content.type !== 'split') return undefined
   if (panesOf(layout.content).some((pane) => pane.panelKind === panelKind)) return undefined
   const chatIndex = layout.content.children.findIndex(
@@ -141,6 +141,20 @@ export function layoutWithGhostPanel(
   const options = { index: Math.max(chatIndex, 0), fraction: panel.defaultFraction }
   const result = insertRootSplitPane(layout, pane, options)
   return result.applied ? result.layout : undefined
+}
+
+/** The layout with the ghost's panel closed. The others share its room. */
+export function layoutWithoutGhostPanel(layout: WorkspaceLayout, ghostId: string): WorkspaceLayout {
+  const panelKind = ghostPanelKind(ghostId)
+  const close = (split: SplitNode): SplitNode => {
+    const children = split.children.flatMap((child) => {
+      if (child.node.type === 'pane') return child.node.panelKind === panelKind ? [] : child
+      const node = close(child.node)
+      return node.children.length ? { ...child, node } : []
+    })
+    return { ...split, children: children.length < split.children.length ? normalizeFractions(children) : children }
+  }
+  return layout.content.type === 'split' ? { ...layout, content: close(layout.content) } : layout
 }
 
 /** The reason why a value is no valid layout, or null when it is one. */
@@ -203,6 +217,8 @@ export function normalizeFractions(children: readonly SplitChild[]): SplitChild[
   const sum = children.reduce((total, child) => total + child.fraction, 0)
   return children.map((child) => ({ ...child, fraction: sum > 0 ? child.fraction / sum : 1 / children.length }))
 }
+
+export const ghostPanelKind = (ghostId: string): string => `${GHOST_PANEL_PREFIX}${ghostId}`
 
 export function isGhostPanelKind(panelKind: string): boolean {
   return panelKind.startsWith(GHOST_PANEL_PREFIX)

@@ -8,6 +8,8 @@ import {
   GHOST_VALUES_PATH,
 } from '@marnu/maker-shared/ghosts/pageMessages'
 import { createLogicLink } from './logicLink'
+import { followLook } from './look'
+import { letMediaOut } from './mediaDrag'
 
 // Runs first in every page of a plug-in.
 
@@ -45,6 +47,8 @@ if (tellHost && location.pathname === GHOST_LOGIC_PATH) {
   )
 } else {
   scope.marnu = marnu
+  letMediaOut()
+  followLook()
   // The page can't leave its site. What it links to opens where the user reads other pages, once he agrees.
   addEventListener('click', (event) => {
     const link = event.composedPath().find((target) => target instanceof HTMLAnchorElement)

@@ -1,8 +1,14 @@
+import { randomUUID } from 'node:crypto'
 import path from 'node:path'
-import { ghostChannels, ghostJobChannels, ghostSetupChannels } from '@marnu/maker-shared/channels'
+import { createAppInput } from '@marnu/maker-shared/appInput'
+import { passOn } from '@marnu/maker-shared/authority'
+import { ghostChannels, ghostJobChannels, ghostPageChannels, ghostSetupChannels } from '@marnu/maker-shared/channels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import type { LiveSession } from '../engine/contracts'
 import { createLogger } from '../foundation/logger'
 import type { Ghosts } from '../ghosts'
 import type { GhostWorkHost } from '../ghosts/jobs'
+import type { InstalledGhost } from '../ghosts/types'
 import type { GhostTools } from '../tools/ghosts'
 import type { Core } from './core'
 import type { Data } from './data'
@@ -18,7 +24,7 @@ export function connectGhosts(
   github: ReturnType<typeof connectGithub>,
   work: GhostWorkHost,
 ): void {
-  const { shell, router, accounts, network, texts, readySteps, quit, hostRequests, isPathAllowed } = core
+  const { shell, router, accounts, network, texts, theme, readySteps, quit, hostRequests, isPathAllowed } = core
   const { agents, records, tools, consent, refreshAgents, sessionHost, coordinator } = sessions
   const { pluginSkills, pluginSkillsChanged } = sessions
   const { resources } = shell.paths
@@ -55,10 +61,8 @@ export function connectGhosts(
       readGithubToken: async (host) => (await github()).readToken(host),
       questions: records.questions,
       ...{ callerOf, letAgentRead },
-      openLogin: async () => false,
       identity: () => null,
-      showMedia: () => {},
-      openLink: () => {},
+      ...{ backgroundColor: theme.backgroundColor, watchSessions: watchSessions(sessions), say: say(sessions) },
       onAccessChanged() {
         pluginSkillsChanged.call()
         refreshAgents()
@@ -83,7 +87,7 @@ export function connectGhosts(
     made = { ...ghosts, toolServer }
     return made
   }
-  const channels = { ...ghostChannels, ...ghostSetupChannels, ...ghostJobChannels }
+  const channels = { ...ghostChannels, ...ghostSetupChannels, ...ghostJobChannels, ...ghostPageChannels }
   const ghosts = createOnDemand(core)('plug-ins', channels, load, { ofOwner: true })
 
   tools.addSource(async () => [(await ghosts()).toolServer])
@@ -94,5 +98,43 @@ export function connectGhosts(
     const loaded = await ghosts().catch(() => undefined)
     return loaded ? loaded.work.screenUserMessage(sessionId, input) : null
   })
-  accounts.onOwnerOpened(() => readySteps.add('plug-ins', async () => (await ghosts()).builtin.provideAll()))
+  accounts.onOwnerOpened(() =>
+    readySteps.add('plug-ins', async () => {
+      const { builtin, panels } = await ghosts()
+      await panels.reopen()
+      await builtin.provideAll()
+    }),
+  )
 }
+
+const watchSessions =
+  ({ sessionHost }: Sessions) =>
+  (listener: (sessionId: string, event: Parameters<Parameters<LiveSession['onEvent']>[0]>[0]) => void) => {
+    const stops = new Set<() => void>()
+    const watch = (session: LiveSession) => {
+      const stop = session.onEvent((event) => listener(session.id, event))
+      stops.add(stop)
+      session.onStatusChange((status) => {
+        if (status === 'closed' && stops.delete(stop)) stop()
+      })
+    }
+    for (const session of sessionHost.listActiveSessions()) watch(session)
+    const stopWatching = sessionHost.onSession(watch)
+    return () => {
+      stopWatching()
+      for (const stop of stops) stop()
+    }
+  }
+
+/** A button of a plug-in was pressed: its words are the plug-in's, and go no further than what was said last. */
+const say =
+  ({ coordinator, records: { inputRecords } }: Sessions) =>
+  async (sessionId: string, { key, manifest: { name } }: InstalledGhost, text: string): Promise<void> => {
+    const createOpts = await inputRecords.readCreateOptions(sessionId)
+    if (!createOpts) throwIpcError('NOT_FOUND', 'the session is gone')
+    const authority = passOn('plugin', await inputRecords.readLastRights(sessionId))
+    await coordinator.ensureQueueRestored(sessionId)
+    const about = { authority, origin: { kind: 'plugin' }, sourcePlugin: { pluginId: key, name } } as const
+    coordinator.enqueue(sessionId, createAppInput({ ...about, clientId: randomUUID(), text, kept: text, createOpts }))
+    await coordinator.whenStored(sessionId)
+  }

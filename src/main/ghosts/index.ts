@@ -3,10 +3,12 @@ import type { Shell } from '../../shell'
 import type { GhostSecrets } from '../accounts'
 import type { Network } from '../foundation/network'
 import type { CaptureOwner } from '../foundation/ownerWork'
+import type { Router } from '../foundation/router'
 import type { HostText, Logger } from '../foundation/types'
 import type { MediaStore } from '../media'
 import { createBuiltinGhosts, type GhostAudienceIdentity } from './builtin'
 import { createGhostCalls } from './calls'
+import { createGhostCards, type GhostCardsOptions } from './cards'
 import { createGhostFiles, type GhostFilesDeps } from './files'
 import { createGhostForge } from './forge'
 import { createGhostInstallations } from './installed'
@@ -15,24 +17,27 @@ import { createGhostWork, type GhostWorkHost } from './jobs'
 import { createGhostLibrary, type GhostLibraryOptions, leaveLibraryBehind } from './library'
 import { createGhostLogins, type GhostLoginsDeps, projectOauthNotices } from './logins'
 import { addNetworkSlot, createNamedHostRequests } from './network'
+import { createGhostPanels, type GhostPanelsOptions } from './panels'
 import { createGhostPreferences } from './preferences'
-import { createGhostPrograms, type GhostProgramsOptions } from './programs'
+import { createGhostPrograms } from './programs'
 import { createGhostRequests, type GhostRequestsDeps } from './requests'
 import { createGhostRuntime, createGhostSlots } from './runtime'
 import { createGhostSetup, type GhostSetupDeps } from './setup'
 import { createGhostSites, type GhostSitesOptions } from './site'
 import { createGhostSkills } from './skills'
+import type { InstalledGhost } from './types'
 import { createGhostVisibility } from './visibility'
 
 interface GhostDeps
-  extends Pick<GhostSitesOptions, 'ownerDir' | 'showMedia' | 'openLink'>,
+  extends Pick<GhostSitesOptions, 'ownerDir'>,
+    Pick<GhostCardsOptions, 'watchSessions' | 'say'>,
+    Pick<GhostPanelsOptions, 'backgroundColor'>,
     Pick<GhostRequestsDeps, 'dialogs' | 'onAccessChanged'>,
     Pick<GhostLoginsDeps, 'openPage' | 'readGithubToken'>,
     Pick<GhostSetupDeps, 'questions'>,
-    Pick<GhostProgramsOptions, 'openLogin'>,
     Pick<GhostLibraryOptions, 'letAgentRead'>,
     Pick<GhostFilesDeps, 'callerOf' | 'consent'> {
-  readonly router: GhostRequestsDeps['router'] & GhostSetupDeps['router']
+  readonly router: Router
   readonly shell: Shell
   readonly media: MediaStore
   readonly network: Network
@@ -56,8 +61,19 @@ export type Ghosts = Awaited<ReturnType<typeof createGhosts>>
 
 /** The plug-ins of one data owner, and all that serves them. */
 export async function createGhosts(deps: GhostDeps) {
-  const { ownerDir, secrets, network, captureOwner, identity, t, log } = deps
+  const { shell, ownerDir, secrets, network, captureOwner, openPage, identity, t, log } = deps
   const owner = captureOwner()
+
+  /** A program wants a page on which the user signs in. */
+  async function openLogin({ manifest: { name } }: InstalledGhost, url: string): Promise<boolean> {
+    const chosen = await shell.dialogs.showMessageBox({
+      ...{ type: 'question', message: t('ghostPages.openLogin', { name }), detail: url, mustBeRead: true },
+      ...{ buttons: [t('ghostPages.open'), t('ghostPages.cancel')], defaultId: 0, cancelId: 1 },
+    })
+    if (chosen === 0) await openPage(url)
+    return chosen === 0
+  }
+
   const slots = createGhostSlots(log)
   const preferences = createGhostPreferences({ ownerDir, log })
   const ask = createNamedHostRequests(network)
@@ -74,7 +90,11 @@ export async function createGhosts(deps: GhostDeps) {
       await removeKept(key)
     },
   })
-  const sites = createGhostSites({ ...deps, owner, installed })
+  const sites = createGhostSites({
+    ...{ ...deps, owner, installed },
+    showMedia: (media) => panels.showMedia(media),
+    openLink: (ghost, url) => panels.openLink(ghost, url),
+  })
   const runtime = createGhostRuntime({ ...deps, installed, sites, slots })
   stops.add(runtime.stop)
   const calls = createGhostCalls({ installed, runtime, slots, log })
@@ -87,6 +107,7 @@ export async function createGhosts(deps: GhostDeps) {
     ...{ ...deps, installed, slots, calls, runtime },
     folderOf: (key) => path.join(ownerDir, 'ghost-fs', key),
     readSecret: (ghost, { key }) => logins.readBinding(ghost, key),
+    openLogin,
   })
   stops.add(programs.stop)
   const library = createGhostLibrary({ ...deps, installed, slots, sites })
@@ -94,7 +115,16 @@ export async function createGhosts(deps: GhostDeps) {
   const work = createGhostWork({
     ...{ ...deps, host: deps.work, owner, installed, runtime, calls, slots },
     taskChoiceOf: preferences.taskConfigOf,
+    showCard: async ({ sessionId, clientId, ghostKey, ...card }) => {
+      const ghost = installed.find(ghostKey)
+      if (ghost) await cards.showBelowMessage(ghost, sessionId, clientId, card)
+    },
   })
+  const cards = createGhostCards({
+    ...{ ...deps, owner, installed, slots, calls, runtime },
+    issueUserActionToken: work.issueUserActionToken,
+  })
+  const panels = createGhostPanels({ ...deps, owner, installed, sites, runtime })
   const setup = createGhostSetup({
     ...{ ...deps, ghosts: installed, logins, readValues: sites.values.read },
     hostGroups: () => [],
@@ -107,7 +137,21 @@ export async function createGhosts(deps: GhostDeps) {
   logins.onChanged(requests.tellViews)
 
   return {
-    ...{ installed, sites, slots, runtime, calls, builtin, visibility, preferences, setup, files, library, work },
+    ...{
+      installed,
+      sites,
+      slots,
+      runtime,
+      calls,
+      builtin,
+      visibility,
+      preferences,
+      setup,
+      files,
+      library,
+      work,
+      panels,
+    },
     forge: createGhostForge({ ...deps, installations: installed, resourcesDir: deps.forgeDir }),
     findSkills: createGhostSkills({
       ghosts: installed,
@@ -116,6 +160,8 @@ export async function createGhosts(deps: GhostDeps) {
     async dispose() {
       requests.dispose()
       setup.dispose()
+      cards.dispose()
+      await panels.dispose()
       work.dispose()
       await logins.dispose()
       library.dispose()

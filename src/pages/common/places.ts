@@ -12,6 +12,9 @@ export const BOOT_PATH = '/cc-agent/boot'
 /** The address of every session, as the router knows it. */
 export const SESSION_ROUTE = '/cc-agent/:sessionId'
 
+/** A plug-in's own view. */
+export const GHOST_VIEW_ROUTE = '/plugins/:ghostKey'
+
 export const sessionPath = (sessionId: string): string => `/cc-agent/${encodeURIComponent(sessionId)}`
 
 export interface Screen {
@@ -46,3 +49,7 @@ const screens: readonly Screen[] = Object.values(SCREENS)
 /** The screen that an address shows; undefined for the conversations. */
 export const screenAt = (pathname: string): Screen | undefined =>
   screens.find(({ path }) => pathname === path || pathname.startsWith(`${path}/`))
+
+/** Whether something else than the conversations stands at an address. */
+export const isOutsideChat = (pathname: string): boolean =>
+  screenAt(pathname) !== undefined || /^\/plugins\/./.test(pathname)

@@ -12,6 +12,7 @@ import { useStore } from '../ui/useStore'
 import { installActivationClickSwallowing } from './activationClick'
 import { CloseQuestion } from './CloseQuestion'
 import { EarlierDataQuestion } from './EarlierDataQuestion'
+import { GhostHost } from './GhostHost'
 import { MaintenanceRun } from './MaintenanceRun'
 import { UpdateNotes } from './updates/UpdateNotes'
 import { useAdoptedChoices } from './useAdoptedChoices'
@@ -77,6 +78,7 @@ export function AppRoot() {
           <HelpAssistantPanel onClose={helpPanel.close} />
         </Suspense>
       )}
+      <GhostHost />
       <WaitingElsewhere />
       <CloseQuestion />
       <MaintenanceRun />

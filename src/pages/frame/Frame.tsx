@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { Outlet, useLocation } from 'react-router'
-import { screenAt } from '../common/places'
+import { isOutsideChat } from '../common/places'
 import { chatSection, useRememberedSection } from '../common/RouteHistory'
 import { useCommand } from '../common/shortcuts'
 import { RightSidebar } from '../panels/sidebar'
@@ -17,6 +17,7 @@ import { fitsInto, minimumSize } from './sessionSplitGeometry'
 import { arrangement } from './sidebar/arrangement'
 import { useSearchShortcut } from './sidebar/SearchField'
 import { useOpenSessionId } from './sidebar/useOpenSessionId'
+import { useGhostPanes } from './useGhostPanes'
 import { useMarkedSessions } from './useMarkedSessions'
 import { useRightSidebar } from './useRightSidebar'
 import { useRouteSelectionSync } from './useRouteSelectionSync'
@@ -30,6 +31,7 @@ export function Frame() {
   const paneTree = useStore(panes, ({ root }) => root)
   const [headerSlot, setHeaderSlot] = useState<HTMLElement | null>(null)
   const rightSidebar = useRightSidebar(sessionId)
+  const ghostPanes = useGhostPanes()
 
   useRememberedSection(chatSection)
   useRouteSelectionSync()
@@ -39,7 +41,7 @@ export function Frame() {
   useEffect(followInUse, [])
   useCommand('toggle-sidebar', frameState.toggleSidebar)
   const { key, pathname } = useLocation()
-  const isScreen = screenAt(pathname) !== undefined
+  const isScreen = isOutsideChat(pathname)
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever leaves this place has found what they came for.
   useEffect(() => frameState.hideSidebarOver, [key])
 
@@ -54,9 +56,13 @@ export function Frame() {
             chatMinWidthIn={(room) => (paneTree && fitsInto(paneTree, room) ? minimumSize(paneTree).width : 0)}
             onResize={panes.setRoom}
             isCovered={rightSidebar.isWide}
-            onUncover={rightSidebar.toggle}
-            isPanelVisible={(kind) => kind === 'chat-main' || (kind === 'right-tabs' && rightSidebar.isHere)}
+            onUncover={rightSidebar.isHere ? rightSidebar.toggle : ghostPanes.closeAll}
+            isPanelVisible={(kind) =>
+              kind === 'chat-main' || (kind === 'right-tabs' ? rightSidebar.isHere : kind in ghostPanes.panels)
+            }
+            names={ghostPanes.names}
             panels={{
+              ...ghostPanes.panels,
               'chat-main': isScreen ? <Outlet /> : <SessionPanes />,
               'right-tabs': sessionId && (
                 <RightSidebar

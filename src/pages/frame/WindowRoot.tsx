@@ -1,5 +1,6 @@
 import { Outlet } from 'react-router'
 import { OwnerSessionSync } from '../stores/sessions/OwnerSessionSync'
+import { GhostHost } from './GhostHost'
 import { useGhostNews } from './useGhostNews'
 import { useHiddenWindowMarker } from './useHiddenWindowMarker'
 import { useSuppressNativeContextMenu } from './useSuppressNativeContextMenu'
@@ -13,6 +14,7 @@ export function WindowRoot() {
     <>
       <OwnerSessionSync />
       <Outlet />
+      <GhostHost />
     </>
   )
 }

@@ -14,6 +14,7 @@ import { useStore } from '../ui/useStore'
 import {
   type IsPanelVisible,
   isVisible,
+  minimumWidth,
   moveRootHandle,
   panelWidthStyles,
   visibleRootShares,
@@ -28,6 +29,8 @@ interface WorkspaceProps {
   readonly isPanelVisible: IsPanelVisible
   /** What each kind of panel shows. */
   readonly panels: Readonly<Record<string, ReactNode>>
+  /** What those are called that aren't the sidebar. */
+  readonly names: Readonly<Record<string, string>>
   /** What the conversations that stand side by side in this room need. */
   readonly chatMinWidthIn: (room: Size) => number
   readonly onResize: (size: Size) => void
@@ -41,7 +44,8 @@ interface WorkspaceProps {
 const ROUNDING = 1
 
 /** The panes of the window's layout, side by side, with handles between them. */
-export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize, isCovered, onUncover }: WorkspaceProps) {
+export function Workspace(props: WorkspaceProps) {
+  const { isPanelVisible, panels, names, chatMinWidthIn, onResize, isCovered, onUncover } = props
   const t = useText()
   const stored = useStore(workspaceLayout)
   const container = useRef<HTMLDivElement>(null)
@@ -49,8 +53,6 @@ export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize, is
   useLayoutEffect(() => onResize(size), [size, onResize])
   const chatMinWidth = Math.max(CHAT_PANE_MIN_WIDTH, chatMinWidthIn(size) + ROUNDING)
   const layout = withChatMinimum(stored, chatMinWidth)
-  // Where a conversation would get too narrow, what stands beside it lies over it.
-  const isTight = size.width < chatMinWidth + DEFAULT_PANE_MIN_WIDTH
   const shares = visibleRootShares(layout, isPanelVisible)
   const { panelWidths, splitWidths } = panelWidthStyles(layout, {}, isPanelVisible)
 
@@ -60,6 +62,10 @@ export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize, is
     workspaceLayout.preview(withChatMinimum(moved, CHAT_PANE_MIN_WIDTH))
   }
   const widthOf = (node: LayoutNode) => (node.type === 'pane' ? panelWidths[node.panelKind] : splitWidths[node.id])
+  const beside = shares.filter(({ child }) => widthOf(child.node)).map(({ child }) => child.node)
+  const besideMinWidth = beside.reduce((sum, node) => sum + minimumWidth(node, isPanelVisible), 0)
+  // Where a conversation would get too narrow, what stands beside it lies over it.
+  const isTight = size.width < chatMinWidth + Math.max(besideMinWidth, DEFAULT_PANE_MIN_WIDTH)
   const isOver = isTight && shares.some(({ child }) => widthOf(child.node))
   useEscapeWhile(isOver, () => {
     container.current?.querySelector<HTMLElement>('main [role="textbox"]')?.focus()
@@ -81,6 +87,9 @@ export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize, is
           panels={panels}
           isPanelVisible={isPanelVisible}
           width={widthOf(node)}
+          // One panel leaves the conversations their room by its own width, several have to share.
+          minWidth={beside.length > 1 && !isTight && !widthOf(node) ? chatMinWidth : undefined}
+          name={node.type === 'pane' ? names[node.panelKind] : undefined}
           isCovered={isCovered && !widthOf(node)}
           onUncover={isOver ? onUncover : undefined}
         >
@@ -120,6 +129,9 @@ interface PaneProps extends Pick<WorkspaceProps, 'isPanelVisible' | 'panels'> {
   readonly node: LayoutNode
   /** Without a width the pane takes what is left. */
   readonly width?: string
+  readonly minWidth?: number | undefined
+  /** Of one that stands beside the conversations and isn't the sidebar. */
+  readonly name?: string | undefined
   readonly grow?: number
   readonly isCovered?: boolean
   readonly onUncover?: (() => void) | undefined
@@ -127,9 +139,21 @@ interface PaneProps extends Pick<WorkspaceProps, 'isPanelVisible' | 'panels'> {
   readonly children?: ReactNode
 }
 
-function Pane({ node, panels, isPanelVisible, width, grow = 1, isCovered = false, onUncover, children }: PaneProps) {
+function Pane(props: PaneProps) {
+  const {
+    node,
+    panels,
+    isPanelVisible,
+    width,
+    minWidth,
+    name,
+    grow = 1,
+    isCovered = false,
+    onUncover,
+    children,
+  } = props
   const t = useText()
-  const style = width ? { flex: `0 0 ${width}` } : { flex: `${grow} 1 0` }
+  const style = width ? { flex: `0 1 ${width}` } : { flex: `${grow} 1 0`, minWidth }
   const content = (
     <>
       {children}
@@ -148,7 +172,11 @@ function Pane({ node, panels, isPanelVisible, width, grow = 1, isCovered = false
     )
   }
   return (
-    <aside aria-label={t('rightSidebar.label')} className={classNames(styles.pane, styles.beside)} style={style}>
+    <aside
+      aria-label={name ?? t('rightSidebar.label')}
+      className={classNames(styles.pane, styles.beside)}
+      style={style}
+    >
       {content}
     </aside>
   )

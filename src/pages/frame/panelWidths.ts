@@ -133,7 +133,7 @@ export function isVisible(node: LayoutNode, isPanelVisible: IsPanelVisible): boo
     : node.children.some((child) => isVisible(child.node, isPanelVisible))
 }
 
-function minimumWidth(node: LayoutNode, isPanelVisible: IsPanelVisible): number {
+export function minimumWidth(node: LayoutNode, isPanelVisible: IsPanelVisible): number {
   if (node.type === 'pane') return node.minWidth ?? (isChatPane(node) ? CHAT_PANE_MIN_WIDTH : DEFAULT_PANE_MIN_WIDTH)
   const widths = node.children
     .filter((child) => isVisible(child.node, isPanelVisible))

@@ -1,3 +1,4 @@
+import { GHOST_PANEL_WINDOW_PATH } from '@marnu/maker-shared/ghosts/pages'
 import type { RouteObject } from 'react-router'
 import { WindowRoot } from '../frame'
 
@@ -13,6 +14,10 @@ export const windowRoutes: readonly RouteObject[] = [
       {
         path: '/resource-usage',
         lazy: async () => ({ Component: (await import('./UsageWindow')).UsageWindow }),
+      },
+      {
+        path: GHOST_PANEL_WINDOW_PATH,
+        lazy: async () => ({ Component: (await import('./GhostPanelWindow')).GhostPanelWindow }),
       },
       {
         path: '/permission-guide',

@@ -18,6 +18,7 @@ import { draftChannels } from './drafts'
 import { fileBrowserChannels } from './fileBrowser'
 import { fileChannels } from './files'
 import { ghostJobChannels } from './ghostJobs'
+import { ghostPageChannels } from './ghostPages'
 import { ghostSetupChannels } from './ghostSetup'
 import { ghostChannels } from './ghosts'
 import { githubChannels } from './github'
@@ -81,6 +82,7 @@ export * from './drafts'
 export * from './fileBrowser'
 export * from './files'
 export * from './ghostJobs'
+export * from './ghostPages'
 export * from './ghostSetup'
 export * from './ghosts'
 export * from './github'
@@ -143,6 +145,7 @@ const families = [
   githubChannels,
   ghostSetupChannels,
   ghostJobChannels,
+  ghostPageChannels,
   resourceUsageChannels,
   agentLoginChannels,
   pastSessionChannels,

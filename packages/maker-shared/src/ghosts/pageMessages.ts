@@ -29,3 +29,25 @@ export type FromGhostLogic =
 export type ToGhostLogic =
   | { readonly type: 'message'; readonly message: object }
   | { readonly type: 'answer'; readonly id: number; readonly answer?: unknown }
+
+/**
+ * From the window to a page in a frame. The page gets the colours as variables such as `--marnu-text`, and the theme as
+ * `data-marnu-theme` of its root: whether it follows is up to its maker.
+ */
+export interface GhostPageLook {
+  readonly type: 'marnu-look'
+  readonly theme: 'light' | 'dark'
+  readonly variables: Readonly<Record<string, string>>
+}
+
+/**
+ * From a page in a frame to the window around it: the user drags a picture or film. No browser lets a drag out of a frame
+ * of another site, so the page tells where the pointer is, in its own pixels.
+ */
+export interface GhostMediaDrag {
+  readonly type: 'marnu-media-drag'
+  readonly step: 'start' | 'move' | 'drop' | 'cancel'
+  readonly src: string
+  readonly x: number
+  readonly y: number
+}

@@ -6,10 +6,10 @@ import { errorText } from '../errorCode'
 import { createLogger } from '../logger'
 import { createOverrideSettingsFile } from '../overrideSettings'
 import type { Router } from '../router'
+import { parseBounds } from '../windowBounds'
 import type { createMainWindow } from './mainWindow'
 import { parseSidebarCommand } from './sidebarCommands'
 import { createSingleWindow } from './singleWindow'
-import { parseBounds } from './windowPlace'
 
 const SIZE = { width: 560, height: 720 }
 /** From the edges of the main window, so that both can be seen. */

@@ -4,10 +4,10 @@ import type { AppWindow, Rectangle } from '../../../shell/types'
 import { errorText } from '../errorCode'
 import { createOverrideSettingsFile } from '../overrideSettings'
 import type { Logger } from '../types'
+import { parseBounds } from '../windowBounds'
 
 export const START_ROUTE = '/'
 const MAX_ROUTE_LENGTH = 2048
-const SMALLEST = { width: 400, height: 300 }
 
 /** Where a window stood and what it showed, to build it anew there. */
 export interface WindowPlace {
@@ -58,11 +58,4 @@ function normalizePlace(value: unknown): WindowPlace {
     fullscreen: fullscreen === true,
     route: isRoute && !isSignIn(route) ? route : START_ROUTE,
   }
-}
-
-export function parseBounds(value: unknown): Rectangle | null {
-  const { x, y, width, height } = (value ?? {}) as Record<string, unknown>
-  if (![x, y, width, height].every(Number.isFinite)) return null
-  const bounds = { x, y, width, height } as Rectangle
-  return bounds.width >= SMALLEST.width && bounds.height >= SMALLEST.height ? bounds : null
 }

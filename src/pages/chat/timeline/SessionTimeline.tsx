@@ -33,6 +33,7 @@ import { BackgroundWork } from './rows/BackgroundWork'
 import { CurrentPlan } from './rows/CurrentPlan'
 import { ErrorNotice } from './rows/ErrorNotice'
 import { ForkOrigin } from './rows/ForkOrigin'
+import { WorkCards } from './rows/GhostCards'
 import { MessageRow } from './rows/MessageRow'
 import { UsedPages } from './rows/UsedPages'
 import { WorkingIndicator } from './rows/WorkingIndicator'
@@ -228,6 +229,7 @@ const RowContent = memo(function RowContent({
         <>
           <WorkItem item={item} running={false} />
           <UsedPages item={item} />
+          <WorkCards item={item} />
         </>
       )}
       {isStopped && <StoppedMark />}

@@ -13,8 +13,12 @@ const PICTURES: Readonly<Record<string, string>> = {
 }
 
 /** Adds a file of this computer to what the user is about to send. */
-export async function attachToMessage(draftId: string, path: string, pictureAddress: string): Promise<void> {
-  const name = nameOf(path.replaceAll('\\', '/'))
+export async function attachToMessage(
+  draftId: string,
+  path: string,
+  pictureAddress: string,
+  name = nameOf(path.replaceAll('\\', '/')),
+): Promise<void> {
   const mimeType = PICTURES[name.split('.').at(-1)?.toLowerCase() ?? '']
   try {
     const kept = mimeType && (await keepPicture(await read(pictureAddress)))

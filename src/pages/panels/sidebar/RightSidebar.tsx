@@ -17,6 +17,7 @@ import { CloseQuestion } from './CloseQuestion'
 import styles from './RightSidebar.module.css'
 import { lastKind, sidebarTabs } from './sidebarTabs'
 import { TabStrip } from './TabStrip'
+import { useGhostPanels } from './useGhostPanels'
 
 const views = new Map(RIGHT_PANELS.map(({ id, load }) => [id, lazy(load)]))
 
@@ -39,6 +40,7 @@ export function RightSidebar({ sessionId, home, isWide = false, onWiden }: Right
   const t = useText()
   const session = useStore(sidebarTabs, (sessions) => sessions.get(sessionId))
   const kind = useStore(lastKind)
+  const ghostPanels = useGhostPanels(sessionId)
   const place = useRef<HTMLDivElement>(null)
   const [question, setQuestion] = useState<Question | null>(null)
   useEffect(() => void sidebarTabs.ensureSessionTabs(sessionId), [sessionId])
@@ -76,13 +78,16 @@ export function RightSidebar({ sessionId, home, isWide = false, onWiden }: Right
     return true
   })
   const changeHome = (detached: boolean) => void hostBridge.rightSidebarWindow.setDetached(detached).catch(showFailure)
-  const newTabs = RIGHT_PANELS.filter(
-    ({ id, files, several }) => files || several || !tabs.some((tab) => tab.kind === id),
-  ).map(({ id, title, icon: Icon }) => ({
-    label: t(title),
-    icon: <Icon size={14} />,
-    onSelect: () => void sidebarTabs.createTab(sessionId, id),
-  }))
+  const newTabs = [
+    ...RIGHT_PANELS.filter(
+      ({ id, files, several }) => id !== 'ghost' && (files || several || !tabs.some((tab) => tab.kind === id)),
+    ).map(({ id, title, icon: Icon }) => ({
+      label: t(title),
+      icon: <Icon size={14} />,
+      onSelect: () => void sidebarTabs.createTab(sessionId, id),
+    })),
+    ...ghostPanels,
+  ]
 
   return (
     <div ref={place} data-right-sidebar className={styles.sidebar}>

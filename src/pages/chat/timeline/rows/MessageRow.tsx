@@ -25,6 +25,7 @@ import type { MessageItem } from '../model/timelineItems'
 import { userTurnUsage } from '../model/userTurnUsage'
 import { PastFailure } from './ErrorNotice'
 import { ShownMedia } from './GeneratedMedia'
+import { GhostCards } from './GhostCards'
 import { MessageActions } from './MessageActions'
 import styles from './message.module.css'
 import { RewriteNote } from './RewriteNote'
@@ -97,6 +98,7 @@ function Answer({ message, isFinal }: { readonly message: SessionMessage; readon
     () => (isFinal ? userTurnUsage(shownPart(sessionStore.getSnapshot(recordId)).messages, message) : undefined),
     [isFinal, recordId, message],
   )
+  const places = useMemo(() => [message.clientId], [message.clientId])
   return (
     <article
       className={classNames(styles.answer, isOfProgram(message) && styles.ofProgram)}
@@ -106,6 +108,7 @@ function Answer({ message, isFinal }: { readonly message: SessionMessage; readon
       <SpeakerHeading name={t('chat.speaker.agent')} />
       <Markdown text={message.content} isStreaming={message.isStreaming} />
       <RewriteNote message={message} />
+      <GhostCards places={places} />
       {isFinal && (
         <MessageActions text={message.content} createdAt={message.createdAt} usage={usage}>
           <ShareAnswer />

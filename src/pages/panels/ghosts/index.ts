@@ -1,0 +1,4 @@
+export { GhostFrame } from './GhostFrame'
+export { GhostMainView } from './GhostMainView'
+export { GhostPane } from './GhostPane'
+export { GhostRequests } from './GhostRequests'

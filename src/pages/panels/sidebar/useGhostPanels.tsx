@@ -1,0 +1,35 @@
+import type { GhostPages } from '@marnu/maker-shared/ghosts/pages'
+import { isRecord } from '@marnu/maker-shared/records'
+import { Blocks } from 'lucide-react'
+import { ghostPanelOpening } from '../../common/openGhostPanel'
+import { tellFailure } from '../../common/tellFailure'
+import { visibleText } from '../../common/visibleText'
+import { ghostPages } from '../../stores/ghostPages'
+import { useStore } from '../../ui/useStore'
+import { sidebarTabs } from './sidebarTabs'
+
+/** An entry for each plug-in that has something to show beside the conversation. */
+export function useGhostPanels(sessionId: string) {
+  const pages = useStore(ghostPages) ?? []
+  return pages.flatMap((ghost) => {
+    const { name, panel, iconDataUrl } = ghost
+    if (!panel) return []
+    return {
+      label: visibleText(name),
+      icon: iconDataUrl ? <img src={iconDataUrl} alt="" width={14} height={14} /> : <Blocks size={14} />,
+      onSelect: () =>
+        panel.place === 'tab'
+          ? openGhostTab(sessionId, ghost)
+          : void tellFailure(() => ghostPanelOpening.call(ghost.key)),
+    }
+  })
+}
+
+/** Each plug-in has one tab in a session. */
+function openGhostTab(sessionId: string, { key: ghostKey, name }: GhostPages): void {
+  const present = sidebarTabs
+    .getSessionTabs(sessionId)
+    ?.tabs.find(({ kind, state }) => kind === 'ghost' && isRecord(state) && state.ghostKey === ghostKey)
+  if (present) sidebarTabs.setActiveTab(sessionId, present.id)
+  else sidebarTabs.createTab(sessionId, 'ghost', { ghostKey, name })
+}
