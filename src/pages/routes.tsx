@@ -67,6 +67,7 @@ export function createAppRouter() {
 
 const SCREEN_VIEWS: Record<ScreenId, () => Promise<ComponentType>> = {
   schedules: async () => (await import('./chat/schedules')).SchedulesView,
+  plugins: async () => (await import('./settings/ghosts')).PluginsScreen,
 }
 
 /** Each loads when it is first opened. */

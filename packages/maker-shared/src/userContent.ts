@@ -71,5 +71,7 @@ export type AgentInputReference = TextRange &
         readonly resourceId: string
         readonly label: string
       }
+    /** The user wants it to be used. */
+    | { readonly kind: 'plugin'; readonly ghostKey: string; readonly name: string }
     | { readonly kind: 'bot'; readonly botId: string; readonly name: string; readonly hostSnapshot?: BotHostSnapshot }
   )

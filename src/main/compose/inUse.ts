@@ -1,6 +1,7 @@
 import { inUseChannels } from '@marnu/maker-shared/channels'
 import { AUTH_ACCOUNT_VAULT_KEY, type SecretFiles } from '../accounts'
 import { hasCloud } from '../cloud/addresses'
+import { hasOwnGhosts } from '../ghosts/inUse'
 import { isPhoneSetUp } from './android'
 import { letsAgentsBrowseAsUser } from './browser'
 import { isDriverThere } from './computer'
@@ -21,6 +22,9 @@ export function serveInUse(core: Core, { captureOwner }: Data): () => Promise<vo
       looks: {
         account: async () => hasCloud(network.getClientEndpointRealmConfig()) && hasAccounts(accounts.secrets),
         schedules: async ({ db }) => Boolean(await db.queryOne('SELECT 1 FROM schedules LIMIT 1')),
+        plugins: async () =>
+          accounts.secrets.list().some((key) => key.startsWith('ghost_')) ||
+          (await hasOwnGhosts(accounts.ownerScopedUserDataPath())),
         chats: async () => hasChatBots(accounts.secrets) || (await hasRelay(core)),
         async computer() {
           const looks = [letsAgentsBrowseAsUser(core), isPhoneSetUp(core), isDriverThere()]

@@ -1,6 +1,6 @@
 import type { Area } from '@marnu/maker-shared/inUse'
 import type { TextKey } from '@marnu/maker-shared/texts'
-import { CalendarClock, type LucideIcon } from 'lucide-react'
+import { CalendarClock, type LucideIcon, Puzzle } from 'lucide-react'
 
 export { SIGN_IN_PATH } from '@marnu/maker-shared/pagePaths'
 
@@ -16,6 +16,13 @@ export const SESSION_ROUTE = '/cc-agent/:sessionId'
 export const GHOST_VIEW_ROUTE = '/plugins/:ghostKey'
 
 export const sessionPath = (sessionId: string): string => `/cc-agent/${encodeURIComponent(sessionId)}`
+
+export const PLUGINS_PATH = '/plugins'
+/** What a plug-in may do, and what the user can do with it. */
+export const pluginPath = (key: string): string => `${PLUGINS_PATH}?plugin=${encodeURIComponent(key)}`
+
+/** A view that a plug-in has for itself. */
+export const pluginScreenPath = (key: string): string => `${PLUGINS_PATH}/${encodeURIComponent(key)}`
 
 export interface Screen {
   /** A first segment of its own, so that no word is lost to the sessions. */
@@ -39,6 +46,13 @@ export const SCREENS = {
     hint: 'schedules.hint',
     area: 'schedules',
     formerPaths: ['/cc-agent/scheduled'],
+  },
+  plugins: {
+    path: PLUGINS_PATH,
+    title: 'plugins.title',
+    icon: Puzzle,
+    hint: 'plugins.hint',
+    area: 'plugins',
   },
 } as const satisfies Record<string, Screen>
 

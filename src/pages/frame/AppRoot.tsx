@@ -3,6 +3,7 @@ import { Outlet, useNavigate } from 'react-router'
 import { swallowsActivationClick } from '../common/activationClick'
 import { helpPanel } from '../common/helpPanel'
 import { NEW_SESSION_PATH, SCREENS, sessionPath } from '../common/places'
+import { PluginQuestions } from '../common/plugins/PluginQuestion'
 import { settingsPath } from '../common/settingsPath'
 import { useCommand } from '../common/shortcuts'
 import { hostBridge } from '../host'
@@ -81,6 +82,7 @@ export function AppRoot() {
       <GhostHost />
       <WaitingElsewhere />
       <CloseQuestion />
+      <PluginQuestions />
       <MaintenanceRun />
       <EarlierDataQuestion />
       <UpdateNotes />

@@ -5,6 +5,7 @@ import { chatSection, useRememberedSection } from '../common/RouteHistory'
 import { useCommand } from '../common/shortcuts'
 import { RightSidebar } from '../panels/sidebar'
 import { followInUse } from '../stores/inUse'
+import { followPlugins } from '../stores/pluginPlaces'
 import { useStore } from '../ui/useStore'
 import { ContentHeader, HeaderSlotContext } from './ContentHeader'
 import styles from './Frame.module.css'
@@ -39,6 +40,7 @@ export function Frame() {
   useMarkedSessions()
   useEffect(() => arrangement.start(), [])
   useEffect(followInUse, [])
+  useEffect(followPlugins, [])
   useCommand('toggle-sidebar', frameState.toggleSidebar)
   const { key, pathname } = useLocation()
   const isScreen = isOutsideChat(pathname)

@@ -1,12 +1,14 @@
 import { Ellipsis, Settings, SquarePen } from 'lucide-react'
-import { type KeyboardEvent, memo, type ReactNode, useLayoutEffect, useRef } from 'react'
+import { type ComponentProps, type KeyboardEvent, memo, type ReactNode, useLayoutEffect, useRef } from 'react'
 import { NavLink } from 'react-router'
 import { NEW_SESSION_PATH } from '../common/places'
 import { settingsPath } from '../common/settingsPath'
 import { useShortcutLabel } from '../common/shortcutLabels'
 import { ViewBoundary } from '../common/ViewBoundary'
+import { moveInSidebar, showInSidebar } from '../stores/pluginPlaces'
 import { useText } from '../texts'
 import { classNames } from '../ui/classNames'
+import { ContextMenu } from '../ui/Menu'
 import { SplitHandle } from '../ui/SplitHandle'
 import unseen from '../ui/unseen.module.css'
 import { useStore } from '../ui/useStore'
@@ -15,6 +17,7 @@ import { isMainWindow } from './boot/isMainWindow'
 import { frameState, SIDEBAR_WIDTH } from './frameState'
 import styles from './LeftSidebar.module.css'
 import { MoreMenu, useScreens } from './MoreMenu'
+import { NewsDot } from './NewsDot'
 import { SidebarWidthButton } from './SidebarWidthButton'
 import { SESSION_PANE_MIN } from './sessionSplitGeometry'
 import { SessionList } from './sidebar/SessionList'
@@ -32,7 +35,7 @@ interface LeftSidebarProps {
 export const LeftSidebar = memo(function LeftSidebar({ isOver }: LeftSidebarProps) {
   const t = useText()
   const width = useStore(frameState, ({ sidebarWidth }) => sidebarWidth)
-  const { inSidebar, others, isOtherShown } = useScreens()
+  const { inSidebar, others, isOtherShown, hasNewOther } = useScreens()
   const element = useFocusWhileOver(isOver)
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Escape' && !event.defaultPrevented) frameState.hideSidebarOver()
@@ -55,13 +58,15 @@ export const LeftSidebar = memo(function LeftSidebar({ isOver }: LeftSidebarProp
               label={t('sidebar.newSession')}
               shortcut={useShortcutLabel('new-maker')}
             />
-            {inSidebar.map(({ path, title, icon: Icon }) => (
-              <SidebarLink key={path} to={path} icon={<Icon size={16} />} label={t(title)} />
-            ))}
+            {inSidebar.map(({ path, pluginKey, label, drawIcon, hasNews }) => {
+              const link = <SidebarLink key={path} to={path} icon={drawIcon(16)} label={label} hasNews={hasNews} />
+              return pluginKey === undefined ? link : <Movable key={path} pluginKey={pluginKey} link={link} />
+            })}
             <MoreMenu others={others}>
               <button type="button" className={styles.link} aria-current={isOtherShown ? 'page' : undefined}>
                 <Ellipsis size={16} />
                 <span className={styles.label}>{t('sidebar.more')}</span>
+                {hasNewOther && <RowNews news="completed" />}
               </button>
             </MoreMenu>
           </div>
@@ -119,15 +124,45 @@ interface SidebarLinkProps {
   readonly icon: ReactNode
   readonly label: string
   readonly shortcut?: string
+  /** It has something to tell the user. */
+  readonly hasNews?: boolean | undefined
 }
 
 /** A row of the sidebar that leads to a screen and stands out while that screen is shown. */
-function SidebarLink({ to, icon, label, shortcut }: SidebarLinkProps) {
+function SidebarLink({ to, icon, label, shortcut, hasNews }: SidebarLinkProps) {
   return (
-    <NavLink to={to} draggable={false} className={styles.link}>
+    <NavLink to={to} end draggable={false} className={styles.link}>
       {icon}
       <span className={styles.label}>{label}</span>
       {shortcut && <span className={styles.shortcut}>{shortcut}</span>}
+      {hasNews && <RowNews news="needs-interaction" />}
     </NavLink>
+  )
+}
+
+/** Plug-ins' own screens stand in the order of the user, and only those that he wants there. */
+function Movable({ pluginKey, link }: { readonly pluginKey: string; readonly link: ReactNode }) {
+  const t = useText()
+  return (
+    <ContextMenu
+      entries={[
+        { label: t('arrangement.moveUp'), onSelect: () => moveInSidebar(pluginKey, -1) },
+        { label: t('arrangement.moveDown'), onSelect: () => moveInSidebar(pluginKey, 1) },
+        { label: t('plugins.putAway'), onSelect: () => showInSidebar(pluginKey, false) },
+      ]}
+    >
+      <div>{link}</div>
+    </ContextMenu>
+  )
+}
+
+/** A dot at the end of a row, with its words for those who don't see it. */
+function RowNews({ news }: ComponentProps<typeof NewsDot>) {
+  const t = useText()
+  return (
+    <span className={styles.news}>
+      <NewsDot news={news} />
+      <span className={unseen.unseen}>{t('plugins.news')}</span>
+    </span>
   )
 }

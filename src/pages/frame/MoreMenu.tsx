@@ -1,29 +1,65 @@
 import { Archive } from 'lucide-react'
-import type { ReactElement } from 'react'
+import type { ReactElement, ReactNode } from 'react'
 import { useLocation, useNavigate } from 'react-router'
-import { SCREENS, type Screen, screenAt } from '../common/places'
+import { pluginScreenPath, SCREENS, type Screen } from '../common/places'
+import { PluginIcon } from '../common/plugins/PluginIcon'
+import { visibleText } from '../common/visibleText'
 import { inUse } from '../stores/inUse'
+import { pluginPlaces, seePlugins } from '../stores/pluginPlaces'
 import { useText } from '../texts'
 import { Menu } from '../ui/Menu'
 import { useStore } from '../ui/useStore'
 import { showArchive } from './sidebar/shownList'
 
+interface ScreenLink {
+  readonly path: string
+  /** Of the plug-in whose own it is. */
+  readonly pluginKey?: string
+  readonly label: string
+  readonly drawIcon: (size: number) => ReactNode
+  readonly hint?: string
+  /** It has something to tell the user. */
+  readonly hasNews?: boolean
+}
+
 const all: readonly Screen[] = Object.values(SCREENS)
 
-/** The screens that have a place of their own, and whether one of the others shows. */
+/** The screens that have a place of their own, and whether one of the others shows or is new. */
 export function useScreens() {
+  const t = useText()
   const areas = useStore(inUse())
-  const shown = screenAt(useLocation().pathname)
-  const inSidebar = all.filter(({ area }) => areas[area])
+  const { screens, shown, unseen, hasNews } = useStore(pluginPlaces())
+  const { pathname } = useLocation()
+  const linkTo = ({ path, title, hint, icon: Icon }: Screen): ScreenLink => ({
+    ...{ path, label: t(title), hint: t(hint), drawIcon: (size) => <Icon size={size} /> },
+    hasNews: path === SCREENS.plugins.path && hasNews,
+  })
+  const ofPlugin = new Map(
+    screens.map(({ key, title, iconDataUrl }): [string, ScreenLink] => [
+      key,
+      {
+        ...{ path: pluginScreenPath(key), pluginKey: key, label: visibleText(title) },
+        drawIcon: (size) => <PluginIcon manifest={{ id: key, name: title }} iconDataUrl={iconDataUrl} size={size} />,
+      },
+    ]),
+  )
+  const inSidebar = [
+    ...all.filter(({ area }) => areas[area]).map(linkTo),
+    ...shown.flatMap((key) => ofPlugin.get(key) ?? []),
+  ]
+  const others = [
+    ...all.filter(({ area }) => !areas[area]).map(linkTo),
+    ...[...ofPlugin].flatMap(([key, link]) => (shown.includes(key) ? [] : link)),
+  ]
   return {
-    inSidebar,
-    others: all.filter(({ area }) => !areas[area]),
-    isOtherShown: !!shown && !inSidebar.includes(shown),
+    ...{ inSidebar, others },
+    isOtherShown: others.some(({ path }) => path === pathname),
+    hasNewOther: unseen.length > 0 || others.some((link) => link.hasNews),
   }
 }
 
 interface MoreMenuProps {
-  readonly others: readonly Screen[]
+  readonly others: readonly ScreenLink[]
   readonly side?: 'bottom' | 'right'
   /** One element that takes a ref. */
   readonly children: ReactElement
@@ -36,11 +72,10 @@ export function MoreMenu({ others, side = 'bottom', children }: MoreMenuProps) {
   return (
     <Menu
       side={side}
+      onOpenChange={(isOpen) => isOpen && seePlugins()}
       entries={[
-        ...others.map(({ path, title, hint, icon: Icon }) => ({
-          label: t(title),
-          hint: t(hint),
-          icon: <Icon size={16} />,
+        ...others.map(({ path, label, hint, drawIcon }) => ({
+          ...{ label, icon: drawIcon(16), ...(hint && { hint }) },
           onSelect: () => void navigate(path),
         })),
         { label: t('sessionList.archivedSessions'), icon: <Archive size={16} />, onSelect: showArchive },

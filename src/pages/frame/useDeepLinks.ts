@@ -2,7 +2,8 @@ import type { DeepLinkAction } from '@marnu/maker-shared/channels'
 import { baseName } from '@marnu/maker-shared/paths'
 import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
-import { NEW_SESSION_PATH } from '../common/places'
+import { NEW_SESSION_PATH, PLUGINS_PATH, pluginPath } from '../common/places'
+import { installFromPackage } from '../common/plugins/installPlugin'
 import { providerLinks } from '../common/providerLinks'
 import { settingsPath } from '../common/settingsPath'
 import { useOpenSessionLink } from '../common/useOpenSessionLink'
@@ -37,6 +38,11 @@ export function useDeepLinks(): void {
         case 'provider-import':
           providerLinks.offer(action.link)
           return void navigate(settingsPath('providers'))
+        case 'plugin-install':
+          void navigate(PLUGINS_PATH)
+          return void installFromPackage(action.filePath).then((plugin) => {
+            if (plugin && location.hash === `#${PLUGINS_PATH}`) void navigate(pluginPath(plugin.key))
+          })
         case 'share-import':
           return void notices.warning(translate('systemIntegration.refused.share', { name: baseName(action.filePath) }))
         case 'refused': {

@@ -10,8 +10,8 @@ import {
   Layers,
   type LucideIcon,
   MessagesSquare,
+  Puzzle,
   SlidersHorizontal,
-  Sparkles,
   UserRound,
   Wrench,
 } from 'lucide-react'
@@ -43,6 +43,8 @@ const ComputerUseSettings = lazy(async () => ({ default: (await import('./comput
 
 const ChatAppSettings = lazy(async () => ({ default: (await import('./chatApps')).ChatAppSettings }))
 
+const PluginSettings = lazy(async () => ({ default: (await import('./ghosts')).PluginSettings }))
+
 const SkillSettings = lazy(async () => ({ default: (await import('./skills')).SkillSettings }))
 
 const PiPackageSettings = lazy(async () => ({ default: (await import('./piPackages')).PiPackageSettings }))
@@ -62,6 +64,7 @@ export const SETTINGS_SECTIONS = [
   { id: 'customizations', titleKey: 'customizations.title', Panel: CustomizationSettings },
   { id: 'worktrees', titleKey: 'worktreeSettings.title', Panel: WorktreeSettings },
   { id: 'github', titleKey: 'github.title', Panel: GithubSettings },
+  { id: 'ghosts', titleKey: 'plugins.title', Panel: PluginSettings },
   { id: 'skills', titleKey: 'skills.title', Panel: SkillSettings },
   { id: 'tools', titleKey: 'toolServers.title', Panel: ToolServerSettings },
   { id: 'computer-use', titleKey: 'settings.computerUse.title', Panel: ComputerUseSettings },
@@ -98,7 +101,12 @@ export const SETTINGS_PAGES: readonly SettingsPage[] = [
   { titleKey: 'spending.title', icon: ChartColumn, sections: ['usage'] },
   { titleKey: 'settings.agents.title', icon: Bot, sections: ['agents', 'pi-packages', 'import'] },
   { titleKey: 'settings.projects', icon: FolderCog, sections: ['customizations', 'worktrees', 'github'] },
-  { groupKey: 'settings.groups.tools', titleKey: 'skills.title', icon: Sparkles, sections: ['skills'] },
+  {
+    groupKey: 'settings.groups.tools',
+    titleKey: 'settings.ghosts.title',
+    icon: Puzzle,
+    sections: ['ghosts', 'skills'],
+  },
   { titleKey: 'toolServers.title', icon: Wrench, sections: ['tools'] },
   { titleKey: 'settings.computerUse.title', icon: AppWindow, sections: ['computer-use'], area: 'computer' },
   {

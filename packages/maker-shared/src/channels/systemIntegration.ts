@@ -4,13 +4,15 @@ import { push, request } from './define'
 export type DeepLinkAction =
   /** A new session begins in this folder. */
   | { readonly type: 'new-session'; readonly workingDir: string }
+  /** A package that the user can look at, and install if he agrees. */
+  | { readonly type: 'plugin-install'; readonly filePath: string }
   | { readonly type: 'share-import'; readonly filePath: string }
   | { readonly type: 'session'; readonly href: string }
   /** `connect`: the provider to add, or empty for the choice of one. */
   | { readonly type: 'settings'; readonly connect?: string }
   /** The configuration of a provider, which the user has to agree to. The link may hold a key. */
   | { readonly type: 'provider-import'; readonly link: string }
-  | { readonly type: 'refused'; readonly reason: 'missing' | 'file' | 'plugin' | 'link'; readonly name: string }
+  | { readonly type: 'refused'; readonly reason: 'missing' | 'file' | 'link'; readonly name: string }
 
 export interface LoginItemSettings {
   readonly openAtLogin: boolean

@@ -1,3 +1,4 @@
+import { isGhostKey } from '../ghosts/identity'
 import { isRecord, parseJsonRecord } from '../records'
 import type { AgentInputReference, BotHostSnapshot, PersistedUserContent } from '../userContent'
 import { agentTextOf } from '../userTextParts'
@@ -43,6 +44,13 @@ const KINDS: Readonly<Record<ReferenceKind, KindRule>> = {
     ids: { plugin_id: 'ghostId', tool: 'tool', resource_id: 'resourceId' },
     isSound: ({ ghostId, tool, resourceId }) => isPluginResource(String(ghostId), String(tool), String(resourceId)),
     label: ({ label }) => label,
+  },
+  plugin: {
+    name: 'plug-in to use',
+    // As the tools call it that lead to plug-ins.
+    ids: { ghost_id: 'ghostKey' },
+    isSound: ({ ghostKey }) => isGhostKey(ghostKey),
+    label: ({ name }) => name,
   },
   bot: { name: 'bot', ids: { bot_id: 'botId' }, label: ({ name }) => name },
 }

@@ -1,4 +1,5 @@
 import { BRAND_IDENTITY, DEEP_LINK_SCHEMES } from '../brandIdentity'
+import { isGhostKey } from '../ghosts/identity'
 
 // The links by which messages name tasks, tabs, windows and resources. They come from outside: whatever is not exactly
 // of the expected form names nothing.
@@ -20,6 +21,11 @@ export function parsePluginResourceReferenceHref(href: string) {
   return isPluginResource(ghostId, tool, resourceId) ? { ghostId, tool, resourceId } : null
 }
 
+export function parsePluginHref(href: string): string | null {
+  const key = decodeBoundedComponent(stripDeepLinkPrefix(href, 'plugin/') ?? '', 200)
+  return isGhostKey(key) ? key : null
+}
+
 export function parseBrowserTabReferenceHref(href: string) {
   const [id, query] = splitAtQuery(stripDeepLinkPrefix(href, 'browser-tab/'), 5000)
   const tabId = decodeBoundedComponent(id, 256)
@@ -34,6 +40,9 @@ export function parseDesktopWindowReferenceHref(href: string) {
   const window = { pid: Number(pid), windowId: Number(windowId) }
   return appName && isDesktopWindow(window.pid, window.windowId) ? { ...window, appName } : null
 }
+
+/** Names an installed plug-in by its key. */
+export const pluginHref = (key: string): string => `${BRAND_IDENTITY.primaryScheme}://plugin/${encodeURIComponent(key)}`
 
 /** Names a web page that is open in a tab. */
 export const browserTabHref = ({ tabId, url }: { readonly tabId: string; readonly url: string }): string =>

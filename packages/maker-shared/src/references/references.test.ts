@@ -11,6 +11,7 @@ import {
 import {
   parseBrowserTabReferenceHref,
   parseDesktopWindowReferenceHref,
+  parsePluginHref,
   parsePluginResourceReferenceHref,
   parseSessionHref,
 } from './hrefs'
@@ -28,6 +29,8 @@ test('links name exactly what they should, and everything else names nothing', (
     [parsePluginResourceReferenceHref, `plugin-resource/${'a'.repeat(33)}/open/a`, null],
     [parsePluginResourceReferenceHref, 'plugin-resource/notes/1open/a', null],
     [parsePluginResourceReferenceHref, 'plugin-resource/notes/open/a%E2%80%A8b', null],
+    [parsePluginHref, 'plugin/_ns__acme__notes', '_ns__acme__notes'],
+    [parsePluginHref, 'plugin/_ns__acme__..%2Fnotes', null],
     [
       parseBrowserTabReferenceHref,
       'browser-tab/t1?x=1&url=https%3A%2F%2Fa.test%2F%3Fq#top',

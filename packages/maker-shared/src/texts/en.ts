@@ -22,6 +22,7 @@ import media from '../../../../resources/texts/en/media.json'
 import panels from '../../../../resources/texts/en/panels.json'
 import permissionReview from '../../../../resources/texts/en/permissionReview.json'
 import piPackages from '../../../../resources/texts/en/piPackages.json'
+import pluginViews from '../../../../resources/texts/en/pluginViews.json'
 import privacy from '../../../../resources/texts/en/privacy.json'
 import providers from '../../../../resources/texts/en/providers.json'
 import schedules from '../../../../resources/texts/en/schedules.json'
@@ -52,6 +53,7 @@ export default mergeTexts(
   composer,
   computerUse,
   piPackages,
+  pluginViews,
   customizations,
   subagents,
   commands,

@@ -22,6 +22,7 @@ import media from '../../../../resources/texts/ja/media.json'
 import panels from '../../../../resources/texts/ja/panels.json'
 import permissionReview from '../../../../resources/texts/ja/permissionReview.json'
 import piPackages from '../../../../resources/texts/ja/piPackages.json'
+import pluginViews from '../../../../resources/texts/ja/pluginViews.json'
 import privacy from '../../../../resources/texts/ja/privacy.json'
 import providers from '../../../../resources/texts/ja/providers.json'
 import schedules from '../../../../resources/texts/ja/schedules.json'
@@ -52,6 +53,7 @@ export default [
   composer,
   computerUse,
   piPackages,
+  pluginViews,
   customizations,
   subagents,
   commands,

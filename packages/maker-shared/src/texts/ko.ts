@@ -22,6 +22,7 @@ import media from '../../../../resources/texts/ko/media.json'
 import panels from '../../../../resources/texts/ko/panels.json'
 import permissionReview from '../../../../resources/texts/ko/permissionReview.json'
 import piPackages from '../../../../resources/texts/ko/piPackages.json'
+import pluginViews from '../../../../resources/texts/ko/pluginViews.json'
 import privacy from '../../../../resources/texts/ko/privacy.json'
 import providers from '../../../../resources/texts/ko/providers.json'
 import schedules from '../../../../resources/texts/ko/schedules.json'
@@ -52,6 +53,7 @@ export default [
   composer,
   computerUse,
   piPackages,
+  pluginViews,
   customizations,
   subagents,
   commands,

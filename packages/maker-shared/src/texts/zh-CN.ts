@@ -22,6 +22,7 @@ import media from '../../../../resources/texts/zh-CN/media.json'
 import panels from '../../../../resources/texts/zh-CN/panels.json'
 import permissionReview from '../../../../resources/texts/zh-CN/permissionReview.json'
 import piPackages from '../../../../resources/texts/zh-CN/piPackages.json'
+import pluginViews from '../../../../resources/texts/zh-CN/pluginViews.json'
 import privacy from '../../../../resources/texts/zh-CN/privacy.json'
 import providers from '../../../../resources/texts/zh-CN/providers.json'
 import schedules from '../../../../resources/texts/zh-CN/schedules.json'
@@ -52,6 +53,7 @@ export default [
   composer,
   computerUse,
   piPackages,
+  pluginViews,
   customizations,
   subagents,
   commands,

@@ -22,6 +22,7 @@ import media from '../../../../resources/texts/zh-TW/media.json'
 import panels from '../../../../resources/texts/zh-TW/panels.json'
 import permissionReview from '../../../../resources/texts/zh-TW/permissionReview.json'
 import piPackages from '../../../../resources/texts/zh-TW/piPackages.json'
+import pluginViews from '../../../../resources/texts/zh-TW/pluginViews.json'
 import privacy from '../../../../resources/texts/zh-TW/privacy.json'
 import providers from '../../../../resources/texts/zh-TW/providers.json'
 import schedules from '../../../../resources/texts/zh-TW/schedules.json'
@@ -52,6 +53,7 @@ export default [
   composer,
   computerUse,
   piPackages,
+  pluginViews,
   customizations,
   subagents,
   commands,

@@ -46,11 +46,11 @@ async function actionOfArgument(arg: string, workingDir: string): Promise<DeepLi
 }
 
 async function actionOfPath(file: string): Promise<DeepLinkAction> {
-  const refuse = (reason: 'missing' | 'file' | 'plugin'): DeepLinkAction => ({ type: 'refused', reason, name: file })
+  const refuse = (reason: 'missing' | 'file'): DeepLinkAction => ({ type: 'refused', reason, name: file })
   const stat = await fs.stat(file).catch(() => null) // whatever can't be looked at can't be opened
   if (!stat) return refuse('missing')
   if (stat.isDirectory()) return { type: 'new-session', workingDir: file }
   const extension = path.extname(file).toLowerCase()
   if (SHARE_FILES.includes(extension)) return { type: 'share-import', filePath: file }
-  return refuse(extension === PLUGIN_FILE ? 'plugin' : 'file')
+  return extension === PLUGIN_FILE ? { type: 'plugin-install', filePath: file } : refuse('file')
 }

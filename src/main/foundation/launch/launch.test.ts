@@ -25,7 +25,7 @@ test.each([
   ['a folder after its switch', ['--open-folder', '--other', folder], [inFolder]],
   ['a switch with a relative path', ['--open-folder=here'], []],
   ['a shared session', ['talk.MSHARE'], [{ type: 'share-import', filePath: path.join(root, 'talk.MSHARE') }]],
-  ['a plugin', ['ghost.marnu'], [{ type: 'refused', reason: 'plugin', name: path.join(root, 'ghost.marnu') }]],
+  ['a plugin', ['ghost.marnu'], [{ type: 'plugin-install', filePath: path.join(root, 'ghost.marnu') }]],
   ['another file', ['notes.txt'], [{ type: 'refused', reason: 'file', name: path.join(root, 'notes.txt') }]],
   ['what is not there', ['gone'], [{ type: 'refused', reason: 'missing', name: path.join(root, 'gone') }]],
   ['a file of another computer', ['file://nas/x'], [{ type: 'refused', reason: 'link', name: 'file://nas/x' }]],

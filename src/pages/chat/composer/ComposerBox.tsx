@@ -1,8 +1,9 @@
 import type { CommandPlace } from '@marnu/maker-shared/channels'
-import { ArrowUp, Paperclip, Square } from 'lucide-react'
-import { type ReactNode, type Ref, useEffect, useId, useImperativeHandle, useRef, useState } from 'react'
+import { ArrowUp, Square } from 'lucide-react'
+import { type ReactNode, type Ref, useEffect, useId, useImperativeHandle, useMemo, useRef, useState } from 'react'
 import { nameSession } from '../../common/nameSession'
 import { tellFailure } from '../../common/tellFailure'
+import { useFileDrop } from '../../common/useFileDrop'
 import { keyLabel, MESSAGE_KEYS } from '../../common/viewKeys'
 import { hasUserGoneOn } from '../../common/viewOpening'
 import { usePaneInUse } from '../../frame'
@@ -31,13 +32,16 @@ import { MentionMenu } from './MentionMenu'
 import { useOpenMention } from './mentions/openMention'
 import { findPastedPath, mentionFolder } from './mentions/pastedPath'
 import type { OptionMenuHandle } from './OptionMenu'
+import { AddMenu } from './plugins/AddMenu'
+import { callPlugin, noteCalledPlugins, withPluginCommands } from './plugins/pluginCommands'
+import { mentionPlugin } from './plugins/pluginMatches'
+import { useCallablePlugins } from './plugins/useCallablePlugins'
 import { PredictedPrompt } from './promptPrediction/PredictedPrompt'
 import { type ComposerMessage, messageOf } from './queuedInput'
 import { calledCommand } from './slashCommands/calledCommand'
 import { SlashCommandMenu } from './slashCommands/SlashCommandMenu'
-import { useSlashCommands } from './slashCommands/useSlashCommands'
+import { beginsWithSlash, useSlashCommands } from './slashCommands/useSlashCommands'
 import { useClearOnEscape } from './useClearOnEscape'
-import { useFileDrop } from './useFileDrop'
 import { usePromptHistory } from './usePromptHistory'
 import { useStrayInput } from './useStrayInput'
 
@@ -110,7 +114,9 @@ export function ComposerBox(props: ComposerBoxProps) {
   const bringBack = usePromptHistory(() => editor.current, props.listEarlier)
   const clearOnEscape = useClearOnEscape(() => editor.current)
   const onOpenMention = useOpenMention(draftId, workingDir)
-  const commands = useSlashCommands(props.commandPlace, draft.text)
+  const slashCommands = useSlashCommands(props.commandPlace, draft.text)
+  const plugins = useCallablePlugins(workingDir, beginsWithSlash(draft.text))
+  const commands = useMemo(() => withPluginCommands(slashCommands, plugins), [slashCommands, plugins])
 
   const focus = () => editor.current?.focus()
   useImperativeHandle(ref, () => ({
@@ -164,13 +170,14 @@ export function ComposerBox(props: ComposerBoxProps) {
     const { leaves, end } = composerDrafts.beginSend(draftId)
     if (now.current.isLoading) await new Promise<void>((resolve) => void waiting.current.push(resolve))
     const { isLoading, blockedBy, onSend } = now.current
+    const called = callPlugin(message, commands) ?? calledCommand(message.text, commands)
     const problem = isLoading
       ? t('chat.error.notReady')
-      : (blockedBy ??
-        (await onSend({ ...message, ...calledCommand(message.text, commands), isUrgent }, leaves, visit).catch(
-          describeFailure,
-        )))
-    if (!problem) keepStagedFiles(current.attachments)
+      : (blockedBy ?? (await onSend({ ...message, ...called, isUrgent }, leaves, visit).catch(describeFailure)))
+    if (!problem) {
+      keepStagedFiles(current.attachments)
+      noteCalledPlugins({ ...message, ...called })
+    }
     end(problem)
   }
   const letWaitingGo = () => {
@@ -233,7 +240,7 @@ export function ComposerBox(props: ComposerBoxProps) {
     editor.current?.setAttributes(textAttributes(placeholder, styles.text, { menuId, optionId: markedFile }))
   }, [placeholder, menuId, markedFile])
 
-  useEffect(() => editor.current?.setKnownCommands(commands.map(({ name }) => name)), [commands])
+  useEffect(() => editor.current?.setKnownCommands(commands), [commands])
 
   const menuProps = {
     ref: menu,
@@ -326,11 +333,10 @@ export function ComposerBox(props: ComposerBoxProps) {
             focus()
           }}
         />
-        <IconButton
-          label={t('composer.attach.add')}
-          tooltipSide="top"
-          icon={<Paperclip size={15} />}
-          onClick={() => picker.current?.click()}
+        <AddMenu
+          workingDir={workingDir}
+          onAttach={() => picker.current?.click()}
+          onChoose={(plugin) => editor.current?.addMention(mentionPlugin(plugin))}
         />
         <div className={styles.leading}>{leading}</div>
         <div className={styles.trailing}>{trailing}</div>

@@ -1,5 +1,15 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import { AppWindow, Bot, File, Folder, FolderSearch, Globe, MessageSquareText, MessagesSquare } from 'lucide-react'
+import {
+  AppWindow,
+  Bot,
+  File,
+  Folder,
+  FolderSearch,
+  Globe,
+  MessageSquareText,
+  MessagesSquare,
+  Puzzle,
+} from 'lucide-react'
 import type { Ref } from 'react'
 import { pathWithin } from '../../common/pathWithin'
 import { pickOnce } from '../../common/pickOnce'
@@ -83,5 +93,6 @@ function Sign({ match: { kind, isMessage } }: { readonly match: MentionMatch }) 
   if (kind === 'agent') return <Bot size={14} />
   if (kind === 'browser-tab') return <Globe size={14} />
   if (kind === 'desktop-window') return <AppWindow size={14} />
+  if (kind === 'plugin') return <Puzzle size={14} />
   return kind === 'dir' ? <Folder size={14} /> : <File size={14} />
 }

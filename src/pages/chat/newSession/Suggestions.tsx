@@ -1,8 +1,11 @@
-import { AppWindow, Bug, GitCompare, Map as MapIcon, PenLine, Search } from 'lucide-react'
+import { AppWindow, Bug, GitCompare, Map as MapIcon, PenLine, Puzzle, Search } from 'lucide-react'
+import { callInNewSession } from '../../common/plugins/callPlugin'
+import { visibleText } from '../../common/visibleText'
 import { composerDrafts, NEW_SESSION_DRAFT } from '../../stores/composerDrafts'
 import { useText } from '../../texts'
 import { documentFromText } from '../composer/editor/documentText'
 import styles from './Suggestions.module.css'
+import { usePluginSuggestions } from './usePluginSuggestions'
 
 const inFolder = [
   { id: 'tour', Icon: MapIcon },
@@ -16,6 +19,9 @@ const withoutFolder = [
   { id: 'question', Icon: Search },
 ] as const
 
+/** In one line. */
+const MOST = 4
+
 interface SuggestionsProps {
   readonly hasFolder: boolean
   readonly onChosen: () => void
@@ -24,6 +30,7 @@ interface SuggestionsProps {
 /** First tasks for those who don't know yet what to ask. They fill the composer, and are out of sight once it holds text. */
 export function Suggestions({ hasFolder, onChosen }: SuggestionsProps) {
   const t = useText()
+  const plugins = usePluginSuggestions()
   const choose = (text: string) => {
     const document = documentFromText({ text })
     const draft = composerDrafts.get(NEW_SESSION_DRAFT)
@@ -32,7 +39,7 @@ export function Suggestions({ hasFolder, onChosen }: SuggestionsProps) {
   }
   return (
     <ul aria-label={t('newSession.suggestion.label')} className={styles.suggestions}>
-      {(hasFolder ? inFolder : withoutFolder).map(({ id, Icon }) => (
+      {(hasFolder ? inFolder : withoutFolder).slice(0, MOST - plugins.length).map(({ id, Icon }) => (
         <li key={id}>
           <button
             type="button"
@@ -41,6 +48,21 @@ export function Suggestions({ hasFolder, onChosen }: SuggestionsProps) {
           >
             <Icon size={14} />
             {t(`newSession.suggestion.${id}.label`)}
+          </button>
+        </li>
+      ))}
+      {plugins.map(({ key, name, title, prompt }) => (
+        <li key={key}>
+          <button
+            type="button"
+            className={styles.suggestion}
+            onClick={() => {
+              callInNewSession({ key, name }, prompt)
+              onChosen()
+            }}
+          >
+            <Puzzle size={14} />
+            {visibleText(title)}
           </button>
         </li>
       ))}

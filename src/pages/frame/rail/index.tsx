@@ -19,7 +19,7 @@ import styles from './rail.module.css'
 export const SidebarRail = memo(function SidebarRail() {
   const t = useText()
   const navigate = useNavigate()
-  const { inSidebar, others, isOtherShown } = useScreens()
+  const { inSidebar, others, isOtherShown, hasNewOther } = useScreens()
   const { pathname } = useLocation()
   const linkTo = (path: string) => ({ active: pathname === path, onClick: () => void navigate(path) })
   return (
@@ -30,11 +30,23 @@ export const SidebarRail = memo(function SidebarRail() {
         shortcut={useShortcutLabel('new-maker')}
         {...linkTo(NEW_SESSION_PATH)}
       />
-      {inSidebar.map(({ path, title, icon: Icon }) => (
-        <NavRailButton key={path} icon={<Icon size={18} />} label={t(title)} {...linkTo(path)} />
+      {inSidebar.map(({ path, label, drawIcon, hasNews }) => (
+        <NavRailButton
+          key={path}
+          icon={drawIcon(18)}
+          label={hasNews ? `${label} – ${t('plugins.news')}` : label}
+          news={hasNews ? 'needs-interaction' : undefined}
+          {...linkTo(path)}
+        />
       ))}
       <MoreMenu others={others} side="right">
-        <NavRailButton icon={<Ellipsis size={18} />} label={t('sidebar.more')} active={isOtherShown} hasPanel />
+        <NavRailButton
+          icon={<Ellipsis size={18} />}
+          label={hasNewOther ? `${t('sidebar.more')} – ${t('plugins.news')}` : t('sidebar.more')}
+          news={hasNewOther ? 'completed' : undefined}
+          active={isOtherShown}
+          hasPanel
+        />
       </MoreMenu>
       <NavRailButton
         icon={<Search size={18} />}

@@ -143,6 +143,12 @@ const rows: readonly SettingsSearchEntry[] = [
     aliases: ['permissions', 'allowed'],
   },
   { tab: 'customizations', titleKey: 'customizations.title', descriptionKey: 'customizations.intro' },
+  {
+    tab: 'ghosts',
+    titleKey: 'plugins.title',
+    descriptionKey: 'plugins.hint',
+    aliases: ['extension', 'add-on', '.marnu'],
+  },
   { tab: 'skills', titleKey: 'skills.origins.app', aliases: ['instructions'] },
   { tab: 'skills', titleKey: 'skills.hub.title', descriptionKey: 'skills.hub.addressHint' },
   { tab: 'tools', titleKey: 'toolServers.list', aliases: ['mcp'] },

@@ -7,7 +7,14 @@ import { type Command, EditorState, Selection } from '@tiptap/pm/state'
 import type { Mappable } from '@tiptap/pm/transform'
 import { EditorView } from '@tiptap/pm/view'
 import type { ComposerDocument } from '../../../stores/composerDrafts'
-import { commandTrigger, completeCommand, markCommand, setKnownCommands } from '../slashCommands/typedCommand'
+import {
+  commandTrigger,
+  completeCommand,
+  deletePluginCommand,
+  type KnownCommand,
+  markCommand,
+  setKnownCommands,
+} from '../slashCommands/typedCommand'
 import {
   chipPastedText,
   convertMarkerToList,
@@ -193,7 +200,7 @@ export class ComposerEditor {
   }
 
   /** A message that begins with one of these shows it. */
-  readonly setKnownCommands = (names: readonly string[]): void => void this.#run(setKnownCommands(names))
+  readonly setKnownCommands = (commands: readonly KnownCommand[]): void => void this.#run(setKnownCommands(commands))
 
   readonly insertQuote = (text: string): void => {
     const { from, to } = this.#view.state.selection
@@ -285,7 +292,9 @@ const editingKeys = keydownHandler({
   'Shift-Enter': newLine,
   'Alt-Enter': newLine,
   Backspace: (state, dispatch, view) =>
-    deleteBackwards(state, dispatch, view) || (baseKeymap.Backspace?.(state, dispatch, view) ?? false),
+    deletePluginCommand(state, dispatch) ||
+    deleteBackwards(state, dispatch, view) ||
+    (baseKeymap.Backspace?.(state, dispatch, view) ?? false),
   'Mod-z': undo,
   'Mod-y': redo,
   'Shift-Mod-z': redo,

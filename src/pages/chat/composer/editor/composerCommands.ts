@@ -123,7 +123,7 @@ export const deleteBackwards: Command = chainCommands(
 export interface Mention {
   /**
    * "session": a session, or one of its messages. "agent": a subagent that the project has. "browser-tab": a web page that
-   * is open. "desktop-window": a window of another program.
+   * is open. "desktop-window": a window of another program. "plugin": an installed plug-in that is to be used.
    */
   readonly kind: 'file' | 'dir' | 'agent' | LinkedKind
   /** For what lies in no folder its link. */

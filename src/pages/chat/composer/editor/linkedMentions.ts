@@ -3,13 +3,15 @@ import {
   desktopWindowHref,
   parseBrowserTabReferenceHref,
   parseDesktopWindowReferenceHref,
+  parsePluginHref,
   parseSessionHref,
+  pluginHref,
   sessionHref,
 } from '@marnu/maker-shared/references/hrefs'
 import type { AgentInputReference, TextRange } from '@marnu/maker-shared/userContent'
 
 /** What a message names by a link instead of a path. */
-const LINKED_KINDS = ['session', 'browser-tab', 'desktop-window'] as const
+const LINKED_KINDS = ['session', 'browser-tab', 'desktop-window', 'plugin'] as const
 export type LinkedKind = (typeof LINKED_KINDS)[number]
 
 export const isLinked = (kind: unknown): kind is LinkedKind => LINKED_KINDS.some((one) => one === kind)
@@ -30,6 +32,10 @@ export function referenceOf({ kind, path, label }: LinkedMention, range: TextRan
     const window = parseDesktopWindowReferenceHref(path)
     return window && { kind, ...window, title: label, ...range }
   }
+  if (kind === 'plugin') {
+    const ghostKey = parsePluginHref(path)
+    return ghostKey === null ? null : { kind, ghostKey, name: label, ...range }
+  }
   const target = parseSessionHref(path)
   if (!target) return null
   const { sessionId, messageClientId } = target
@@ -48,6 +54,8 @@ export function mentionOf(reference: AgentInputReference): Omit<LinkedMention, '
       return { kind: 'browser-tab', path: browserTabHref(reference) }
     case 'desktop-window':
       return { kind: 'desktop-window', path: desktopWindowHref(reference) }
+    case 'plugin':
+      return { kind: 'plugin', path: pluginHref(reference.ghostKey) }
     default:
       return undefined
   }

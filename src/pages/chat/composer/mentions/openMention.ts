@@ -1,4 +1,6 @@
-import { parseSessionHref } from '@marnu/maker-shared/references/hrefs'
+import { parsePluginHref, parseSessionHref } from '@marnu/maker-shared/references/hrefs'
+import { useNavigate } from 'react-router'
+import { pluginPath } from '../../../common/places'
 import { useOpenSessionLink } from '../../../common/useOpenSessionLink'
 import { absolutePath } from '../../../markdown/markdownLinks'
 import { resolveLinkPath } from '../../../markdown/resolveLinkPath'
@@ -11,8 +13,10 @@ export function useOpenMention(
   workingDir: string,
 ): (mention: Pick<Mention, 'kind' | 'path'>) => void {
   const openSessionLink = useOpenSessionLink()
+  const navigate = useNavigate()
   return ({ kind, path }) => {
     if (kind === 'session' && parseSessionHref(path)) return openSessionLink(path)
+    if (kind === 'plugin') return void navigate(pluginPath(parsePluginHref(path) ?? ''))
     // They are open already, beside this one.
     if (kind === 'browser-tab' || kind === 'desktop-window') return
     void openNamedFile(kind === 'agent' ? definitionOf(path) : path, sessionId, workingDir)

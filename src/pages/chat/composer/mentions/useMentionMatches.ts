@@ -7,6 +7,8 @@ import { sessionList } from '../../../stores/sessions/sessionList'
 import { useText } from '../../../texts'
 import { useStore } from '../../../ui/useStore'
 import { createFileFinder, type MentionMatch } from '../fileMatches'
+import { findPlugins } from '../plugins/pluginMatches'
+import { useCallablePlugins } from '../plugins/useCallablePlugins'
 import { createSessionFinder, toAnswerMatches } from './sessionMatches'
 import { useOpenWindows } from './useOpenWindows'
 import { toAgentMatches, useSubagents } from './useSubagents'
@@ -32,15 +34,16 @@ export function useMentionMatches(
   // As the list stands when the menu opens: it changes with every step of an agent.
   const [findSessions] = useState(() => createSessionFinder({ rows: sessionList.getSnapshot().rows, ownId, untitled }))
   const findWindows = useOpenWindows(ownId, workingDir)
+  const plugins = useCallablePlugins(workingDir, true)
   const named = useMemo(() => {
     const called = toAgentMatches(agents, query)
     // A subagent is meant, not the file that describes it.
     const found = findFiles(query).filter(({ label }) => !agents.some(({ name }) => label === `${name}.md`))
     const sessions = findSessions(query)
-    const windows = findWindows(query)
+    const windows = [...findWindows(query), ...findPlugins(plugins, query)]
     if (!query) return [...called, ...found.slice(0, FIRST_FILES), ...sessions, ...windows, ...found.slice(FIRST_FILES)]
     return [...called, ...found, ...sessions, ...windows].sort((a, b) => b.score - a.score)
-  }, [agents, findFiles, findSessions, findWindows, query])
+  }, [agents, findFiles, findSessions, findWindows, plugins, query])
   const said = useSaid(query)
   const answers = useMemo(() => toAnswerMatches(said, untitled), [said, untitled])
   return useMemo(() => [...named, ...answers], [named, answers])

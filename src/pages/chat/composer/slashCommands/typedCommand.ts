@@ -1,3 +1,4 @@
+import { isSameCommand } from '@marnu/maker-shared/slashCommands'
 import { type Command, type EditorState, Plugin, PluginKey, TextSelection } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import type { MentionTrigger } from '../editor/composerCommands'
@@ -30,30 +31,61 @@ export function completeCommand(name: string): Command {
   }
 }
 
-const marks = new PluginKey<readonly string[]>('slash commands')
+export interface KnownCommand {
+  readonly name: string
+  /** It calls one. */
+  readonly plugin?: { readonly iconDataUrl?: string }
+}
+
+const marks = new PluginKey<readonly KnownCommand[]>('slash commands')
 
 /** Marks the name that the message begins with, once it is known for a command. */
-export function markCommand(): Plugin<readonly string[]> {
-  return new Plugin<readonly string[]>({
+export function markCommand(): Plugin<readonly KnownCommand[]> {
+  return new Plugin<readonly KnownCommand[]>({
     key: marks,
     state: {
       init: () => [],
-      apply: (transaction, names) => transaction.getMeta(marks) ?? names,
+      apply: (transaction, commands) => transaction.getMeta(marks) ?? commands,
     },
     props: {
       decorations(state) {
         const typed = typedCommand(state)
-        if (!marks.getState(state)?.includes(typed.slice(1).toLowerCase())) return null
-        return DecorationSet.create(state.doc, [Decoration.inline(1, 1 + typed.length, { 'data-command': '' })])
+        const known = knownCommand(state, typed)
+        if (!known) return null
+        return DecorationSet.create(state.doc, [Decoration.inline(1, 1 + typed.length, attributesOf(known))])
       },
     },
   })
 }
 
-export function setKnownCommands(names: readonly string[]): Command {
+const knownCommand = (state: EditorState, typed: string) =>
+  marks.getState(state)?.find(({ name }) => isSameCommand(name, typed.slice(1)))
+
+const PICTURE = /^data:image\/[\w.+-]+;base64,[\w+/=]+$/
+
+function attributesOf({ plugin }: KnownCommand): Readonly<Record<string, string>> {
+  if (!plugin) return { 'data-command': '' }
+  const { iconDataUrl = '' } = plugin
+  return {
+    ...{ 'data-command': '', 'data-plugin': '' },
+    ...(PICTURE.test(iconDataUrl) && { style: `--plugin-icon: url("${iconDataUrl}")` }),
+  }
+}
+
+export function setKnownCommands(commands: readonly KnownCommand[]): Command {
   return (state, dispatch) => {
-    const known = names.map((name) => name.toLowerCase())
-    dispatch?.(state.tr.setMeta(marks, known).setMeta('addToHistory', false))
+    dispatch?.(state.tr.setMeta(marks, commands).setMeta('addToHistory', false))
     return true
   }
+}
+
+/** Behind the blank that follows it, the command of a plug-in goes as a whole. */
+export const deletePluginCommand: Command = (state, dispatch) => {
+  const { selection, doc } = state
+  const typed = typedCommand(state)
+  const end = 1 + typed.length
+  if (!selection.empty || selection.from !== end + 1 || !knownCommand(state, typed)?.plugin) return false
+  if (!/^\s$/.test(doc.textBetween(end, end + 1))) return false
+  dispatch?.(state.tr.delete(1, end + 1).scrollIntoView())
+  return true
 }

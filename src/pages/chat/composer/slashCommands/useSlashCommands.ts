@@ -40,7 +40,7 @@ export function useSlashCommands(
   return found.key === key ? found.commands : (known.get(key) ?? NONE)
 }
 
-function beginsWithSlash(document: ComposerDocument | undefined): boolean {
+export function beginsWithSlash(document: ComposerDocument | undefined): boolean {
   const paragraph = document?.content[0]
   const first = isRecord(paragraph) && Array.isArray(paragraph.content) ? paragraph.content[0] : undefined
   return isRecord(first) && typeof first.text === 'string' && first.text.startsWith('/')

@@ -1,7 +1,7 @@
 import { describeAgentInputReference } from '@marnu/maker-shared/references/agentReferences'
-import { sessionHref } from '@marnu/maker-shared/references/hrefs'
+import { pluginHref, sessionHref } from '@marnu/maker-shared/references/hrefs'
 import type { AgentInputReference } from '@marnu/maker-shared/userContent'
-import { AppWindow, Globe, MessageSquareText, MessagesSquare } from 'lucide-react'
+import { AppWindow, Globe, MessageSquareText, MessagesSquare, Puzzle } from 'lucide-react'
 import chips from '../../../ui/inlineChip.module.css'
 import { useOpenMention } from '../../composer/mentions/openMention'
 
@@ -16,6 +16,19 @@ export function ReferenceChip({ reference }: { readonly reference: AgentInputRef
         {isPage ? <Globe size={12} /> : <AppWindow size={12} />}
         <span>{label}</span>
       </span>
+    )
+  }
+  if (reference.kind === 'plugin') {
+    return (
+      <button
+        type="button"
+        className={chips.mention}
+        title={label}
+        onClick={() => open({ kind: 'plugin', path: pluginHref(reference.ghostKey) })}
+      >
+        <Puzzle size={12} />
+        <span>{label}</span>
+      </button>
     )
   }
   if (reference.kind !== 'session' && reference.kind !== 'message') return label

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef, useState } from 'react'
-import { areShortcutsBlocked } from '../../common/shortcuts'
+import { areShortcutsBlocked } from './shortcuts'
 
 /**
  * Files that are dropped anywhere on the view around this box, and on no view beside it, go with its message. Answers

@@ -1,0 +1,2 @@
+export { PluginSettings } from './PluginSettings'
+export { PluginsScreen } from './PluginsScreen'
