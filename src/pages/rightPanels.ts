@@ -6,7 +6,7 @@ import {
   selectedFileOf,
 } from '@marnu/maker-shared/sidebarTabs'
 import type { TextKey } from '@marnu/maker-shared/texts'
-import { Blocks, Files, Gauge, GitCompare, Globe, type LucideIcon, Users } from 'lucide-react'
+import { Files, Gauge, GitCompare, Globe, type LucideIcon, Puzzle, Users } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { ghostPages } from './stores/ghostPages'
 
@@ -82,7 +82,7 @@ const PANELS: Readonly<Record<SidebarTabKind, Omit<RightPanel, 'id'>>> = {
   team: { title: 'teams.title', icon: Users, load: () => import('./chat/team') },
   ghost: {
     title: 'ghostPages.panel',
-    icon: Blocks,
+    icon: Puzzle,
     load: () => import('./panels/ghosts/GhostPanelTab'),
     several: {
       titleIn: (state) => (isRecord(state) && textOf(state.name)) || null,

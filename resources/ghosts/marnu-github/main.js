@@ -159,7 +159,7 @@ function shorten({
   }
 }
 
-const escape = (value) => String(value ?? '').replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`)
+const escapeHtml = (value) => String(value ?? '').replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`)
 
 /** What the user sees instead of the call: each issue with the way to it. */
 const drawCard = (rows) => `<style>
@@ -168,9 +168,9 @@ const drawCard = (rows) => `<style>
 .about { opacity: .65 }
 </style>${rows
   .map(
-    ({ number, title, html_url, about }) => `<div class="row"><span class="about">#${escape(number)}</span>
-<span class="title">${escape(title)}</span><span class="about">${escape(about)}</span>
-<button data-ghost-link="${escape(html_url)}" aria-label="#${escape(number)} ${escape(title)}">GitHub</button></div>`,
+    ({ number, title, html_url, about }) => `<div class="row"><span class="about">#${escapeHtml(number)}</span>
+<span class="title">${escapeHtml(title)}</span><span class="about">${escapeHtml(about)}</span>
+<button data-ghost-link="${escapeHtml(html_url)}" aria-label="#${escapeHtml(number)} ${escapeHtml(title)}">GitHub</button></div>`,
   )
   .join('')}`
 

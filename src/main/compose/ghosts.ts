@@ -23,6 +23,7 @@ export function connectGhosts(
   sessions: Sessions,
   github: ReturnType<typeof connectGithub>,
   work: GhostWorkHost,
+  lookWhatIsInUse: () => Promise<void>,
 ): void {
   const { shell, router, accounts, network, texts, theme, readySteps, quit, hostRequests, isPathAllowed } = core
   const { agents, records, tools, consent, refreshAgents, sessionHost, coordinator } = sessions
@@ -66,6 +67,7 @@ export function connectGhosts(
       onAccessChanged() {
         pluginSkillsChanged.call()
         refreshAgents()
+        void lookWhatIsInUse()
       },
       log: createLogger('plug-ins'),
     })

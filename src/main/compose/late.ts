@@ -121,7 +121,7 @@ export function serveOnDemand(
   const mediaSources = connectMediaGeneration(core, data, models, sessions)
   connectGatewayMedia(core, data, models, { cloud, gateway }, mediaSources)
   const ghostWork = ghostWorkHost(core, data, sessions, requestText, mediaSources.generation)
-  connectGhosts(core, data, sessions, github, ghostWork)
+  connectGhosts(core, data, sessions, github, ghostWork, lookWhatIsInUse)
   serveLocalModels(core, sessions, models)
   connectSystemIntegration(core)
   return { onScheduleNews, tellChats }

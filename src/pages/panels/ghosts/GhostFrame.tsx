@@ -1,6 +1,6 @@
 import type { GhostPageLook } from '@marnu/maker-shared/ghosts/pageMessages'
 import type { GhostPages } from '@marnu/maker-shared/ghosts/pages'
-import { Blocks } from 'lucide-react'
+import { Puzzle } from 'lucide-react'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { tellFailure } from '../../common/tellFailure'
 import { guestColors } from '../../common/theme/guestColors'
@@ -30,7 +30,7 @@ export function GhostFrame({ ghostKey, page, takesFocus = false }: GhostFramePro
   const shown = ghost?.[page]
   if (!ghost || !shown) {
     return (
-      <EmptyState compact icon={<Blocks size={24} />} title={t('ghostPages.gone')} text={t('ghostPages.goneText')} />
+      <EmptyState compact icon={<Puzzle size={24} />} title={t('ghostPages.gone')} text={t('ghostPages.goneText')} />
     )
   }
   const name = visibleText(ghost.name)
@@ -99,7 +99,7 @@ function Failed({ ghost: { key, name } }: { readonly ghost: GhostPages }) {
     <div role="alert" className={styles.failed}>
       <EmptyState
         compact
-        icon={<Blocks size={24} />}
+        icon={<Puzzle size={24} />}
         title={t('ghostPages.failed', { name: visibleText(name) })}
         text={t('ghostPages.failedText')}
         actions={

@@ -1,6 +1,6 @@
 import type { GhostPages } from '@marnu/maker-shared/ghosts/pages'
 import { isRecord } from '@marnu/maker-shared/records'
-import { Blocks } from 'lucide-react'
+import { Puzzle } from 'lucide-react'
 import { ghostPanelOpening } from '../../common/openGhostPanel'
 import { tellFailure } from '../../common/tellFailure'
 import { visibleText } from '../../common/visibleText'
@@ -16,7 +16,7 @@ export function useGhostPanels(sessionId: string) {
     if (!panel) return []
     return {
       label: visibleText(name),
-      icon: iconDataUrl ? <img src={iconDataUrl} alt="" width={14} height={14} /> : <Blocks size={14} />,
+      icon: iconDataUrl ? <img src={iconDataUrl} alt="" width={14} height={14} /> : <Puzzle size={14} />,
       onSelect: () =>
         panel.place === 'tab'
           ? openGhostTab(sessionId, ghost)

@@ -4,16 +4,21 @@ import { ArrowLeft, Ellipsis } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { GhostKeys } from '../../common/ghostSetup/GhostKeys'
+import { ghostPanelOpening } from '../../common/openGhostPanel'
 import { NEW_SESSION_PATH } from '../../common/places'
 import { callInNewSession } from '../../common/plugins/callPlugin'
 import { updateFromPickedFile } from '../../common/plugins/installPlugin'
 import { PluginIcon } from '../../common/plugins/PluginIcon'
+import { tellFailure } from '../../common/tellFailure'
 import { visibleText } from '../../common/visibleText'
+import { GhostFrame } from '../../panels/ghosts'
+import { ghostPages } from '../../stores/ghostPages'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { IconButton } from '../../ui/IconButton'
 import { Menu } from '../../ui/Menu'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
+import { useStore } from '../../ui/useStore'
 import { listCapabilitySlots } from './capabilitySlots'
 import { DetailMetadata } from './DetailMetadata'
 import { PermissionsDialog } from './PermissionsDialog'
@@ -40,6 +45,7 @@ export function PluginDetail({ plugin, state, onClose }: PluginDetailProps) {
   const { description = '', tools = [] } = manifest
   const name = visibleText(manifest.name)
   const permissions = listGhostPermissions(manifest)
+  const pages = useStore(ghostPages)?.find((one) => one.key === key)
   const hasProgram = permissions.some(({ kind }) => kind === 'program')
   const isForAgents = tools.length > 0 || Boolean(manifest.skill) || Boolean(manifest.command)
   // The row that led here is gone.
@@ -69,6 +75,11 @@ export function PluginDetail({ plugin, state, onClose }: PluginDetailProps) {
             {t('settings.ghosts.use')}
           </Button>
         )}
+        {pages?.panel?.place === 'pane' && (
+          <Button onClick={() => void tellFailure(() => ghostPanelOpening.call(key))}>
+            {t('settings.ghosts.openPanel')}
+          </Button>
+        )}
         <Menu
           align="end"
           entries={[
@@ -89,6 +100,13 @@ export function PluginDetail({ plugin, state, onClose }: PluginDetailProps) {
       <Titled title={t('settings.ghosts.detail.keys')}>
         <GhostKeys ghostKey={key} />
       </Titled>
+      {pages?.settings && (
+        <Titled title={t('settings.ghosts.detail.ownSettings')}>
+          <div className={styles.ownSettings}>
+            <GhostFrame ghostKey={key} page="settings" />
+          </div>
+        </Titled>
+      )}
       <PluginSwitches plugin={plugin} />
       <SettingGroup>
         <SettingRow

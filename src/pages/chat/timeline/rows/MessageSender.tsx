@@ -31,7 +31,8 @@ function senderOf(agentMeta: MessageSenderProps['agentMeta']): Sender | undefine
     return service && { kind: 'relay', name: sender.name, service }
   }
   // Where it has only changed what the user wrote, a note below the text says so.
-  if (sender?.kind === 'plugin' && !readRewrite(agentMeta)) return { kind: 'plugin', name: sender.name ?? sender.pluginId }
+  if (sender?.kind === 'plugin' && !readRewrite(agentMeta))
+    return { kind: 'plugin', name: sender.name ?? sender.pluginId }
   if (sender?.kind !== 'session' || !sender.sessionId) return undefined
   return { kind: 'session', sessionId: sender.sessionId, name: sender.title }
 }
