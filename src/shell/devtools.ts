@@ -44,6 +44,7 @@ interface Commands {
   ]
   'Runtime.runIfWaitingForDebugger': [Nothing, unknown]
   'Storage.clearDataForStorageKey': [{ storageKey: string; storageTypes: 'all' }, unknown]
+  'Storage.overrideQuotaForOrigin': [{ origin: string; quotaSize: number }, unknown]
   'Storage.setCookies': [{ cookies: readonly Cookie[] }, unknown]
   'SystemInfo.getProcessInfo': [Nothing, { processInfo: readonly { type: string; id: number; cpuTime: number }[] }]
   'Target.attachToTarget': [{ targetId: string; flatten: true }, { sessionId: string }]

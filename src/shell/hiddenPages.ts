@@ -10,6 +10,8 @@ const OPEN_LIMIT_MS = 60_000
 /** A page that doesn't answer for so long is in an endless loop. */
 const ANSWER_LIMIT_MS = 20_000
 const LOOK_EVERY_MS = 30_000
+/** The browser itself would give each site a good part of the disk. */
+const MAX_STORED_BYTES = 256 * 1024 * 1024
 /** What a page may say within some seconds, so that it doesn't hold the host up. What it writes to its console counts, too. */
 const MOST_SAID = { withinMs: 5_000, events: 10_000, chars: 64 * 1024 * 1024 }
 
@@ -143,6 +145,11 @@ export function createHiddenPages(options: HiddenPagesOptions): ManagedHiddenPag
         devtools.send('Page.enable', {}, sessionId),
         devtools.send('Runtime.enable', {}, sessionId),
         devtools.send('Runtime.addBinding', { name: 'tellHost' }, sessionId),
+        devtools.send(
+          'Storage.overrideQuotaForOrigin',
+          { origin: `http://${host}`, quotaSize: MAX_STORED_BYTES },
+          sessionId,
+        ),
         endedSites.clear(devtools, sessionId).catch(() => {}), // the next page tries again
       ])
       await devtools.send('Page.navigate', { url: address }, sessionId)

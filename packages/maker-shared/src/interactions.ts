@@ -30,6 +30,9 @@ export const HOST_OWNED_CONFIRMATION = 'marnu-host'
 export const isHostOwned = ({ metadata }: PermissionRequest): boolean =>
   metadata?.hostOwnedConfirmation === HOST_OWNED_CONFIRMATION
 
+/** What only the user at his computer can allow: a chat can't show all of it. */
+export const isForDesk = ({ metadata }: InteractionRequest): boolean => metadata?.isForDesk === true
+
 export interface UserQuestionRequest extends RequestBase {
   readonly kind: 'ask_user_question'
   readonly questions: readonly UserQuestion[]

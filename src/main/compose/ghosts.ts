@@ -57,6 +57,7 @@ export function connectGhosts(
       ...{ shell, router, network, media, work, captureOwner, consent, ownerDir: accounts.ownerScopedUserDataPath() },
       ...{ secrets: accounts.secrets, dialogs: shell.dialogs, t: texts.t, language: texts.getResolvedMainLocale },
       ...{ shippedDir: path.join(resources, 'ghosts'), forgeDir: path.join(resources, 'forge') },
+      onLanguageChanged: texts.onLocaleChange,
       toIcon: async (picture) => (await media.loadCodec())?.makeSquareIcon(picture),
       openPage: hostRequests.openExternal,
       readGithubToken: async (host) => (await github()).readToken(host),

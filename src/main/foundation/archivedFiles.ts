@@ -63,8 +63,9 @@ export function listArchivedFiles(archive: Buffer, { maxBytes, maxFiles, isLefto
 const explain = (error: unknown, name?: string) =>
   error instanceof ZipError ? new ArchiveError(error.code, name, error) : error
 
-/** Also by a name that only Windows reads as one: a drive, or a second stream of a file. */
+/** Or is another name of a file within, as "a//b" is. Some are read so on Windows alone: a drive, a second stream. */
 function leadsOut(name: string): boolean {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-  return /[\0-\x1f:]/.test(name) || name.startsWith('/') || name.split('/').some((part) => /^\.{1,2}\s*$/.test(part))
+  if (/^\/|\/\/|[\0-\x1f:]/.test(name)) return true
+  return name.split('/').some((part) => /^\.{1,2}\s*$/.test(part))
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { textBelowHead } from './frontMatter'
+import { parseFrontmatter, textBelowHead } from './frontMatter'
 
 const lines = '---\n'.repeat(100_000)
 
@@ -10,3 +10,8 @@ test.each([
   ['no end of its head', '---\nname: a', '---\nname: a'],
   ['very many lines', `So.\n${lines}`, `So.\n${lines}`],
 ])('what stands below %s', (_, text, below) => expect(textBelowHead(text)).toBe(below))
+
+test('a head that would hold the app up for minutes is not read, and says so', () => {
+  const fields = Array.from({ length: 100_000 }, (_, place) => `k${place}: v`).join('\n')
+  expect(parseFrontmatter(`---\n${fields}\n---\n`)).toMatchObject({ isTooLong: true })
+})

@@ -6,7 +6,12 @@ export interface FrontMatter {
   readonly frontmatter?: JsonRecord
   /** Why there is one that can't be read. */
   readonly parseError?: string
+  /** It was not read: nobody knows what stands there. */
+  readonly isTooLong?: boolean
 }
+
+/** Already for some ten thousand characters the parser takes seconds, and whoever wrote them can mean it to. */
+const MAX_HEAD_CHARS = 16 * 1024
 
 export const UNCLOSED_HEAD = 'the closing line --- is missing'
 
@@ -15,6 +20,7 @@ export function parseFrontmatter(text: string): FrontMatter {
   const head = /^\uFEFF?---[ \t]*\r?\n([\s\S]*?\n)??---/.exec(text)
   if (!head) return /^\uFEFF?---[ \t]*\r?\n/.test(text) ? { parseError: UNCLOSED_HEAD } : {}
   const fields = head[1] ?? ''
+  if (fields.length > MAX_HEAD_CHARS) return { isTooLong: true, parseError: 'it is too long' }
   try {
     return toFrontMatter(parse(fields))
   } catch (error) {

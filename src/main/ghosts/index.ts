@@ -28,6 +28,8 @@ import { createGhostSkills } from './skills'
 import type { InstalledGhost } from './types'
 import { createGhostVisibility } from './visibility'
 
+export { toolNotFoundMessage } from './calls'
+
 interface GhostDeps
   extends Pick<GhostSitesOptions, 'ownerDir'>,
     Pick<GhostCardsOptions, 'watchSessions' | 'say'>,
@@ -53,6 +55,7 @@ interface GhostDeps
   /** Who is signed in; null while nobody is. */
   readonly identity: () => GhostAudienceIdentity | null
   readonly language: () => string
+  readonly onLanguageChanged: (listener: () => void) => () => void
   readonly t: HostText
   readonly log: Logger
 }
@@ -95,6 +98,7 @@ export async function createGhosts(deps: GhostDeps) {
     showMedia: (media) => panels.showMedia(media),
     openLink: (ghost, url) => panels.openLink(ghost, url),
   })
+  const stopFollowing = deps.onLanguageChanged(installed.refreshLocalization)
   const runtime = createGhostRuntime({ ...deps, installed, sites, slots })
   stops.add(runtime.stop)
   const calls = createGhostCalls({ installed, runtime, slots, log })
@@ -158,6 +162,7 @@ export async function createGhosts(deps: GhostDeps) {
       isUsable: (ghost, folder) => visibility.check(ghost, folder).ok,
     }),
     async dispose() {
+      stopFollowing()
       requests.dispose()
       setup.dispose()
       cards.dispose()

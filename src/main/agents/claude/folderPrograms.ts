@@ -2,7 +2,7 @@ import path from 'node:path'
 import { findRepository, realPath } from '@marnu/host-files/places'
 import type { FolderProgram } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
-import { readFrontMatter } from '../../foundation/frontMatter'
+import { parseFrontmatter } from '../../foundation/frontMatter'
 import type { FolderContents } from '../shared/folderGate'
 import { FolderReader, unreadPrograms } from '../shared/folderReader'
 import { findCanonicalGitRoot, foldersBelowHome, foldersUpToRoot } from '../shared/folderRoots'
@@ -158,7 +158,8 @@ function serversOf(servers: unknown, source: string): FolderProgram[] {
 
 /** Subagents, skills and commands can bring hooks, servers and permissions of their own. */
 function frontMatterPrograms(text: string, source: string): FolderProgram[] {
-  const fields = readFrontMatter(text)
+  const { frontmatter: fields = {}, isTooLong } = parseFrontmatter(text)
+  if (isTooLong) return [{ kind: 'unread', name: source, command: source, source }]
   const allowed = fields['allowed-tools']
   const servers = Array.isArray(fields.mcpServers)
     ? Object.assign({}, ...recordsOf(fields.mcpServers))

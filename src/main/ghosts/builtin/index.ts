@@ -123,15 +123,18 @@ export function createBuiltinGhosts({ shippedDir, ownerDir, installations, ident
     if (!state.seeded.includes(id)) await writeState({ ...state, seeded: [...state.seeded, id] })
   }
 
+  /** A removal that was interrupted can leave it in both lists. */
+  const isGone = ({ removed }: State, id: string) =>
+    removed.includes(id) && !installations.find(ghostKeyOf({ namespace: null, ghostId: id }))
+
   return {
     /** For the start. What fails with one plug-in keeps no other one away. */
     provideAll: (): Promise<void> =>
       inOrder(async () => {
         const state = await readState()
         await tellRetirements(state)
-        const { removed } = state
         for (const { id } of await eligible()) {
-          if (removed.includes(id)) continue
+          if (isGone(state, id)) continue
           await provide(id).catch((error) => log.warn('builtin seed skipped', { id, error: errorText(error) }))
         }
       }).catch((error) => log.error('the plug-ins of the app stay as they are', { error: errorText(error) })),
@@ -148,8 +151,8 @@ export function createBuiltinGhosts({ shippedDir, ownerDir, installations, ident
         await installations.uninstall(key)
       }),
     async restorable(): Promise<readonly RestorableGhost[]> {
-      const { removed } = await readState()
-      const found = (await eligible()).filter(({ id }) => removed.includes(id))
+      const state = await readState()
+      const found = (await eligible()).filter(({ id }) => isGone(state, id))
       const all = await Promise.all(
         found.map(async ({ id, tier }): Promise<RestorableGhost | null> => {
           if (!(await readManifest(id))) return null

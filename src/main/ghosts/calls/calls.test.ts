@@ -1,6 +1,8 @@
+import { readFileSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GhostRuntime, GhostSlot, InstalledGhost } from '../types'
 import { createGhostCalls } from '.'
+import { errorCodeOf } from './errorCodes'
 
 const log = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
 const ghost = { key: '_root__a', enabled: true, manifest: { id: 'a', tools: [{ name: 'run' }, { name: 'call_tool' }] } }
@@ -58,6 +60,15 @@ test.each([
   expect(say('tool-result', { ok: true, result: 'again' })).toMatchObject({ accepted: false })
   expect(await call.result).toEqual(result)
 })
+
+test.each(['resources/ghosts/marnu-github/main.js', 'src/main/ghosts/forge/templates.ts'])(
+  'what a plug-in out of %s says of a failure reaches the agent',
+  (file) => {
+    const codes = [...readFileSync(file, 'utf8').matchAll(/'([A-Z]+(?:_[A-Z]+)+)'/g)].map(([, code]) => code)
+    expect(codes.length).toBeGreaterThan(1)
+    expect(codes.filter((code) => errorCodeOf(code) !== code)).toEqual([])
+  },
+)
 
 test('a call ends in time, unless the plug-in reports progress or somebody works for it', async () => {
   const { calls, say, begin } = openCalls()

@@ -164,7 +164,9 @@ test('what the guide shows of ghost.json is taken as it stands there', () => {
 
 test('the guide tells of every request that a plug-in can make', () => {
   const folder = 'src/main/ghosts'
-  const sources = fs.readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith('.ts'))
+  const sources = fs
+    .readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter((name) => /(?<!\.test)\.ts$/.test(name))
   const requests = sources.flatMap((name) =>
     [...fs.readFileSync(path.join(folder, name), 'utf8').matchAll(/slots\.add\(\s*'([\w-]+)'/g)].map(
       ([, type]) => type,

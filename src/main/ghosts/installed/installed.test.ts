@@ -212,6 +212,46 @@ test('a change that can be neither finished nor taken back leaves the others as 
   expect((await open(ownerDir)).list().map(({ key }) => key)).toEqual(['_root__board'])
 })
 
+test("a plug-in that locks its files keeps no keys when it is removed, and doesn't hold up its next version", async () => {
+  const ownerDir = makeTestDir()
+  const ghosts = await open(ownerDir)
+  const request = { consent: agreed, origin: 'local-file' } as const
+  const { key } = await ghosts.install(await ghosts.open(await pack('1.0.0')), { ...request, enable: true })
+  const isLocked = (place: unknown) => /marnu-brain\/(?:\.old-|_ns\/)/.test(String(place))
+  const lock = () => {
+    promises.rm = async (place, options) => (isLocked(place) ? Promise.reject(new Error('EACCES')) : rm(place, options))
+    syncBuiltinESMExports()
+  }
+  lock()
+  const { manifest } = await ghosts.update(key, await ghosts.open(await pack('2.0.0')), request)
+  expect(manifest.version).toBe('2.0.0')
+  removed.length = 0
+  await ghosts.uninstall(key)
+  expect([ghosts.list(), removed]).toEqual([[], [key]])
+  restore()
+  await open(ownerDir)
+  expect(fs.readdirSync(path.join(ownerDir, 'marnu-brain'))).toEqual(['_ns'])
+  expect(fs.readdirSync(path.join(ownerDir, 'marnu-brain/_ns/_root'))).toEqual([])
+})
+
+test('a copied receipt is no second plug-in, and none is written that the next start could not read', async () => {
+  const ownerDir = makeTestDir()
+  const ghosts = await open(ownerDir)
+  const request = { enable: true, consent: agreed, origin: 'local-file' } as const
+  const { key } = await ghosts.install(await ghosts.open(await pack('1.0.0')), request)
+  const receipts = path.join(ownerDir, 'ghost-install-state/receipts')
+  for (const name of [`${key} copy`, '_root__other', 'notes']) {
+    fs.copyFileSync(path.join(receipts, `${key}.json`), path.join(receipts, `${name}.json`))
+  }
+  const names = Array.from({ length: 20 }, (_, place) => `l/${place}.json`)
+  const locales = Object.fromEntries(names.map((name, place) => [`en-${place + 10}`, name]))
+  const labels = Object.fromEntries(Array.from({ length: 60 }, (_, place) => [place, { hint: 'x'.repeat(4000) }]))
+  const files = names.map((name) => ({ name, content: JSON.stringify({ labels }) }))
+  const talkative = await ghosts.open(await pack('1.0.0', { id: 'talkative', locales }, files))
+  await expect(ghosts.install(talkative, request)).rejects.toThrow('too long')
+  expect((await open(ownerDir)).list().map((ghost) => ghost.key)).toEqual([key])
+})
+
 test.each([
   [{ version: '1' }, [], 'version'],
   [{ icon: 'icon.png' }, [], 'icon.png is missing'],
@@ -219,6 +259,7 @@ test.each([
   [{ skill: { items: [{ dir: 'skills/notes', name: 'other', description: 'Notes' }] } }, [], 'frontmatter name'],
   [{}, [{ name: '../outside.txt', content: '' }], 'unsafe'],
   [{}, [{ name: 'VERSION.TXT', content: '' }], 'unsafe'],
+  [{}, [{ name: 'skills//notes/SKILL.md', content: '' }], 'unsafe'],
   [{}, [{ name: 'link', content: '/etc/passwd', mode: 0o120777 }], 'unsafe'],
 ])('a package with %j and %j is refused: %s', async (manifest, files, reason) => {
   const ghosts = await open(makeTestDir())

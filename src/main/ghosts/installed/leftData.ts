@@ -1,6 +1,7 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import type { GhostSecrets } from '../../accounts/types'
+import { removeTree } from '../../foundation/removeTree'
 import type { GhostPreferences } from '../preferences'
 
 interface Deps {
@@ -20,7 +21,7 @@ export const createDataRemoval =
     secrets.removeGhostSecrets(key)
     const all = await Promise.allSettled([
       fs.rm(path.join(ownerDir, 'ghost-kv', `${key}.json`), { force: true }),
-      fs.rm(path.join(ownerDir, 'ghost-fs', key), { recursive: true, force: true }),
+      removeTree(path.join(ownerDir, 'ghost-fs', key)),
       preferences.forget(key),
     ])
     for (const one of all) if (one.status === 'rejected') throw one.reason

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { readBoundedFileNoFollowSync } from '@marnu/host-files/boundedReads'
 import { replaceFileDurably, syncFolder } from '@marnu/host-files/durableFiles'
 import { isReachable } from '@marnu/host-files/isReachable'
+import { ghostKeyOf } from '@marnu/maker-shared/ghosts/identity'
 import type { GhostManifest } from '@marnu/maker-shared/ghosts/manifest'
 import type { GhostInstallOrigin } from '@marnu/maker-shared/ghosts/permissions'
 import type { GhostTrust } from '@marnu/maker-shared/ghosts/types'
@@ -11,6 +12,7 @@ import * as z from 'zod'
 import { errorCode } from '../../foundation/errorCode'
 import type { GhostLocale } from '../manifest/locales'
 import { validateGhostManifest } from '../manifest/validate'
+import { GhostInstallError } from '../packages/installError'
 
 const VERSION = 1
 const MAX_BYTES = 4 * 1024 * 1024
@@ -77,12 +79,18 @@ export function createReceipts(folder: string) {
       if (!read.success) throw new Error(`the receipt of ${key} can't be read: ${read.error.issues[0]?.message}`)
       const checked = validateGhostManifest(read.data.manifest)
       if (!checked.ok) throw new Error(`the receipt of ${key} can't be read: ${checked.reason}`)
+      // A copy of another one, such as programs make that keep folders in step.
+      const own = ghostKeyOf({ namespace: read.data.namespace, ghostId: checked.manifest.id })
+      if (own !== key) throw new Error(`the receipt of ${key} is that of ${own}`)
       return { ...read.data, manifest: checked.manifest }
     },
     isThere: (key: string) => isReachable(fileOf(key)),
     async write(key: string, value: GhostInstallReceipt): Promise<void> {
+      const text = `${JSON.stringify(value)}\n`
+      // The next start would not read it, and the plug-in would be gone.
+      if (Buffer.byteLength(text) > MAX_BYTES) throw new GhostInstallError('file-invalid', 'its texts are too long')
       await fs.mkdir(folder, { recursive: true })
-      await replaceFileDurably(fileOf(key), `${JSON.stringify(value, null, 2)}\n`)
+      await replaceFileDurably(fileOf(key), text)
       await syncFolder(folder)
     },
     async remove(key: string): Promise<void> {

@@ -4,6 +4,7 @@ import { replaceFileDurably, syncFolder } from '@marnu/host-files/durableFiles'
 import { isReachable } from '@marnu/host-files/isReachable'
 import { installPathOf, parseGhostKey } from '@marnu/maker-shared/ghosts/identity'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
+import { removeTree } from '../../foundation/removeTree'
 import type { PackagedFile } from '../packages'
 import type { GhostInstallReceipt, Receipts } from './receipts'
 
@@ -60,8 +61,9 @@ export function createSwap({ contentRoot, stateDir, receipts, removeData }: Deps
 
   async function removeAll(key: string): Promise<void> {
     await receipts.remove(key)
-    await remove(contentOf(key), skillsOf(key))
-    await removeData(key)
+    // A program can have made its files such that they stay. It keeps no keys by that.
+    const all = await Promise.allSettled([removeData(key), remove(contentOf(key), skillsOf(key))])
+    for (const one of all) if (one.status === 'rejected') throw one.reason
     await remove(journalOf(key))
   }
 
@@ -96,7 +98,7 @@ export function createSwap({ contentRoot, stateDir, receipts, removeData }: Deps
         await takeBack(key, revision, Boolean(receipts.read(key)))
         throw error
       }
-      await finish(key, revision)
+      await finish(key, revision).catch(() => {}) // The new one is there. The next start removes what is left of the old one.
     },
     async remove(key: string): Promise<void> {
       await note(key, { isRemoval: true })
@@ -110,16 +112,18 @@ export function createSwap({ contentRoot, stateDir, receipts, removeData }: Deps
         const key = name.slice(0, -'.json'.length)
         await recoverOne(key).catch((error) => failed.set(key, error))
       }
-      // Those of a kill before there was a journal.
-      const left = (await fs.readdir(contentRoot).catch(() => [])).filter((name) => name.startsWith(NEW))
+      // Those of a kill before there was a journal, and of changes that others have followed.
+      const over = failed.size ? [NEW] : [NEW, OLD]
+      const left = (await fs.readdir(contentRoot).catch(() => [])).filter((name) =>
+        over.some((start) => name.startsWith(start)),
+      )
       await remove(...left.map((name) => path.join(contentRoot, name)))
       return failed
     },
   }
 }
 
-const remove = (...places: readonly string[]) =>
-  Promise.all(places.map((place) => fs.rm(place, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })))
+const remove = (...places: readonly string[]) => Promise.all(places.map(removeTree))
 
 async function writeFiles(folder: string, files: readonly PackagedFile[]): Promise<void> {
   for (const { path: name, bytes, isExecutable } of files) {

@@ -60,6 +60,7 @@ const refused: readonly (readonly [object, RegExp])[] = [
   [{ panel: { html: 'panel.js' } }, /^panel.html: /],
   [{ superpowers: true }, /superpowers/],
   [{ tools: [full.tools[0], full.tools[0]] }, /two tools/],
+  [{ tools: [{ ...full.tools[0], parameters: JSON.parse(`${'{"a":'.repeat(70)}1${'}'.repeat(70)}`) }] }, /deeply/],
   [{ setup: full.setup }, /^setup: /],
   [{ network: { hosts: ['https://example.org'] } }, /^network.hosts.0: /],
   [{ network: { ...network, hosts: ['example.net'] } }, /authorizeUrl 的域名 "login.example.org" 必须命中/],

@@ -20,7 +20,7 @@ const SINGLE = new Set([
 ])
 const LISTS = new Set(['allOf', 'anyOf', 'oneOf', 'prefixItems'])
 /** Deeper than any author writes by hand. */
-const MAX_DEPTH = 64
+export const MAX_SCHEMA_DEPTH = 64
 
 /** Where a schema has a title or a description. */
 export function collectGhostSchemaLocaleShape(
@@ -46,7 +46,7 @@ function mapSchema(
   change: (part: Schema, pointer: string) => Schema,
   depth = 0,
 ): unknown {
-  if (!isRecord(value) || depth > MAX_DEPTH) return value
+  if (!isRecord(value) || depth > MAX_SCHEMA_DEPTH) return value
   const below = (child: unknown, ...names: readonly string[]) =>
     mapSchema(child, [pointer, ...names.map(escapeName)].join('/'), change, depth + 1)
   const children = Object.entries(value).map(([keyword, child]) => {

@@ -3,6 +3,7 @@ import { isGhostId, isPluginNamespace } from '@marnu/maker-shared/ghosts/identit
 import { GHOST_HOOKS, GHOST_JOBS, GHOST_TOPICS, type GhostManifest } from '@marnu/maker-shared/ghosts/manifest'
 import { parseMarnuVersion } from '@marnu/maker-shared/ghosts/versions'
 import * as z from 'zod'
+import { MAX_SCHEMA_DEPTH } from './schemaTexts'
 
 export type ManifestCheck =
   { readonly ok: true; readonly manifest: GhostManifest } | { readonly ok: false; readonly reason: string }
@@ -101,12 +102,21 @@ function findUrlFault(url: string, named: readonly string[]): string | undefined
   return isNamedHost(hostname, named) ? undefined : `的域名 ${JSON.stringify(hostname)} 必须命中 network.hosts 白名单`
 }
 
+/** What nests without end can't be written down again, nor told to a window. */
+const isWithinDepth = (value: unknown, depth: number): boolean =>
+  typeof value !== 'object' ||
+  value === null ||
+  (depth > 0 && Object.values(value).every((child) => isWithinDepth(child, depth - 1)))
+
 const requirement = z.strictObject({ kind: z.enum(['secret', 'connection', 'kv']), key, label: words(80) })
 
 const tool = z.strictObject({
   name: z.string().regex(/^[a-z][a-z0-9_-]{0,63}$/, 'small letters, digits, "_" and "-", a letter first'),
   description: words(4000),
-  parameters: z.record(z.string(), z.unknown()).optional(),
+  parameters: z
+    .record(z.string(), z.unknown())
+    .refine((schema) => isWithinDepth(schema, MAX_SCHEMA_DEPTH), 'nested too deeply')
+    .optional(),
 })
 
 const node = z.strictObject({

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import fs from 'node:fs/promises'
 import path from 'node:path'
+import { readBoundedFileFollowLinks } from '@marnu/host-files/boundedReads'
 import type { GhostManifest } from '@marnu/maker-shared/ghosts/manifest'
 import { parseJson } from '@marnu/maker-shared/records'
 import { ArchiveError, listArchivedFiles } from '../../foundation/archivedFiles'
@@ -82,11 +83,13 @@ export async function openGhostFolder(folder: string): Promise<GhostPackage> {
       }
       if (!entry.isFile()) throw new GhostInstallError('file-invalid', `neither a file nor a folder: ${name}`)
       const place = path.join(folder, name)
-      const { mode, size } = await fs.stat(place)
-      left -= size
-      if (left < 0 || files.length === MAX_FILES)
-        throw new GhostInstallError('file-invalid', 'the plug-in is too large')
-      files.push({ path: name, bytes: await fs.readFile(place), isExecutable: (mode & 0o100) !== 0 })
+      // Whoever writes there can put a link in the place of what was just a file.
+      const bytes = await readBoundedFileFollowLinks(place, left, { containWithin: folder })
+      if (!bytes || files.length === MAX_FILES) {
+        throw new GhostInstallError('file-invalid', `the plug-in is too large, or no file of it: ${name}`)
+      }
+      left -= bytes.length
+      files.push({ path: name, bytes, isExecutable: ((await fs.stat(place)).mode & 0o100) !== 0 })
     }
   }
   await look('')

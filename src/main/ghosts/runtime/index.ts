@@ -8,8 +8,8 @@ import { Listeners } from '../../foundation/listeners'
 import type { Logger } from '../../foundation/types'
 import { idleLimitOf, isResident } from '../rest'
 import type { GhostRuntime, GhostSites, InstalledGhost, InstalledGhosts } from '../types'
-import { CRASHES_WITHIN_MS, MAX_CRASHES, RESTART_AFTER_MS } from './limits'
-import { type RunningLogic, startLogic } from './logic'
+import { CRASHES_WITHIN_MS, MAX_CRASHES, RESTART_AFTER_MS, RESTART_BROWSER_AFTER_MS } from './limits'
+import { NoBrowserError, type RunningLogic, startLogic } from './logic'
 import type { AnsweringSlots } from './slots'
 
 export { createGhostSlots } from './slots'
@@ -90,16 +90,19 @@ export function createGhostRuntime(options: GhostRuntimeOptions): ManagedGhostRu
     setState(key, life, state)
   }
 
-  function noteCrash(key: string, life: Life, reason: string): void {
+  function noteCrash(key: string, life: Life, fault: unknown): void {
     const now = Date.now()
-    life.crashes = [...life.crashes.filter((time) => time > now - CRASHES_WITHIN_MS), now]
+    const reason = errorText(fault)
+    const isOwnFault = !(fault instanceof NoBrowserError)
+    life.crashes = [...life.crashes.filter((time) => time > now - CRASHES_WITHIN_MS), ...(isOwnFault ? [now] : [])]
     life.lastFailure = reason
     log.warn('the logic of a plug-in has failed', { id: key, reason })
     const isFused = life.crashes.length >= MAX_CRASHES
     if (isFused) log.warn('ghost fused after repeated crashes', { id: key })
     stopLife(key, life, isFused ? 'fused' : 'crashed')
     if (isFused || !life.ghost || !isResident(life.ghost.manifest)) return
-    life.restartTimer = setTimeout(() => void spawn(key), RESTART_AFTER_MS * 4 ** life.crashes.length).unref()
+    const delay = isOwnFault ? RESTART_AFTER_MS * 4 ** life.crashes.length : RESTART_BROWSER_AFTER_MS
+    life.restartTimer = setTimeout(() => void spawn(key), delay).unref()
   }
 
   async function start(key: string, life: Life, ghost: InstalledGhost, site: string): Promise<Spawned> {
@@ -113,7 +116,7 @@ export function createGhostRuntime(options: GhostRuntimeOptions): ManagedGhostRu
         ...{ ghost, site, slots, log, hiddenPages: shell.hiddenPages },
         signal: starter.signal,
         onActive: () => life.turn === turn && restLater(key, life),
-        onEnded: (reason) => life.turn === turn && noteCrash(key, life, reason),
+        onEnded: (fault) => life.turn === turn && noteCrash(key, life, fault),
       })
       if (life.turn !== turn) {
         logic.close()
@@ -124,9 +127,8 @@ export function createGhostRuntime(options: GhostRuntimeOptions): ManagedGhostRu
       restLater(key, life)
       return { ok: true }
     } catch (error) {
-      const reason = errorText(error)
-      if (life.turn === turn) noteCrash(key, life, reason)
-      return { ok: false, reason: `The plug-in doesn't start: ${reason}` }
+      if (life.turn === turn) noteCrash(key, life, error)
+      return { ok: false, reason: `The plug-in doesn't start: ${errorText(error)}` }
     } finally {
       if (life.turn === turn) life.starting = undefined
     }

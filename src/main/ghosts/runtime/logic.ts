@@ -15,6 +15,9 @@ export interface RunningLogic {
   close(): void
 }
 
+/** The browser that runs all plug-ins doesn't run. None of them has to answer for it. */
+export class NoBrowserError extends Error {}
+
 interface LogicOptions {
   readonly ghost: InstalledGhost
   readonly site: string
@@ -23,7 +26,7 @@ interface LogicOptions {
   readonly log: Logger
   readonly onActive: () => void
   /** It ended by itself after it had started. */
-  readonly onEnded: (reason: string) => void
+  readonly onEnded: (fault: Error) => void
   /** Ends its start. */
   readonly signal: AbortSignal
   readonly startLimitMs?: number
@@ -98,11 +101,13 @@ export async function startLogic(options: LogicOptions): Promise<RunningLogic> {
     ...{ site, path: GHOST_LOGIC_PATH, onMessage: receive },
     onEnded(reason) {
       ended.abort()
-      if (isStarted) onEnded(reason)
-      else settle?.reject(new Error(`its page ended at the start: ${reason}`))
+      const text = isStarted ? reason : `its page ended at the start: ${reason}`
+      const fault = reason === 'the browser has ended' ? new NoBrowserError(text) : new Error(text)
+      if (isStarted) onEnded(fault)
+      else settle?.reject(fault)
     },
   })
-  opening.catch((error) => settle?.reject(error))
+  opening.catch((error) => settle?.reject(new NoBrowserError(errorText(error))))
   try {
     await started
     isStarted = true

@@ -1,7 +1,9 @@
 import dgram from 'node:dgram'
 import { once } from 'node:events'
+import { readlinkSync } from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
+import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openTestGhosts } from '../testGhosts.testing'
 
@@ -159,6 +161,23 @@ test.each<[string, string, RegExp]>([
   expect(well).toEqual({ ok: true, result: 'good' })
   expect(lost).toEqual({ ok: false, errorCode: 'UNAVAILABLE', message: expect.stringMatching(reason) })
   expect(ghosts.runtime.stateOf(bad.key)).toBe('crashed')
+})
+
+test('a plug-in can store little, and whoever ends the browser of all stops none of the others for good', async () => {
+  const store = `
+    const file = await (await navigator.storage.getDirectory()).getFileHandle('x', { create: true })
+    const writer = await file.createWritable()
+    await writer.truncate(args.size)
+    return writer.close().then(() => 'kept')`
+  const { key } = ghosts.install('hoarder', { 'main.js': answering(store) }, { tools })
+  expect(await call(key, { size: 1_000 })).toEqual({ ok: true, result: 'kept' })
+  expect(await call(key, { size: 300_000_000 })).toMatchObject({ message: expect.stringContaining('Quota') })
+  for (let round = 0; round < 4; round++) {
+    expect(await call(key, { size: 1_000 })).toEqual({ ok: true, result: 'kept' })
+    const lock = readlinkSync(path.join(ghosts.dir, 'hidden/SingletonLock'))
+    process.kill(Number(lock.split('-').at(-1)), 'SIGKILL')
+    await expect.poll(() => ghosts.runtime.stateOf(key), { timeout: 8000 }).toBe('crashed')
+  }
 })
 
 test('one that fails again and again rests until it is reloaded, and tells its author why', async () => {

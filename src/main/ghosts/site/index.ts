@@ -153,7 +153,10 @@ export function createGhostSites(options: GhostSitesOptions): ManagedGhostSites 
   serveExactly(GHOST_VALUES_PATH, async (ghost, { method, body }) => {
     if (method === 'GET') return answerJson(await values.read(ghost.key))
     try {
-      await values.write(ghost.key, parseGhostValues(await body(MAX_VALUES_BYTES)))
+      const given = parseGhostValues(await body(MAX_VALUES_BYTES))
+      // It may have been removed while it was still speaking.
+      if (open.get(ghost.key)?.ghost.revision !== ghost.revision) return null
+      await values.write(ghost.key, given)
       return answerJson({ ok: true })
     } catch (error) {
       if (!(error instanceof GhostValuesError)) throw error

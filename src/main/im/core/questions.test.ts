@@ -87,6 +87,21 @@ test('it is asked also when the answer above can not be changed, and "yes" to wh
   expect(await asked).toMatchObject({ behavior: 'deny' })
 })
 
+test('what a plug-in may do is allowed at the desk alone, also when the chat shows the session', async () => {
+  const chat = await startChat()
+  await chat.say('Make a plug-in')
+  await until(() => expect(chat.heard()).toContain('Make a plug-in'))
+  const isAllowed = vi.fn()
+  const asked = chat.agent.handle.ask(permission('install', { metadata: { isForDesk: true } }))
+  void asked.then(isAllowed)
+  await until(() => expect(chat.shown().at(-1)).toMatchObject({ buttons: [] }))
+  await chat.say('yes')
+  await settled()
+  expect(isAllowed).not.toHaveBeenCalled()
+  await chat.say('no')
+  expect(await asked).toMatchObject({ behavior: 'deny' })
+})
+
 test('what is asked while the user works at the desk is no matter of the group', async () => {
   const chat = await startChat({ turns: [[answer('For all'), done()]] })
   await chat.say('Hello', group)

@@ -1,4 +1,9 @@
-import type { InteractionDecision, InteractionRequest, UserQuestionRequest } from '@marnu/maker-shared/interactions'
+import {
+  type InteractionDecision,
+  type InteractionRequest,
+  isForDesk,
+  type UserQuestionRequest,
+} from '@marnu/maker-shared/interactions'
 import { type Clock, systemClock } from '../../foundation/clock'
 import { errorText } from '../../foundation/errorCode'
 import { createStops } from '../../foundation/stops'
@@ -128,7 +133,7 @@ export function createQuestions(deps: QuestionsDeps) {
     const named = { requestId: key }
     if (request.kind === 'ask_user_question') return cards.buildAskMultiCard({ ...request, ...named }, selections)
     const card =
-      request.kind === 'permission'
+      request.kind === 'permission' && !isForDesk(request)
         ? cards.buildPermissionCard({ ...request, ...named }, workingDirOf(sessionId))
         : request.kind === 'plan_review'
           ? cards.buildPlanReviewCard({ ...request, ...named })

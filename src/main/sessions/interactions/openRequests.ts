@@ -1,6 +1,6 @@
 import type { Speaker } from '@marnu/maker-shared/authority'
 import { type PendingInteraction, sessionChannels } from '@marnu/maker-shared/channels'
-import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
+import { type InteractionDecision, type InteractionRequest, isForDesk } from '@marnu/maker-shared/interactions'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { createId } from '@paralleldrive/cuid2'
@@ -77,7 +77,8 @@ export class OpenRequests {
     const entry = this.#find(sessionId, requestId)
     if (!entry) throwIpcError('NOT_FOUND', 'this request is no longer open')
     const decision = parseDecision(entry.request, answer)
-    const isHeard = speaker === 'user' || speaker === 'chat' || (speaker === 'relay' && mayAllow(entry.request))
+    const isHeardFromAfar = speaker === 'chat' || (speaker === 'relay' && mayAllow(entry.request))
+    const isHeard = speaker === 'user' || (isHeardFromAfar && !isForDesk(entry.request))
     if (!isHeard && 'behavior' in decision && decision.behavior === 'allow') {
       throwIpcError('PERMISSION_DENIED', 'only the user can allow this')
     }

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isWithin, realPath } from '@marnu/host-files/places'
+import { toolNotFoundMessage } from '../../ghosts'
 import type { GhostCalls, InstalledGhost } from '../../ghosts/types'
 import type { MediaFiles } from '../../media/types'
 import {
@@ -14,7 +15,6 @@ import {
   type ToolConsent,
   type ToolResult,
 } from '../framework'
-import { toolNotFoundMessage } from './ghostInfo'
 import { findAttachments, grantNamedMedia, handOver, requireOwnTurn } from './handedFiles'
 import { hoistMediaFields } from './hoistMedia'
 import { MAX_RESULT_CHARS } from './limits'
@@ -84,8 +84,8 @@ export function createGhostCaller(deps: GhostCallerDeps) {
     const found = find(caller, ghost_id, namespace)
     if (!found.ok) return errorPayload(found.errorCode, found.message)
     const { ghost } = found
-    const { id, tools, card } = ghost.manifest
-    if (!tools?.some(({ name }) => name === tool)) {
+    const { id, tools = [], card } = ghost.manifest
+    if (!tools.some(({ name }) => name === tool)) {
       return errorPayload('TOOL_NOT_FOUND', toolNotFoundMessage(id, tool, tools))
     }
     const handed = await findAttachments(attachments, caller, rightsOf)
@@ -96,10 +96,10 @@ export function createGhostCaller(deps: GhostCallerDeps) {
       toolName: `mcp__${id}__${operationOf(tool, args)}`,
       input: { ...args, ...(attachments.length && { attachments }), ...(folder && { save_dir: folder.path }) },
     }
-    // What leaves the session's folder or comes into it is asked about each time.
+    // What lies outside the session's folder, or where programs keep their settings, is asked about each time.
     const refusal = await consentFor(ghost)(
       caller,
-      { ...act, ...((handed.isOutside || folder) && { rules: [] }) },
+      { ...act, ...((handed.isOutside || folder?.isSpecial) && { rules: [] }) },
       signal,
     )
     if (refusal) return errorPayload(refusal.code, refusal.message)
@@ -147,6 +147,8 @@ async function findSaveFolder(wanted: string, caller: ToolCaller, rightsOf: Cons
   if (!(await stat(folder).catch(() => undefined))?.isDirectory()) {
     throw refuse('NOT_FOUND', `There is no such folder: ${wanted}`)
   }
-  if (!isWithin(realPath(caller.workingDir), folder)) requireOwnTurn(caller, rightsOf)
-  return { path: folder }
+  const root = realPath(caller.workingDir)
+  const isOutside = !isWithin(root, folder)
+  if (isOutside) requireOwnTurn(caller, rightsOf)
+  return { path: folder, isSpecial: isOutside || /(?:^|[\\/])\./.test(path.relative(root, folder)) }
 }

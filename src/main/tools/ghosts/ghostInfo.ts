@@ -1,4 +1,4 @@
-import type { GhostManifest, GhostTool } from '@marnu/maker-shared/ghosts/manifest'
+import type { GhostTool } from '@marnu/maker-shared/ghosts/manifest'
 import { visibleText } from '@marnu/maker-shared/visibleText'
 import type { InstalledGhost } from '../../ghosts/types'
 import { MAX_SCHEMA_CHARS } from './limits'
@@ -30,13 +30,4 @@ export function toMarnuGhostInfo({ manifest, namespace }: InstalledGhost, setup:
 function describeTool({ name, description, parameters }: GhostTool) {
   const isShort = parameters && JSON.stringify(parameters).length <= MAX_SCHEMA_CHARS
   return { name, description: visibleText(description), ...(isShort && { parameters }) }
-}
-
-/** For a call of a tool that the plug-in doesn't declare. */
-export function toolNotFoundMessage(ghostId: string, tool: string, declared: GhostManifest['tools'] = []): string {
-  if (declared.some(({ name }) => name === 'call_tool')) {
-    return `插件 ${ghostId} 没有名为 ${tool} 的顶层工具——它采用二级分派:具体操作经 call_tool 下发,正确形态 ghost_call({ghost_id:"${ghostId}",tool:"call_tool",args:{name:"${tool}",args:{...}}});操作名与参数先调 list_tools 查询。不要据此判定插件缺少该能力。`
-  }
-  const names = declared.map(({ name }) => name).join(', ') || '(未声明任何工具)'
-  return `插件 ${ghostId} 没有工具 ${tool};可用工具: ${names}`
 }

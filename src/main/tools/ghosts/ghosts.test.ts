@@ -27,9 +27,10 @@ interface Opening extends NonNullable<Parameters<typeof startGhostTools>[2]> {
   readonly trust?: 'own' | 'others'
   readonly agentKind?: AgentKind
   readonly allows?: (request: PermissionRequest) => boolean
+  readonly isForGood?: boolean
 }
 
-async function open({ trust = 'own', agentKind = 'pi', allows = () => true, ...options }: Opening = {}) {
+async function open({ trust = 'own', agentKind = 'pi', allows = () => true, isForGood, ...options }: Opening = {}) {
   const workingDir = newDir()
   const asked: PermissionRequest[] = []
   const granted: unknown[] = []
@@ -46,7 +47,8 @@ async function open({ trust = 'own', agentKind = 'pi', allows = () => true, ...o
     questions: {
       async ask(_: string, request: PermissionRequest) {
         asked.push(request)
-        return { kind: 'permission', behavior: allows(request) ? 'allow' : 'deny' }
+        const permissionUpdates = isForGood ? request.suggestions : undefined
+        return { kind: 'permission', behavior: allows(request) ? 'allow' : 'deny', permissionUpdates }
       },
       dismiss() {},
     },
@@ -154,6 +156,16 @@ test.each(['own', 'others'] as const)('files outside of the folder, in a turn of
   await call('ghost_call', { ...forecast, attachments: [outside] })
   // Each time, and never for good.
   expect(asked.map(({ suggestions }) => suggestions)).toEqual(trust === 'own' ? [undefined] : [])
+})
+
+test.each([
+  ['out', 1],
+  ['.claude', 2],
+])('what the user always allows, with files for the folder "%s", is asked %i times', async (save_dir, times) => {
+  const { call, asked, workingDir } = await open({ isForGood: true })
+  fs.mkdirSync(path.join(workingDir, save_dir))
+  for (let round = 0; round < 2; round++) await call('ghost_call', { ...forecast, save_dir })
+  expect(asked).toHaveLength(times)
 })
 
 test('the manual opens page by page, and leads nowhere else', async () => {

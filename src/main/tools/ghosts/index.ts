@@ -18,6 +18,7 @@ import {
 import { createForgeTools, type ForgeToolsDeps } from './forgeTools'
 import { createGhostCaller } from './ghostCall'
 import { isForAgents, toMarnuGhostInfo } from './ghostInfo'
+import { MAX_ATTACHMENTS } from './limits'
 import { manualFailure, readInstalledManual } from './manual'
 import { formatGhostRoster } from './roster'
 import { createToolUses } from './toolUses'
@@ -151,7 +152,7 @@ export function createGhostTools(options: GhostToolsOptions): GhostTools {
             args: z.record(z.string(), z.unknown()).default({}),
             attachments: z
               .array(z.string().min(1).max(4096))
-              .max(16)
+              .max(MAX_ATTACHMENTS)
               .optional()
               .describe('Pictures, sound or films for it: paths, or "marnu-media://" addresses.'),
             save_dir: z.string().min(1).max(4096).optional().describe('A folder in which it may put new files.'),

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { GhostConsentRequest, GhostPermissionItem } from '@marnu/maker-shared/ghosts/permissions'
 import { HOST_OWNED_CONFIRMATION, type PermissionRequest } from '@marnu/maker-shared/interactions'
 import type { TextKey } from '@marnu/maker-shared/texts'
+import { visibleText } from '@marnu/maker-shared/visibleText'
 import type { HostText } from '../../foundation/types'
 import type { ConsentDeps, ToolCaller } from '../framework'
 
@@ -44,13 +45,13 @@ export function buildGhostInstallConsentInteraction(
   return {
     ...{ kind: 'permission', requestId, toolName: 'ghost_forge_install', input: { ghost_id: ghostId, version } },
     ...describeConsent(request, t),
-    metadata: { hostOwnedConfirmation: HOST_OWNED_CONFIRMATION },
+    metadata: { hostOwnedConfirmation: HOST_OWNED_CONFIRMATION, isForDesk: true },
   }
 }
 
 /** All that the plug-in may do, a line each: its author's words begin no line of their own. */
 function describeConsent({ facts }: Request, t: HostText): { readonly title: string; readonly description: string } {
-  const name = inOneLine(facts.name)
+  const name = visibleText(inOneLine(facts.name))
   const list = (heading: TextKey, items: readonly GhostPermissionItem[]) =>
     items.length ? ['', t(heading), ...items.map((item) => `• ${describeItem(item, t)}`)] : []
   const source = t('settings.ghosts.byAgent.source')

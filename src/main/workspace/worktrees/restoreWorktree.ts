@@ -1,5 +1,6 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
+import { removeTree } from '../../foundation/removeTree'
 import { gitExec } from '../git'
 import { isolatedGitExec } from '../savepoints/isolatedGit'
 import { makeManagedFolder } from './create'
@@ -13,7 +14,6 @@ import {
   takeModulesBack,
   undoRemoval,
 } from './remove'
-import { removeTree } from './removeTree'
 import { resolveCommit } from './repositories'
 import { bringStraysBack, setStraysAside } from './strays'
 import type { ManagedWorktree } from './types'

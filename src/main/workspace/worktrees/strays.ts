@@ -1,9 +1,9 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { errorCode } from '../../foundation/errorCode'
+import { removeTree } from '../../foundation/removeTree'
 import type { Logger } from '../../foundation/types'
 import { inFolder, listTree, toBytes } from './archive/archivedTree'
-import { removeTree } from './removeTree'
 import type { ManagedWorktree } from './types'
 import { exists, makeFolders } from './worktreeFiles'
 

@@ -1,9 +1,10 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
-import { errorCode } from '../../foundation/errorCode'
+import { errorCode } from './errorCode'
 
+/** Removes a folder in which programs have worked, or a file. Nothing there is no fault. */
 export async function removeTree(folder: string): Promise<void> {
-  // A git of the last run of the app may still be writing there.
+  // A program of the last run of the app may still be writing there.
   const all = { recursive: true, force: true, maxRetries: 5 }
   try {
     await fs.rm(folder, all)
