@@ -26,6 +26,7 @@ export function serveInUse(core: Core, { captureOwner }: Data): () => Promise<vo
           accounts.secrets.list().some((key) => key.startsWith('ghost_')) ||
           (await hasOwnGhosts(accounts.ownerScopedUserDataPath())),
         chats: async () => hasChatBots(accounts.secrets) || (await hasRelay(core)),
+        voice: async () => core.settings.voiceInput.read().service !== null,
         async computer() {
           const looks = [letsAgentsBrowseAsUser(core), isPhoneSetUp(core), isDriverThere()]
           return (await Promise.all(looks)).includes(true)

@@ -49,6 +49,7 @@ import { connectSystemIntegration } from './systemIntegration'
 import { connectTeams } from './teams'
 import { serveLocalThemes } from './themes'
 import { connectUpdates } from './updates'
+import { connectVoice } from './voice'
 
 /** What the first window doesn't need: each loads with the first request for it. */
 export function serveOnDemand(
@@ -124,5 +125,6 @@ export function serveOnDemand(
   connectGhosts(core, data, sessions, github, ghostWork, lookWhatIsInUse)
   serveLocalModels(core, sessions, models)
   connectSystemIntegration(core)
+  connectVoice(core, models, lookWhatIsInUse)
   return { onScheduleNews, tellChats }
 }

@@ -10,6 +10,7 @@ import {
   Layers,
   type LucideIcon,
   MessagesSquare,
+  Mic,
   Puzzle,
   SlidersHorizontal,
   UserRound,
@@ -41,6 +42,8 @@ const ToolServerSettings = lazy(async () => ({ default: (await import('./toolSer
 
 const ComputerUseSettings = lazy(async () => ({ default: (await import('./computerUse')).ComputerUseSettings }))
 
+const VoiceSettings = lazy(async () => ({ default: (await import('./voice')).VoiceSettings }))
+
 const ChatAppSettings = lazy(async () => ({ default: (await import('./chatApps')).ChatAppSettings }))
 
 const PluginSettings = lazy(async () => ({ default: (await import('./ghosts')).PluginSettings }))
@@ -56,6 +59,7 @@ export const SETTINGS_SECTIONS = [
   { id: 'general', titleKey: 'settings.general.title', Panel: GeneralSettings },
   { id: 'account', titleKey: 'account.title', Panel: AccountSettings },
   { id: 'shortcuts', titleKey: 'settings.shortcuts.title', Panel: ShortcutSettings },
+  { id: 'voice-input', titleKey: 'voice.settings.title', Panel: VoiceSettings },
   { id: 'providers', titleKey: 'settings.providers.title', Panel: ProviderSettings },
   { id: 'usage', titleKey: 'spending.title', Panel: UsageSettings },
   { id: 'agents', titleKey: 'settings.agents.title', Panel: AgentSettings },
@@ -92,6 +96,7 @@ export const SETTINGS_PAGES: readonly SettingsPage[] = [
   { titleKey: 'settings.general.title', icon: SlidersHorizontal, sections: ['general'] },
   { titleKey: 'account.title', icon: UserRound, sections: ['account'], area: 'account', needsCloud: true },
   { titleKey: 'settings.shortcuts.title', icon: Keyboard, sections: ['shortcuts'] },
+  { titleKey: 'voice.settings.title', icon: Mic, sections: ['voice-input'], area: 'voice' },
   {
     groupKey: 'settings.groups.agents',
     titleKey: 'settings.providers.title',

@@ -55,6 +55,7 @@ export class ComposerDraftStore {
   readonly #entries = new Map<string, DraftEntry>()
   readonly #listeners = new Map<string, Set<() => void>>()
   readonly #unsaved = new Set<string>()
+  readonly #moveListeners = new Set<(from: string, to: string) => void>()
 
   constructor(options: ComposerDraftOptions) {
     this.#options = options
@@ -77,11 +78,16 @@ export class ComposerDraftStore {
   /** What was begun in one composer goes on in another. */
   readonly move = (from: string, to: string): void => {
     const draft = this.get(from)
-    if (isEmptyDraft(draft)) return
-    const { problem } = this.get(to)
-    this.setComposerDraft(to, { ...joinDrafts([this.get(to), draft]), ...(problem ? { problem } : {}) })
-    this.setComposerDraft(from, emptyDraft)
+    if (!isEmptyDraft(draft)) {
+      const { problem } = this.get(to)
+      this.setComposerDraft(to, { ...joinDrafts([this.get(to), draft]), ...(problem ? { problem } : {}) })
+      this.setComposerDraft(from, emptyDraft)
+    }
+    for (const listener of this.#moveListeners) listener(from, to)
   }
+
+  /** For who still writes into a draft, as long as the page lives. */
+  readonly onMoved = (listener: (from: string, to: string) => void): void => void this.#moveListeners.add(listener)
 
   /** Empties the composer for a send. */
   readonly beginSend = (sessionId: string): DraftSend => {

@@ -36,6 +36,15 @@ export interface BrowserComment {
   readonly screenshot?: ComposerAttachment
 }
 
+/** What a run of dictation has written into a draft so far. */
+export interface SpokenWords {
+  readonly runId: string
+  /** All that was understood. */
+  readonly heard: string
+  /** The end of it that no hand has touched since. It stands marked in the text, and only it is replaced. */
+  readonly live: string
+}
+
 /** What the user has written and attached, and not yet sent. */
 export interface ComposerDraft {
   readonly text?: ComposerDocument
@@ -45,6 +54,8 @@ export interface ComposerDraft {
   readonly problem?: string
   /** Of the message that it will become. One that was given back gets another. */
   readonly clientId?: string
+  /** Somebody is still speaking, or was when the page ended. */
+  readonly spoken?: SpokenWords
 }
 
 /** The message that a draft becomes. */
@@ -99,11 +110,12 @@ function parse(text: string | null): Record<string, unknown> | undefined {
 }
 
 function readDraft(stored: unknown): ComposerDraft {
-  const { text, attachments, browserComments, clientId } = (stored ?? {}) as {
+  const { text, attachments, browserComments, clientId, spoken } = (stored ?? {}) as {
     text?: Partial<ComposerDocument>
     attachments?: unknown
     browserComments?: unknown
     clientId?: unknown
+    spoken?: Partial<SpokenWords>
   }
   const isDocument = text?.type === 'doc' && Array.isArray(text.content) && text.content.length > 0
   return {
@@ -111,8 +123,12 @@ function readDraft(stored: unknown): ComposerDraft {
     attachments: Array.isArray(attachments) ? attachments.filter(isAttachment) : [],
     ...(Array.isArray(browserComments) ? { browserComments: browserComments.filter(isBrowserComment) } : {}),
     ...(typeof clientId === 'string' ? { clientId } : {}),
+    ...(isSpoken(spoken) ? { spoken } : {}),
   }
 }
+
+const isSpoken = (value: Partial<SpokenWords> | undefined): value is SpokenWords =>
+  [value?.runId, value?.heard, value?.live].every((field) => typeof field === 'string')
 
 function readSentDraft(stored: unknown): SentDraft {
   const { sessionId, clientId, windowId } =

@@ -14,6 +14,7 @@ export {
   type ComposerDraft,
   isEmptyDraft,
   joinDrafts,
+  type SpokenWords,
 } from './composerDraft'
 
 const log = createPageLogger('renderer/composer-drafts')

@@ -59,6 +59,7 @@ import { toolServerChannels } from './toolServers'
 import { turnChangeChannels } from './turnChanges'
 import { updateChannels, updateOfferChannels } from './updates'
 import { utilityModelChannels } from './utilityModel'
+import { voiceInputChannels } from './voiceInput'
 import { windowChannels } from './window'
 import { worktreeChannels } from './worktrees'
 
@@ -123,6 +124,7 @@ export * from './toolServers'
 export * from './turnChanges'
 export * from './updates'
 export * from './utilityModel'
+export * from './voiceInput'
 export * from './window'
 export * from './worktrees'
 
@@ -193,6 +195,7 @@ const families = [
   systemIntegrationChannels,
   updateChannels,
   updateOfferChannels,
+  voiceInputChannels,
 ] as const
 
 /** The members of all. What takes any of several things must take one that is all of them: so the compiler joins them at once. */

@@ -37,6 +37,7 @@ import systemIntegration from '../../../../resources/texts/en/systemIntegration.
 
 import teams from '../../../../resources/texts/en/teams.json'
 import updates from '../../../../resources/texts/en/updates.json'
+import voice from '../../../../resources/texts/en/voice.json'
 import window from '../../../../resources/texts/en/window.json'
 import { mergeTexts } from './merge'
 
@@ -80,4 +81,5 @@ export default mergeTexts(
   localModels,
   storage,
   systemIntegration,
+  voice,
 )

@@ -37,6 +37,7 @@ import systemIntegration from '../../../../resources/texts/ja/systemIntegration.
 
 import teams from '../../../../resources/texts/ja/teams.json'
 import updates from '../../../../resources/texts/ja/updates.json'
+import voice from '../../../../resources/texts/ja/voice.json'
 import window from '../../../../resources/texts/ja/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
@@ -80,4 +81,5 @@ export default [
   localModels,
   storage,
   systemIntegration,
+  voice,
 ]

@@ -37,6 +37,7 @@ import systemIntegration from '../../../../resources/texts/ko/systemIntegration.
 
 import teams from '../../../../resources/texts/ko/teams.json'
 import updates from '../../../../resources/texts/ko/updates.json'
+import voice from '../../../../resources/texts/ko/voice.json'
 import window from '../../../../resources/texts/ko/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
@@ -80,4 +81,5 @@ export default [
   localModels,
   storage,
   systemIntegration,
+  voice,
 ]

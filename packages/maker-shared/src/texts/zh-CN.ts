@@ -37,6 +37,7 @@ import systemIntegration from '../../../../resources/texts/zh-CN/systemIntegrati
 
 import teams from '../../../../resources/texts/zh-CN/teams.json'
 import updates from '../../../../resources/texts/zh-CN/updates.json'
+import voice from '../../../../resources/texts/zh-CN/voice.json'
 import window from '../../../../resources/texts/zh-CN/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
@@ -80,4 +81,5 @@ export default [
   localModels,
   storage,
   systemIntegration,
+  voice,
 ]

@@ -37,6 +37,7 @@ import systemIntegration from '../../../../resources/texts/zh-TW/systemIntegrati
 
 import teams from '../../../../resources/texts/zh-TW/teams.json'
 import updates from '../../../../resources/texts/zh-TW/updates.json'
+import voice from '../../../../resources/texts/zh-TW/voice.json'
 import window from '../../../../resources/texts/zh-TW/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
@@ -80,4 +81,5 @@ export default [
   localModels,
   storage,
   systemIntegration,
+  voice,
 ]

@@ -1,3 +1,4 @@
+import type { Socket } from 'node:net'
 import type { Dispatcher } from 'undici'
 import type { PinnedHost } from '../addresses'
 import { errorCode, errorText } from '../errorCode'
@@ -42,6 +43,8 @@ export interface Network extends ClientEndpoints {
   dispatcherFor(url: string, options?: DispatcherOptions, signal?: AbortSignal | null): Promise<Dispatcher>
   /** A connection of its own to addresses that were looked at, with the same trust. Who gets it destroys it. */
   pinnedDispatcher(pinned: PinnedHost): Promise<Dispatcher>
+  /** An open connection to the target's server, secured where its address wants that, for what undici doesn't speak. */
+  connect(url: string, signal?: AbortSignal): Promise<Socket>
   /** The failure of a request, with what the user can do about it where the way out may be to blame. */
   explainFailure(url: string, failure: unknown): unknown
   dispose(): void
@@ -115,6 +118,7 @@ export function createNetwork(options: NetworkOptions): Network {
     dispatcherFor: async (url, dispatcherOptions, signal) =>
       (await clients()).dispatcherFor(new URL(url), dispatcherOptions, signal),
     pinnedDispatcher: async (pinned) => (await clients()).pinnedDispatcher(pinned),
+    connect: async (url, signal) => (await clients()).connect(new URL(url), signal),
 
     explainFailure,
     dispose: () => void loading?.then((loaded) => loaded.destroy()),

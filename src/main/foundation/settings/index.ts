@@ -13,6 +13,7 @@ import { privacy } from './privacy'
 import { type SettingsGroup, serveSettingsGroup } from './settingsGroup'
 import { readTidied, subagentModels } from './subagentModels'
 import { turnResumption } from './turnResumption'
+import { voiceInput } from './voiceInput'
 import { windowBehavior } from './windowBehavior'
 
 export type { AndroidSettings } from './android'
@@ -32,6 +33,7 @@ const GROUPS = {
   privacy,
   subagentModels,
   turnResumption,
+  voiceInput,
   windowBehavior,
 }
 

@@ -1,6 +1,17 @@
 import type { CommandPlace } from '@marnu/maker-shared/channels'
 import { ArrowUp, Square } from 'lucide-react'
-import { type ReactNode, type Ref, useEffect, useId, useImperativeHandle, useMemo, useRef, useState } from 'react'
+import {
+  lazy,
+  type ReactNode,
+  type Ref,
+  Suspense,
+  useEffect,
+  useId,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { nameSession } from '../../common/nameSession'
 import { tellFailure } from '../../common/tellFailure'
 import { useFileDrop } from '../../common/useFileDrop'
@@ -14,6 +25,7 @@ import {
   composerDrafts,
   type DraftSend,
 } from '../../stores/composerDrafts'
+import { inUse } from '../../stores/inUse'
 import { describeFailure, useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
 import { IconButton } from '../../ui/IconButton'
@@ -44,6 +56,9 @@ import { beginsWithSlash, useSlashCommands } from './slashCommands/useSlashComma
 import { useClearOnEscape } from './useClearOnEscape'
 import { usePromptHistory } from './usePromptHistory'
 import { useStrayInput } from './useStrayInput'
+import type { MicrophoneHandle } from './voice'
+
+const MicrophoneButton = lazy(async () => ({ default: (await import('./voice')).MicrophoneButton }))
 
 export interface ComposerBoxHandle {
   focus(): void
@@ -100,6 +115,8 @@ export function ComposerBox(props: ComposerBoxProps) {
   const picker = useRef<HTMLInputElement>(null)
   const menu = useRef<OptionMenuHandle>(null)
   const attaching = useRef<Promise<unknown>>(undefined)
+  const microphone = useRef<MicrophoneHandle>(null)
+  const canSpeak = useStore(inUse(), ({ voice }) => voice)
   const [isEmpty, setEmpty] = useState(!draft.text)
   const [trigger, setTrigger] = useState<MentionTrigger>()
   const [dismissed, setDismissed] = useState<number>()
@@ -161,6 +178,8 @@ export function ComposerBox(props: ComposerBoxProps) {
   now.current = props
   const send = async (isUrgent = false) => {
     const { visit } = now.current
+    // Who sends while speaking wants the last words to be there.
+    if ((await microphone.current?.finish()) === false) return
     await attaching.current // what was pasted a moment ago belongs to the message
     const current = composerDrafts.get(draftId)
     const message = messageOf(current)
@@ -340,6 +359,11 @@ export function ComposerBox(props: ComposerBoxProps) {
         />
         <div className={styles.leading}>{leading}</div>
         <div className={styles.trailing}>{trailing}</div>
+        {canSpeak && (
+          <Suspense fallback={null}>
+            <MicrophoneButton ref={microphone} draftId={draftId} editor={() => editor.current} />
+          </Suspense>
+        )}
         {onStop && (
           <IconButton
             className={styles.stop}

@@ -112,6 +112,16 @@ const rows: readonly SettingsSearchEntry[] = [
     titleKey: title,
     sectionKey: 'settings.shortcuts.title' as const,
   })),
+  ...inSection('voice-input', 'voice.settings.title', [
+    {
+      titleKey: 'voice.settings.title',
+      descriptionKey: 'voice.settings.hint',
+      aliases: ['dictation', 'speech', 'speak', '听写', '聽寫', '口述', '받아쓰기'],
+    },
+    { titleKey: 'voice.settings.service', aliases: ['elevenlabs', 'openai', 'whisper', 'transcription'] },
+    { titleKey: 'voice.settings.language' },
+    { titleKey: 'voice.settings.microphone' },
+  ]),
   ...inSection('agents', 'settings.agents.title', [
     { titleKey: 'settings.agents.version', aliases: ['update', 'claude code', 'codex', 'pi'] },
     { titleKey: 'settings.agents.compaction', descriptionKey: 'settings.agents.compactionHint', aliases: ['context'] },

@@ -12,6 +12,7 @@ beforeAll(async () => {
   const contents = `
     import { ComposerEditor } from './ComposerEditor'
     import { documentText, fromStored } from './documentText'
+    import { nothingHeard, writeSpoken } from '../voice/spokenText'
     const seen = (window.seen = { text: '', submits: 0 })
     const events = {
       onChange: (document) => { seen.text = documentText(fromStored(document)).text },
@@ -22,7 +23,14 @@ beforeAll(async () => {
       findPastedPath: (text) =>
         text.startsWith('/w/') ? new Promise((found) => { seen.find = () => found({ kind: 'file', path: text.slice(3), label: 'it' }) }) : undefined,
     }
-    new ComposerEditor(document.body, { document: undefined, attributes: { role: 'textbox' }, events: () => events }).focus()`
+    const editor = new ComposerEditor(document.body, { document: undefined, attributes: { role: 'textbox' }, events: () => events })
+    editor.focus()
+    let words = nothingHeard('run')
+    seen.speak = (text) => editor.speak('run', (state) => {
+      const written = writeSpoken(state, words, text, false)
+      words = written.words
+      return written.tr
+    })`
   const { outputFiles } = await build({
     stdin: { contents, resolveDir: import.meta.dirname, loader: 'ts' },
     bundle: true,
@@ -112,4 +120,12 @@ test('pasted text keeps its lines; a long one is folded until it is clicked', as
   await page.getByText('folded').click()
   expect(await page.getByRole('textbox').innerText()).toContain('line 7')
   expect((await seen()).text).toBe(`a\n\n  b\n${long}`)
+})
+
+test('undoing takes back all that was said at once, and leaves what was typed before', async () => {
+  await page.keyboard.type('Say ')
+  for (const text of ['one', 'one too', 'one two three']) await page.evaluate(`seen.speak('${text}')`)
+  expect((await seen()).text).toBe('Say one two three')
+  await page.keyboard.press('Control+Z')
+  expect((await seen()).text).toBe('Say')
 })

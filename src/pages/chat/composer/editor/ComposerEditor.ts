@@ -3,7 +3,7 @@ import { baseKeymap } from '@tiptap/pm/commands'
 import { closeHistory, history, redo, undo } from '@tiptap/pm/history'
 import { keydownHandler } from '@tiptap/pm/keymap'
 import { type Node, Slice } from '@tiptap/pm/model'
-import { type Command, EditorState, Selection } from '@tiptap/pm/state'
+import { type Command, EditorState, Selection, type Transaction } from '@tiptap/pm/state'
 import type { Mappable } from '@tiptap/pm/transform'
 import { EditorView } from '@tiptap/pm/view'
 import type { ComposerDocument } from '../../../stores/composerDrafts'
@@ -65,6 +65,8 @@ export class ComposerEditor {
   readonly #view: EditorView
   readonly #events: () => ComposerEditorEvents
   #trigger: MentionTrigger | undefined
+  /** Under which name somebody has spoken last. */
+  #spoken: string | undefined
   /** Pasted paths that are being looked for, where they stand now. */
   readonly #pasted = new Set<{ -readonly [K in keyof PastedText]: PastedText[K] }>()
 
@@ -148,6 +150,18 @@ export class ComposerEditor {
   }
 
   readonly undo = (): void => void this.#run(undo)
+
+  /**
+   * Writes what somebody says; all changes under one name are one step for who undoes them. False while an input method has
+   * the text.
+   */
+  readonly speak = (name: string, change: (state: EditorState) => Transaction): boolean => {
+    if (this.#view.composing) return false
+    const tr = change(this.#view.state).setMeta('composition', name)
+    if (tr.docChanged) this.#view.dispatch(this.#spoken === name ? tr : closeHistory(tr))
+    this.#spoken = name
+    return true
+  }
 
   /** For what was typed while the text had no focus. */
   readonly write = (text: string): void => {

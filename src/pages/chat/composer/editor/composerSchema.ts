@@ -94,6 +94,10 @@ export const schema = new Schema({
     },
     text: { group: 'inline' },
   },
+  marks: {
+    /** Words of somebody who still speaks. What is typed at their end is none. */
+    spoken: { attrs: { run: {} }, inclusive: false, toDOM: () => ['span', { 'data-spoken': '' }, 0] },
+  },
 })
 
 /** The agents know a file by the sign before its path. */

@@ -1,0 +1,180 @@
+import { voiceInputChannels } from '@marnu/maker-shared/channels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { recordOf } from '@marnu/maker-shared/records'
+import { type AudioTrace, VOICE_SAMPLE_RATE, type VoiceFailure } from '@marnu/maker-shared/voice/recognition'
+import type { LeftWords, VoiceRunNews } from '@marnu/maker-shared/voice/runs'
+import type { AppWindow, ShellPower } from '../../shell/types'
+import { requireString } from '../foundation/arguments'
+import type { Network } from '../foundation/network'
+import { assertTrustedAppRendererEvent, type Caller, type Router } from '../foundation/router'
+import { createStops } from '../foundation/stops'
+import type { Logger } from '../foundation/types'
+import { type ChosenServiceOptions, createChosenService } from './chosenService'
+import { VoiceInputController } from './controller'
+import { MAX_CHUNK_BYTES, PAGE_GONE_MS } from './limits'
+import { RealtimeAsrWebSocketProvider } from './realtimeProvider'
+
+export { delaySleep } from './delaySleep'
+
+export interface VoiceInputOptions extends ChosenServiceOptions {
+  readonly router: Pick<Router, 'serve' | 'push' | 'pushTo'>
+  readonly network: Pick<Network, 'connect'>
+  readonly power: Pick<ShellPower, 'on'>
+  /** Has the computer wait before it sleeps, until the answer is called. */
+  readonly delaySleep: () => () => void
+  readonly log: Pick<Logger, 'info' | 'warn' | 'error'>
+}
+
+interface Run {
+  readonly controller: VoiceInputController
+  readonly window: AppWindow
+  readonly draftId: string
+  failure?: VoiceFailure
+  /** Its page has gone: what comes now waits for another one. */
+  leaving?: Promise<void>
+  /** A page that lives sends sound all the time. */
+  readonly pageGone: NodeJS.Timeout
+  readonly unwatch: () => void
+  /** The microphone is closed. */
+  readonly allowSleep: () => void
+}
+
+/** Speaking instead of typing: from the sound of a page's microphone to the words of its draft. */
+export function createVoiceInput(options: VoiceInputOptions) {
+  const { router, network, power, delaySleep, log } = options
+  const { voiceInput: channels } = voiceInputChannels
+  const chosen = createChosenService(options)
+  const runs = new Map<string, Run>()
+  const left: LeftWords[] = []
+  const stops = createStops(log)
+
+  const tell = ({ window }: Run, news: VoiceRunNews) => router.pushTo(window, channels.onNews, news)
+
+  function begin(window: AppWindow, runId: string, draftId: string): void {
+    if (runs.has(runId)) throwIpcError('ALREADY_EXISTS', 'this run has begun already')
+    const protocol = chosen.protocol()
+    if ('reason' in protocol) {
+      router.pushTo(window, channels.onNews, { kind: 'failed', runId, failure: protocol })
+      return
+    }
+    const controller = new VoiceInputController({
+      runId,
+      log,
+      asr: new RealtimeAsrWebSocketProvider({ protocol, network, log }),
+      callbacks: {
+        onDraftChanged: (segment) => run.leaving ?? tell(run, { kind: 'text', runId, segment }),
+        onLineChanged: (isUp) => tell(run, { kind: 'line', runId, isUp }),
+        onFull: () => tell(run, { kind: 'full', runId }),
+        onError(failure) {
+          run.failure = failure
+          if (run.leaving) return
+          tell(run, { kind: 'failed', runId, failure })
+          end(runId)
+        },
+      },
+    })
+    const run: Run = {
+      ...{ controller, window, draftId },
+      pageGone: setTimeout(() => void leave(runId), PAGE_GONE_MS).unref(),
+      unwatch: window.on('closed', () => void leave(runId)),
+      allowSleep: delaySleep(),
+    }
+    runs.set(runId, run)
+  }
+
+  function end(runId: string): void {
+    const run = runs.get(runId)
+    if (!run) return
+    runs.delete(runId)
+    clearTimeout(run.pageGone)
+    run.unwatch()
+    run.allowSleep()
+    run.controller.cancel()
+  }
+
+  /** What was said is still heard to its end, and waits for a page that writes it down. */
+  function leave(runId: string): Promise<void> | undefined {
+    const run = runs.get(runId)
+    if (!run) return undefined
+    run.leaving ??= run.controller.stop().then(() => {
+      const { controller, draftId, failure } = run
+      end(runId)
+      left.push({ runId, draftId, text: controller.text, ...(failure ? { failure } : {}) })
+      router.push(channels.onWordsLeft, undefined)
+    })
+    return run.leaving
+  }
+
+  const runOf = (caller: Caller, runId: unknown): Run | undefined => {
+    const run = runs.get(requireString(runId, 'runId'))
+    return caller.kind === 'window' && run?.window === caller.window ? run : undefined
+  }
+
+  const letGo = (reason: 'system_suspend' | 'screen_locked') => () =>
+    router.push(channels.onPowerStateChange, { reason })
+  stops.add(
+    power.on('suspend', letGo('system_suspend')),
+    power.on('lock-screen', letGo('screen_locked')),
+    router.serve(voiceInputChannels, {
+      voiceInput: {
+        getSettings: chosen.settings,
+        changePreferences: (_caller, change) => chosen.changePreferences(change),
+        chooseService: (_caller, choice) => chosen.choose(choice),
+        testConnection: (_caller, choice) => chosen.test(choice),
+        start(caller, runId, draftId) {
+          assertTrustedAppRendererEvent(caller)
+          begin(
+            caller.window,
+            requireString(runId, 'runId', { maxLength: 100 }),
+            requireString(draftId, 'draftId', { maxLength: 200 }),
+          )
+        },
+        sendAudio(caller, runId, chunk, trace) {
+          const run = runOf(caller, runId)
+          if (!run || !(chunk instanceof Uint8Array) || !chunk.length || chunk.length > MAX_CHUNK_BYTES) return
+          run.pageGone.refresh()
+          run.controller.forwardAudio(chunk, readTrace(trace, chunk))
+        },
+        async stop(caller, runId) {
+          const run = runOf(caller, runId)
+          if (!run) return false
+          clearTimeout(run.pageGone)
+          run.allowSleep()
+          const isWhole = await run.controller.stop()
+          if (!run.leaving) end(run.controller.id)
+          return isWhole
+        },
+        cancel(caller, runId) {
+          const run = runOf(caller, runId)
+          if (run && !run.leaving) end(run.controller.id)
+        },
+        async takeLeftWords(caller, runIds) {
+          const own = Array.isArray(runIds) ? runIds : []
+          const gone = [...runs].filter(([id]) => runOf(caller, id) && !own.includes(id))
+          await Promise.all(gone.map(([id]) => leave(id)))
+          return left.splice(0)
+        },
+      },
+    }),
+  )
+
+  return {
+    dispose(): void {
+      stops.dispose()
+      for (const runId of [...runs.keys()]) end(runId)
+    },
+  }
+}
+
+/** How long a piece lasts is told by its length. */
+function readTrace(value: unknown, chunk: Uint8Array): AudioTrace {
+  const trace = recordOf(value)
+  const number = (given: unknown) => (typeof given === 'number' && Number.isFinite(given) ? given : 0)
+  return {
+    capturedAt: number(trace.capturedAt),
+    convertedAt: number(trace.convertedAt),
+    chunkIndex: number(trace.chunkIndex),
+    sampleRate: VOICE_SAMPLE_RATE,
+    durationMs: (chunk.length * 1000) / (VOICE_SAMPLE_RATE * 2),
+  }
+}

@@ -1,0 +1,104 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { voiceInputChannels } from '@marnu/maker-shared/channels'
+import type { LeftWords } from '@marnu/maker-shared/voice/runs'
+import type { VoiceInputSettings, VoiceServiceChoice } from '@marnu/maker-shared/voice/services'
+import { afterEach, expect, test } from 'vitest'
+import type { AppWindow } from '../../shell/types'
+import { createNetwork } from '../foundation/network'
+import { createSmallSettings } from '../foundation/settings'
+import { createFakeShell } from '../foundation/window/fakeShell.testing'
+import { createVoiceInput } from '.'
+import { speechServer } from './testing/speechServer'
+import { speakTones } from './testing/tones'
+
+const { voiceInput: channels } = voiceInputChannels
+const ends: (() => unknown)[] = []
+afterEach(async () => {
+  for (const end of ends.splice(0).reverse()) await end()
+})
+
+async function openVoice() {
+  const [server, desktop] = [await speechServer(), createFakeShell()]
+  const { shell, router } = desktop
+  const userDataDir = shell.paths.userData
+  const stored = new Map<string, string>()
+  const awake = { count: 0 }
+  const network = createNetwork({ userDataDir, env: {}, systemProxy: async () => 'DIRECT' })
+  const voice = createVoiceInput({
+    ...{ router, network, power: { on: () => () => {} }, onChosen: () => {} },
+    settings: createSmallSettings({ userDataDir, ownerDir: () => null }).voiceInput,
+    secrets: {
+      read: (key) => stored.get(key) ?? null,
+      write: (key, text) => Boolean(stored.set(key, text)),
+      remove: (key) => void stored.delete(key),
+      keyOfProvider: () => null,
+    },
+    log: { info: () => {}, warn: () => {}, error: () => {} },
+    delaySleep() {
+      let isHeld = true
+      awake.count++
+      return () => {
+        if (isHeld) awake.count--
+        isHeld = false
+      }
+    },
+  })
+  ends.push(desktop.dispose, server.close, network.dispose, voice.dispose)
+  const ask = <T>(window: AppWindow, { name }: { readonly name: string }, ...args: readonly unknown[]) =>
+    Promise.resolve(router.dispatch({ kind: 'window', window }, name, args) as T)
+  const choose = (window: AppWindow, websocketUrl: string, apiKey?: string) => {
+    const choice: VoiceServiceChoice = { service: 'custom-realtime-asr', customAsr: { websocketUrl, model: 'tones' } }
+    return ask<VoiceInputSettings>(window, channels.chooseService, apiKey ? { ...choice, apiKey } : choice)
+  }
+  const speak = async (window: AppWindow, runId: string, words: readonly string[]) => {
+    const sound = speakTones(words)
+    for (let at = 0; at < sound.length; at += 1280) {
+      await ask(window, channels.sendAudio, runId, sound.slice(at, at + 1280), {})
+    }
+  }
+  return { server, awake, ask, choose, speak, open: () => shell.windows.open({ label: 'main', route: '/' }) }
+}
+
+test('what was said in a page that has gone waits, whole and once, for the next one', async () => {
+  const { server, awake, ask, choose, speak, open } = await openVoice()
+  const [main, other] = [await open(), await open()]
+  await choose(main, server.address, 'the-key')
+  await ask(main, channels.start, 'run-1', 'draft-1')
+  await ask(other, channels.start, 'run-2', 'draft-2')
+  expect(awake.count).toBe(2)
+  await speak(main, 'run-1', ['one', 'two'])
+  await speak(other, 'run-2', ['three'])
+  // No window speaks for another one.
+  await speak(main, 'run-2', ['four'])
+  await other.close()
+  const left: LeftWords[] = []
+  while (left.length < 2) {
+    left.push(...(await ask<LeftWords[]>(main, channels.takeLeftWords, [])))
+    await wait(10)
+  }
+  expect(left.toSorted((a, b) => a.runId.localeCompare(b.runId))).toEqual([
+    { runId: 'run-1', draftId: 'draft-1', text: 'one two' },
+    { runId: 'run-2', draftId: 'draft-2', text: 'three' },
+  ])
+  expect(await ask(main, channels.takeLeftWords, [])).toEqual([])
+  expect(awake.count).toBe(0)
+})
+
+test('a key goes only to the server for which it was entered', async () => {
+  const { server, ask, choose, open } = await openVoice()
+  const second = await speechServer()
+  ends.push(second.close)
+  const window = await open()
+  const test = (choice?: VoiceServiceChoice) => ask(window, channels.testConnection, choice)
+  await choose(window, server.address, 'the-key')
+  expect(await test()).toEqual({ ok: true })
+  const customAsr = { websocketUrl: second.address, model: 'tones' }
+  expect(await test({ service: 'custom-realtime-asr', customAsr })).toEqual({ ok: true })
+  expect((await choose(window, second.address)).withKey).toEqual([])
+  // The old server's key is of no use any more, wherever it would go.
+  await choose(window, second.address, 'another')
+  await choose(window, server.address)
+  expect(await test()).toEqual({ ok: true })
+  expect([server.runs.map(({ key }) => key), second.runs.map(({ key }) => key)]).toEqual([['the-key', ''], ['']])
+  expect(await test({ service: 'elevenlabs' })).toEqual({ ok: false, failure: { reason: 'key' } })
+})

@@ -1,0 +1,1 @@
+export { MicrophoneButton, type MicrophoneHandle } from './MicrophoneButton'

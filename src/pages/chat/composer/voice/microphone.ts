@@ -1,0 +1,85 @@
+import processorUrl from './pcm16k.worklet?worker&url'
+import type { PcmChunk } from './pcmCutter'
+
+const STALL_LIMIT_MS = 4_000
+const STALL_CHECK_MS = 1_000
+const FLUSH_LIMIT_MS = 500
+
+export interface Microphone {
+  /** Resolves when the last sound has come. From then on nothing listens any more. */
+  close(): Promise<void>
+}
+
+interface MicrophoneOptions {
+  /** Null is the system's own choice. */
+  readonly deviceId: string | null
+  readonly onChunk: (chunk: PcmChunk) => void
+  /** It was unplugged, or gives no sound any more. */
+  readonly onLost: () => void
+}
+
+let engine: Promise<AudioContext> | undefined
+
+/** What turns sound into pieces must be there before the sound, or the first word is lost. It hears nothing by itself. */
+export function prepareMicrophone(): Promise<AudioContext> {
+  engine ??= loadEngine().catch((failure: unknown) => {
+    engine = undefined
+    throw failure
+  })
+  return engine
+}
+
+async function loadEngine(): Promise<AudioContext> {
+  const context = new AudioContext({ latencyHint: 'interactive' })
+  await context.audioWorklet.addModule(processorUrl)
+  return context
+}
+
+/** Opens the microphone for one recording. Opening it again takes so little time that it is never kept open. */
+export async function openMicrophone({ deviceId, onChunk, onLost }: MicrophoneOptions): Promise<Microphone> {
+  const context = await prepareMicrophone()
+  const stream = await openStream(deviceId)
+  const processor = new AudioWorkletNode(context, 'pcm16k-worklet', {
+    numberOfOutputs: 0,
+    processorOptions: { timeOriginMs: Date.now() - context.currentTime * 1000 },
+  })
+  let heardAt = Date.now()
+  let noteFlushed = () => {}
+  const flushed = new Promise<void>((resolve) => {
+    noteFlushed = resolve
+  })
+  processor.port.onmessage = ({ data }: MessageEvent<PcmChunk | 'flushed'>) => {
+    heardAt = Date.now()
+    if (data === 'flushed') noteFlushed()
+    else onChunk(data)
+  }
+  const watch = setInterval(() => Date.now() - heardAt > STALL_LIMIT_MS && onLost(), STALL_CHECK_MS)
+  for (const track of stream.getTracks()) track.addEventListener('ended', onLost)
+  const source = context.createMediaStreamSource(stream)
+  source.connect(processor)
+  // It may run without a click only while a microphone is open.
+  void context.resume()
+  return {
+    async close() {
+      clearInterval(watch)
+      for (const track of stream.getTracks()) track.removeEventListener('ended', onLost)
+      processor.port.postMessage('flush')
+      await Promise.race([flushed, new Promise((resolve) => setTimeout(resolve, FLUSH_LIMIT_MS))])
+      source.disconnect()
+      for (const track of stream.getTracks()) track.stop()
+      await context.suspend()
+    },
+  }
+}
+
+async function openStream(deviceId: string | null): Promise<MediaStream> {
+  const audio = { channelCount: 1, echoCancellation: true, noiseSuppression: true, autoGainControl: true }
+  if (deviceId === null) return navigator.mediaDevices.getUserMedia({ audio })
+  try {
+    return await navigator.mediaDevices.getUserMedia({ audio: { ...audio, deviceId: { exact: deviceId } } })
+  } catch (failure) {
+    // The chosen one isn't connected right now, and another one will do.
+    if ((failure as Error).name !== 'OverconstrainedError') throw failure
+    return navigator.mediaDevices.getUserMedia({ audio })
+  }
+}

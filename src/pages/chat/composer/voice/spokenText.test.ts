@@ -1,0 +1,56 @@
+import { EditorState, TextSelection } from '@tiptap/pm/state'
+import { expect, test } from 'vitest'
+import type { SpokenWords } from '../../../stores/composerDraft'
+import { schema } from '../editor/composerSchema'
+import { documentText, paragraphsOf } from '../editor/documentText'
+import { nothingHeard, writeSpoken } from './spokenText'
+
+/** What is heard, and what the user does in between: "-old+new" replaces the first that reads so. */
+function speak(start: string, ...steps: readonly (string | readonly [old: string, now: string])[]): string {
+  const at = start.indexOf('|')
+  const doc = schema.nodes.doc.create(null, paragraphsOf(start.replace('|', '')))
+  let state = EditorState.create({ doc, selection: TextSelection.create(doc, at + 1) })
+  let words: SpokenWords = nothingHeard('run')
+  for (const [index, step] of steps.entries()) {
+    if (typeof step === 'string') {
+      const written = writeSpoken(state, words, step, index === steps.length - 1)
+      words = written.words
+      state = state.apply(written.tr)
+    } else {
+      const from = 1 + state.doc.textContent.indexOf(step[0])
+      state = state.apply(state.tr.insertText(step[1], from, from + step[0].length))
+    }
+  }
+  let isMarked = false
+  state.doc.descendants((node) => {
+    isMarked ||= node.marks.length > 0
+  })
+  expect(isMarked).toBe(false)
+  return documentText(state.doc).text
+}
+
+test.each([
+  ['words grow, and change while they do', speak('|', 'one', 'one too', 'One, two.'), 'One, two.'],
+  ['they stand at the caret', speak('say |please', 'one', 'one two'), 'say one two please'],
+  ['and apart from the word before', speak('say|, please', 'one'), 'say one, please'],
+  ['Chinese needs no blanks', speak('你好|', '世界', '世界和平'), '你好世界和平'],
+  ['a corrected word stays', speak('|', 'one too three', ['too', 'two'], 'one too three four'), 'one two three four'],
+  [
+    'also when the service spells the words anew',
+    speak('|', 'one too three', ['too', 'two'], 'One, too, three, four.'),
+    'one two three, four.',
+  ],
+  [
+    'a word that was taken out stays out',
+    speak('|', 'one two three', [' three', ''], 'one two three four'),
+    'one two four',
+  ],
+  [
+    'what is typed before the words brings its own blank',
+    speak('|', 'one', ['one', 'Say: one'], 'one two'),
+    'Say: one two',
+  ],
+  ['what is typed behind the words stays there', speak('|', 'one', ['one', 'one two'], 'one three'), 'one two three'],
+])('%s', (_, text, expected) => {
+  expect(text).toBe(expected)
+})

@@ -1,0 +1,88 @@
+import type { Node } from '@tiptap/pm/model'
+import type { EditorState, Transaction } from '@tiptap/pm/state'
+import type { SpokenWords } from '../../../stores/composerDrafts'
+import { schema } from '../editor/composerSchema'
+
+export const nothingHeard = (runId: string): SpokenWords => ({ runId, heard: '', live: '' })
+
+/**
+ * Writes what was understood by now in the place of what was understood before. Words that the user has corrected meanwhile
+ * stay as they are. The first words stand at the caret.
+ */
+export function writeSpoken(
+  { doc, selection, tr }: EditorState,
+  { runId, heard, live }: SpokenWords,
+  text: string,
+  isOver: boolean,
+): { readonly tr: Transaction; readonly words: SpokenWords } {
+  const range = findSpoken(doc, runId)
+  const shown = range ? doc.textBetween(range.from, range.to, '\n', '\ufffc') : ''
+  const untouched = shown === live ? live : untouchedEnd(shown, live)
+  const to = range?.to ?? selection.to
+  const from = to - untouched.length
+  const next = restAfter(text, heard.slice(0, heard.length - untouched.length)).trim()
+
+  const mark = schema.marks.spoken.create({ run: runId })
+  tr.removeMark(0, doc.content.size, mark)
+  const $from = doc.resolve(from)
+  const before = doc.textBetween($from.start(), from, '\n', ' ').at(-1)
+  const after = doc.textBetween(to, doc.resolve(to).end(), '\n', ' ').at(0)
+  if (next) {
+    // Blanks come with the first words. From then on the user may type beside them.
+    const isFirst = from === to
+    const words = [
+      ...(isFirst && needsBlank(before, next.charAt(0)) ? [schema.text(' ')] : []),
+      schema.text(next, isOver ? [] : [mark]),
+      ...(isFirst && needsBlank(next.at(-1), after) ? [schema.text(' ')] : []),
+    ]
+    tr.replaceWith(from, to, words)
+  } else if (from < to) tr.delete(from, to)
+  return { tr, words: { runId, heard: text, live: next } }
+}
+
+function findSpoken(doc: Node, runId: string): { readonly from: number; readonly to: number } | undefined {
+  const found: number[] = []
+  doc.descendants((node, place) => {
+    if (node.marks.some(({ type, attrs }) => type === schema.marks.spoken && attrs.run === runId)) {
+      found.push(place, place + node.nodeSize)
+    }
+  })
+  const [from] = found
+  const to = found.at(-1)
+  return from === undefined || to === undefined ? undefined : { from, to }
+}
+
+/** The whole words at the end that are still as they were written. */
+function untouchedEnd(shown: string, live: string): string {
+  let length = 0
+  while (length < live.length && shown.at(-1 - length) === live.at(-1 - length)) length++
+  const end = live.slice(live.length - length)
+  if (!isWordSign(live.at(-1 - length)) && !isWordSign(shown.at(-1 - length))) return end
+  const blank = end.indexOf(' ')
+  return blank < 0 ? '' : end.slice(blank + 1)
+}
+
+/** What follows the words that are settled, although a service may spell those in another way by now. */
+function restAfter(text: string, settled: string): string {
+  if (text.startsWith(settled)) return text.slice(settled.length)
+  let left = [...settled].filter(isWordSign).length
+  let place = 0
+  for (const sign of text) {
+    if (left === 0) break
+    if (isWordSign(sign)) left--
+    place += sign.length
+  }
+  // The rest of a word that has begun belongs to it, and so do the marks behind it.
+  while (place < text.length && !/[\s\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text.charAt(place)))
+    place++
+  return text.slice(place)
+}
+
+const isWordSign = (sign: string | undefined): boolean => sign !== undefined && /[\p{L}\p{N}]/u.test(sign)
+
+const isSpaced = (sign: string | undefined): boolean =>
+  sign !== undefined &&
+  !/[\s\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff00-\uffef]/u.test(sign)
+
+const needsBlank = (left: string | undefined, right: string | undefined): boolean =>
+  isSpaced(left) && isSpaced(right) && !/[([{“‘]/.test(left ?? '') && !/[,.;:!?)\]}”’]/.test(right ?? '')

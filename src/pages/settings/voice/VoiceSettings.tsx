@@ -1,0 +1,176 @@
+import type { VoiceInputSettings, VoicePreferences } from '@marnu/maker-shared/voice/services'
+import { useEffect, useState } from 'react'
+import { hostBridge } from '../../host'
+import { currentLocale, describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { Select } from '../../ui/Select'
+import { SettingGroup, SettingRow } from '../../ui/SettingRow'
+import { useSettingsGroup } from '../useSettingsGroup'
+import { VoiceServiceDialog } from './VoiceServiceDialog'
+
+const { voiceInput } = hostBridge
+
+/** Who turns speech into text, and what it should know of the speaker. */
+export function VoiceSettings() {
+  const t = useText()
+  const { settings, accept } = useSettingsGroup({ get: voiceInput.getSettings })
+  if (!settings) return null
+  const change = (patch: Partial<VoicePreferences>) => void accept(voiceInput.changePreferences(patch))
+  return (
+    <SettingGroup hint={t('voice.settings.hint')}>
+      <ServiceRow settings={settings} accept={accept} />
+      {settings.service && (
+        <>
+          <LanguageRow language={settings.language} onChange={(language) => change({ language })} />
+          <MicrophoneRow
+            deviceId={settings.microphoneDeviceId}
+            onChange={(microphoneDeviceId) => change({ microphoneDeviceId })}
+          />
+        </>
+      )}
+    </SettingGroup>
+  )
+}
+
+interface ServiceRowProps {
+  readonly settings: VoiceInputSettings
+  readonly accept: (answer: Promise<VoiceInputSettings>) => Promise<boolean>
+}
+
+function ServiceRow({ settings, accept }: ServiceRowProps) {
+  const t = useText()
+  const { service, customAsr } = settings
+  const [isOpen, setOpen] = useState(false)
+  const [isTesting, setTesting] = useState(false)
+  const [result, setResult] = useState<{ readonly failure?: string }>()
+  const test = async () => {
+    setTesting(true)
+    setResult(undefined)
+    try {
+      const answer = await voiceInput.testConnection()
+      const { reason, detail = '' } = answer.ok ? {} : answer.failure
+      setResult(reason ? { failure: t(`voice.settings.refusal.${reason}`, { detail }) } : {})
+    } catch (failure) {
+      setResult({ failure: describeFailure(failure) })
+    }
+    setTesting(false)
+  }
+  const own = customAsr ? new URL(customAsr.websocketUrl).host : ''
+  const place = service === 'custom-realtime-asr' ? own : service ? t(`voice.settings.names.${service}`) : ''
+  const words = service ? t('voice.settings.goesTo', { place }) : t('voice.settings.none')
+  return (
+    <SettingRow
+      label={t('voice.settings.service')}
+      hint={<span role="status">{result && !result.failure ? t('voice.settings.works') : words}</span>}
+      error={result?.failure}
+      actions={
+        service && (
+          <Button variant="quiet" onClick={() => void accept(voiceInput.chooseService(null))}>
+            {t('voice.settings.remove')}
+          </Button>
+        )
+      }
+    >
+      {(label) => (
+        <>
+          {service && (
+            <Button aria-describedby={label} busy={isTesting} onClick={() => void test()}>
+              {t('voice.settings.test')}
+            </Button>
+          )}
+          <Button aria-describedby={label} onClick={() => setOpen(true)}>
+            {t(service ? 'voice.settings.change' : 'voice.settings.setUp')}
+          </Button>
+          {isOpen && (
+            <VoiceServiceDialog
+              settings={settings}
+              choose={async (choice) => {
+                const chosen = await voiceInput.chooseService(choice)
+                setResult({})
+                await accept(Promise.resolve(chosen))
+              }}
+              onClosed={() => setOpen(false)}
+            />
+          )}
+        </>
+      )}
+    </SettingRow>
+  )
+}
+
+/** Those that all the services know. */
+const LANGUAGES = 'ar cs da de el en es fi fr he hi hu id it ja ko nl no pl pt ro ru sv th tr uk vi yue zh'.split(' ')
+
+interface LanguageRowProps {
+  readonly language: string
+  readonly onChange: (language: string) => void
+}
+
+function LanguageRow({ language, onChange }: LanguageRowProps) {
+  const t = useText()
+  const locale = currentLocale()
+  const names = new Intl.DisplayNames([locale], { type: 'language' })
+  const options = LANGUAGES.map((value) => ({ value, label: names.of(value) ?? value }))
+  options.sort((a, b) => a.label.localeCompare(b.label, locale))
+  return (
+    <SettingRow label={t('voice.settings.language')} hint={t('voice.settings.languageHint')}>
+      {(label) => (
+        <Select
+          aria-labelledby={label}
+          value={language}
+          onValueChange={onChange}
+          options={[{ value: 'auto', label: t('voice.settings.anyLanguage') }, ...options]}
+        />
+      )}
+    </SettingRow>
+  )
+}
+
+/** Stands for the system's own choice, which has no id. */
+const SYSTEM = ' '
+
+interface MicrophoneRowProps {
+  readonly deviceId: string | null
+  readonly onChange: (deviceId: string | null) => void
+}
+
+/** Whoever has one microphone has nothing to choose. */
+function MicrophoneRow({ deviceId, onChange }: MicrophoneRowProps) {
+  const t = useText()
+  const microphones = useMicrophones()
+  if (microphones.length < 2 && deviceId === null) return null
+  return (
+    <SettingRow label={t('voice.settings.microphone')}>
+      {(label) => (
+        <Select
+          aria-labelledby={label}
+          value={microphones.some((one) => one.deviceId === deviceId) ? (deviceId ?? SYSTEM) : SYSTEM}
+          onValueChange={(value) => onChange(value === SYSTEM ? null : value)}
+          options={[
+            { value: SYSTEM, label: t('voice.settings.systemMicrophone') },
+            ...microphones.map((one) => ({ value: one.deviceId, label: one.label || one.deviceId.slice(0, 8) })),
+          ]}
+        />
+      )}
+    </SettingRow>
+  )
+}
+
+function useMicrophones(): readonly MediaDeviceInfo[] {
+  const [microphones, setMicrophones] = useState<readonly MediaDeviceInfo[]>([])
+  useEffect(() => {
+    const read = async () => {
+      const devices = await navigator.mediaDevices.enumerateDevices()
+      // The browser names the system's choice as a device of its own.
+      setMicrophones(
+        devices.filter(
+          ({ kind, deviceId }) => kind === 'audioinput' && deviceId && !/^(default|communications)$/.test(deviceId),
+        ),
+      )
+    }
+    void read()
+    navigator.mediaDevices.addEventListener('devicechange', read)
+    return () => navigator.mediaDevices.removeEventListener('devicechange', read)
+  }, [])
+  return microphones
+}
