@@ -5,7 +5,7 @@ import { modelServer } from './support/modelServer'
 
 const SHOTS = process.env.SHOTS
 
-test('an agent finds the plug-in that came with the app, and calls it once the user agrees', async () => {
+test('an agent finds the plug-in that came with the app, and calls it once the user agrees and has given it a key', async () => {
   const call = (name: string, input: object) => ({ toolCalls: [{ name: `mcp__marnu__${name}`, input: { ...input } }] })
   const model = await modelServer([
     {
@@ -24,6 +24,8 @@ test('an agent finds the plug-in that came with the app, and calls it once the u
     .getByRole('button', { name: /^Allow/ })
     .first()
     .click({ timeout: 60_000 })
+  await page.getByLabel('GitHub token').fill('ghp_1234567890', { timeout: 60_000 })
+  await page.getByRole('button', { name: 'Save' }).click()
   await page.getByText('It knows issues.').waitFor({ timeout: 60_000 })
   await idle(page)
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/plugin.png` })

@@ -45,9 +45,10 @@ export function connectGhosts(
     if (!session) return false
     const folders = shown.get(session) ?? new Set()
     if (folders.has(folder)) return true
-    const options = await records.inputRecords.readCreateOptions(sessionId)
-    await session.setExtraDirs([...(options?.extraDirs ?? []), ...folders, folder])
+    // Before anything is waited for: another plug-in may show something at the same time.
     shown.set(session, folders.add(folder))
+    const options = await records.inputRecords.readCreateOptions(sessionId)
+    await session.setExtraDirs([...(options?.extraDirs ?? []), ...folders])
     return true
   }
 

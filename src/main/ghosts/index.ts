@@ -19,13 +19,12 @@ import { createGhostLogins, type GhostLoginsDeps, projectOauthNotices } from './
 import { addNetworkSlot, createNamedHostRequests } from './network'
 import { createGhostPanels, type GhostPanelsOptions } from './panels'
 import { createGhostPreferences } from './preferences'
-import { createGhostPrograms } from './programs'
+import { createGhostPrograms, createLoginQuestion } from './programs'
 import { createGhostRequests, type GhostRequestsDeps } from './requests'
 import { createGhostRuntime, createGhostSlots } from './runtime'
 import { createGhostSetup, type GhostSetupDeps } from './setup'
 import { createGhostSites, type GhostSitesOptions } from './site'
 import { createGhostSkills } from './skills'
-import type { InstalledGhost } from './types'
 import { createGhostVisibility } from './visibility'
 
 export { toolNotFoundMessage } from './calls'
@@ -64,19 +63,8 @@ export type Ghosts = Awaited<ReturnType<typeof createGhosts>>
 
 /** The plug-ins of one data owner, and all that serves them. */
 export async function createGhosts(deps: GhostDeps) {
-  const { shell, ownerDir, secrets, network, captureOwner, openPage, identity, t, log } = deps
+  const { ownerDir, secrets, network, captureOwner, identity, t, log } = deps
   const owner = captureOwner()
-
-  /** A program wants a page on which the user signs in. */
-  async function openLogin({ manifest: { name } }: InstalledGhost, url: string): Promise<boolean> {
-    const chosen = await shell.dialogs.showMessageBox({
-      ...{ type: 'question', message: t('ghostPages.openLogin', { name }), detail: url, mustBeRead: true },
-      ...{ buttons: [t('ghostPages.open'), t('ghostPages.cancel')], defaultId: 0, cancelId: 1 },
-    })
-    if (chosen === 0) await openPage(url)
-    return chosen === 0
-  }
-
   const slots = createGhostSlots(log)
   const preferences = createGhostPreferences({ ownerDir, log })
   const ask = createNamedHostRequests(network)
@@ -111,7 +99,7 @@ export async function createGhosts(deps: GhostDeps) {
     ...{ ...deps, installed, slots, calls, runtime },
     folderOf: (key) => path.join(ownerDir, 'ghost-fs', key),
     readSecret: (ghost, { key }) => logins.readBinding(ghost, key),
-    openLogin,
+    openLogin: createLoginQuestion({ ...deps, dialogs: deps.shell.dialogs }),
   })
   stops.add(programs.stop)
   const library = createGhostLibrary({ ...deps, installed, slots, sites })
@@ -131,6 +119,7 @@ export async function createGhosts(deps: GhostDeps) {
   const panels = createGhostPanels({ ...deps, owner, installed, sites, runtime })
   const setup = createGhostSetup({
     ...{ ...deps, ghosts: installed, logins, readValues: sites.values.read },
+    onValuesChanged: sites.values.onChanged,
     hostGroups: () => [],
   })
   const requests = createGhostRequests({

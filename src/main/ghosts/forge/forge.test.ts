@@ -166,7 +166,7 @@ test('the guide tells of every request that a plug-in can make', () => {
   const folder = 'src/main/ghosts'
   const sources = fs
     .readdirSync(folder, { recursive: true, encoding: 'utf8' })
-    .filter((name) => /(?<!\.test)\.ts$/.test(name))
+    .filter((name) => /^[^.]+\.ts$/.test(name))
   const requests = sources.flatMap((name) =>
     [...fs.readFileSync(path.join(folder, name), 'utf8').matchAll(/slots\.add\(\s*'([\w-]+)'/g)].map(
       ([, type]) => type,

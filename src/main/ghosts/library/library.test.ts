@@ -1,10 +1,20 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import http from 'node:http'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
 import { crc32, deflateSync } from 'node:zlib'
 import type { JsonRecord } from '@marnu/maker-shared/records'
+import Sqlite from 'better-sqlite3'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startHelper } from '../../../shell/helpers'
 import type { Shell } from '../../../shell/types'
@@ -88,23 +98,29 @@ test('files come and go whole, and are counted', async () => {
 })
 
 test('a long list comes in pages, with each entry once', async () => {
+  async function listAll(request: JsonRecord) {
+    const seen: string[] = []
+    for (let cursor: string | null = ''; cursor !== null; ) {
+      const page = (await ask('list', { ...request, cursor })) as {
+        readonly entries: readonly { readonly path: string }[]
+        readonly nextCursor: string | null
+      }
+      seen.push(...page.entries.map((entry) => entry.path))
+      cursor = page.nextCursor
+    }
+    return seen
+  }
   const paths = ['a', 'a/b', 'a/b/1', 'a/b/2', 'a/c', 'a.txt', 'd']
   for (const name of ['a/b/1', 'a/b/2', 'a/c', 'a.txt', 'd']) await ask('write', { path: name, content: '' })
-  const seen: string[] = []
-  for (let cursor: string | null = ''; cursor !== null; ) {
-    const page = (await ask('list', { recursive: true, limit: 2, cursor })) as {
-      readonly entries: readonly { readonly path: string }[]
-      readonly nextCursor: string | null
-    }
-    seen.push(...page.entries.map((entry) => entry.path))
-    cursor = page.nextCursor
-  }
-  expect(seen).toEqual(paths)
+  expect(await listAll({ recursive: true, limit: 2 })).toEqual(paths)
   expect(await ask('list', { path: 'a' })).toMatchObject({
     entries: [{ path: 'a/b' }, { path: 'a/c' }],
     hasMore: false,
   })
   expect(await ask('list', { path: 'none' })).toEqual(refused('NOT_FOUND'))
+  const many = Array.from({ length: 2500 }, (_, index) => `a/b/${index + 1000}`)
+  for (const name of many) writeFileSync(path.join(rootOf(ghost), name), '')
+  expect(await listAll({ path: 'a/b' })).toEqual([...many, 'a/b/1', 'a/b/2'].sort())
 })
 
 test('no path leads out of a Library, or to what the app keeps there', async () => {
@@ -283,6 +299,51 @@ test('databases take one statement of data at a time', async () => {
   expect(await ask('dbUserVersion', { path: 'copy.sqlite' })).toEqual({ ok: true, version: 0 })
 })
 
+test('a database leads to no code and no file beside it', async () => {
+  const sql = "SELECT fts3_tokenizer(?, ?) AS registered, fts3_tokenizer('simple') AS address"
+  const params = ['evil', { base64: Buffer.alloc(8, 'A').toString('base64') }]
+  const rows = [{ registered: null, address: null }]
+  expect(await ask('dbExec', { path: 'a.sqlite', sql, params })).toEqual({ ok: true, rows })
+  expect(await ask('dbExec', { path: 'a.sqlite', sql: 'CREATE VIRTUAL TABLE t USING fts4(x)' })).toMatchObject({
+    ok: true,
+  })
+  // It could name a file anywhere that SQLite removes in the end.
+  const forged = { path: 'a.SQLITE-journal', content: 'x' }
+  expect(await ask('write', forged)).toEqual(refused('PATH_INVALID'))
+  const { streamId } = (await ask('writeBegin', forged)) as { readonly streamId: string }
+  expect(await ask('writeCommit', { streamId })).toEqual(refused('PATH_INVALID'))
+  expect(readdirSync(rootOf(ghost)).sort()).toEqual(['.marnu-library', 'a.sqlite'])
+})
+
+test('what a killed process has left half done is not played back into another database', async () => {
+  const make = (text: string) => {
+    const file = path.join(makeTestDir(), 'x.sqlite')
+    const db = new Sqlite(file)
+    db.exec(`CREATE TABLE t (x); BEGIN;${`INSERT INTO t VALUES ('${text.repeat(500)}');`.repeat(200)}COMMIT`)
+    return { file, db }
+  }
+  const next = make('new ')
+  next.db.close()
+  const { file, db } = make('old ')
+  db.exec("PRAGMA cache_size = 1; BEGIN; UPDATE t SET x = 'half' || x")
+  const leaveHalfDone = () => {
+    for (const end of ['', '-journal']) copyFileSync(file + end, path.join(rootOf(ghost), `x.sqlite${end}`))
+  }
+  const write = { path: 'x.sqlite', encoding: 'base64', content: readFileSync(next.file, 'base64') }
+  const read = { path: 'x.sqlite', sql: 'SELECT DISTINCT substr(x, 1, 4) AS x FROM t' }
+
+  await ask('status')
+  leaveHalfDone()
+  expect(await ask('write', { ...write, ifNotExists: true })).toEqual(refused('ALREADY_EXISTS'))
+  expect(await ask('dbExec', read)).toMatchObject({ rows: [{ x: 'old ' }] })
+  await ask('dbClose', read)
+  leaveHalfDone()
+  db.close()
+  expect(await ask('write', write)).toMatchObject({ ok: true })
+  expect(await ask('dbExec', read)).toMatchObject({ rows: [{ x: 'new ' }] })
+  expect(await ask('dbCheck', read)).toMatchObject({ healthy: true })
+})
+
 test('a statement that never ends is ended, and the next one works', async () => {
   const databases = createGhostDatabases({ startHelper: helpers, folder: makeTestDir(), limitMs: 3000 })
   const order = { dbPath: path.join(makeTestDir(), 'a.sqlite'), roomBytes: 1e6 }
@@ -313,7 +374,11 @@ test('what a task has made stays until the Library has a copy, also after a cras
     sha256,
     recovery: { canvas: 7 },
   }
-  const { stagingId } = (await ask('stagingBegin', task)) as { readonly stagingId: string }
+  const begin = async (given: object) => (await ask('stagingBegin', { ...given })) as { readonly stagingId: string }
+  const wrong = await begin({ ...task, bytes: 1 })
+  await ask('stagingChunk', { ...wrong, content: bytes.toString('base64') })
+  expect(await ask('stagingCommit', { ...wrong })).toEqual(refused('ACK_MISMATCH'))
+  const { stagingId } = await begin(task)
   expect(await ask('stagingBegin', task)).toEqual(refused('ALREADY_EXISTS'))
   await ask('stagingChunk', { stagingId, content: bytes.toString('base64') })
   expect(await ask('stagingCommit', { stagingId })).toEqual({ ok: true, stagingId, durable: true })

@@ -30,21 +30,16 @@ export type LibrarySession = ReturnType<typeof createLibrarySession>
 /** The Library of one plug-in, as long as what the user has approved runs. */
 export function createLibrarySession({ stagingRoot, startHelper, userActions, ...options }: SessionOptions) {
   const { ghostKey, root } = options
-  const vault = createLibraryVault(options)
-  const writes = createLibraryWrites(vault)
   const databases = createGhostDatabases({ startHelper, folder: root })
+  const vault = createLibraryVault({ ...options, apart: databases.apart })
+  const writes = createLibraryWrites(vault)
   const stagingVault = createLibraryVault({ ...options, root: stagingRoot })
   const stagingWrites = createLibraryWrites(stagingVault)
   const staging = createStaging({ staging: stagingVault, writes: stagingWrites, library: vault })
 
-  /** No database may be open whose file is replaced or removed. */
-  const apart = async <T>(place: unknown, work: () => Promise<T>): Promise<T> => {
-    if (isDatabase(place)) await databases.letGo()
-    return work()
-  }
-
-  /** One after the other: each is in memory as a whole. */
+  /** One after the other: each takes memory, or time. */
   const reading = createWorkQueue()
+  const hashing = createWorkQueue()
 
   async function read({ path: file, encoding = 'utf8' }: JsonRecord) {
     if (encoding !== 'utf8' && encoding !== 'base64') {
@@ -85,7 +80,7 @@ export function createLibrarySession({ stagingRoot, startHelper, userActions, ..
     await file.close()
     try {
       await askDatabase('backup', request, { destAbs: place })
-      return await apart(target, () => vault.publish(place, target))
+      return await vault.publish(place, target)
     } finally {
       await rm(place, { force: true })
     }
@@ -94,21 +89,21 @@ export function createLibrarySession({ stagingRoot, startHelper, userActions, ..
   const operations: Readonly<Record<string, Operation>> = {
     status: () => vault.status(),
     stat: ({ path: place }) => vault.stat(place),
-    list: ({ path: place, recursive, cursor, limit }) => vault.list(place, listOptions({ recursive, cursor, limit })),
+    list: ({ path: place, recursive, cursor, limit }) =>
+      reading(() => vault.list(place, listOptions({ recursive, cursor, limit }))),
     read: (request) => reading(() => read(request)),
     write: ({ path: place, content, encoding, ifNotExists }) =>
-      apart(place, () => writes.write(place, content, encoding, ifNotExists === true)),
+      writes.write(place, content, encoding, ifNotExists === true),
     mkdir: ({ path: place }) => vault.mkdir(place),
-    delete: ({ path: place, recursive }) =>
-      apart(recursive === true ? '.sqlite' : place, () => vault.delete(place, { recursive: recursive === true })),
-    hashFile: ({ path: place }) => vault.hashFile(place),
+    delete: ({ path: place, recursive }) => vault.delete(place, { recursive: recursive === true }),
+    hashFile: ({ path: place }) => hashing(() => vault.hashFile(place)),
     writeBegin: ({ path: place, ifNotExists }) => writes.writeBegin(place, ifNotExists === true),
     writeChunk: ({ streamId, content }) => writes.writeChunk(streamId, content),
-    writeCommit: ({ streamId, sha256 }) => apart('.sqlite', () => writes.writeCommit(streamId, sha256)),
+    writeCommit: ({ streamId, sha256 }) => writes.writeCommit(streamId, sha256),
     writeAbort: ({ streamId }) => writes.writeAbort(streamId),
     reveal: ({ path: place }) => userActions.reveal(ghostKey, vault, place),
     saveAs: ({ path: place, name }) => userActions.saveAs(ghostKey, vault, place, name),
-    copyImage: ({ path: place }) => userActions.copyImage(ghostKey, vault, place),
+    copyImage: ({ path: place }) => reading(() => userActions.copyImage(ghostKey, vault, place)),
     dbExec: (request) => askDatabase('exec', request),
     dbBatch: (request) => askDatabase('batch', request),
     dbMigrate: (request) => askDatabase('migrate', request),
@@ -128,7 +123,7 @@ export function createLibrarySession({ stagingRoot, startHelper, userActions, ..
   return {
     vault,
     /** A file as it is. */
-    upload: (place: string, bytes: Uint8Array) => apart(place, () => writes.writeBytes(place, bytes)),
+    upload: (place: string, bytes: Uint8Array) => writes.writeBytes(place, bytes),
     async answer(request: JsonRecord): Promise<object> {
       const op = String(request.op)
       const operation = Object.hasOwn(operations, op) ? operations[op] : undefined

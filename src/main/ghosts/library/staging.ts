@@ -45,7 +45,11 @@ const ignoreAbsent = (error: unknown): undefined => {
  */
 export function createStaging({ staging, writes, library }: StagingOptions) {
   const inTurn = createWorkQueue()
-  const uploads = new Map<string, { readonly streamId: string; readonly file: StagedFile }>()
+  const begun = new Map<string, { readonly streamId: string; readonly file: StagedFile }>()
+  const uploads = () => {
+    for (const [id, { streamId }] of begun) if (!writes.isOpen(streamId)) begun.delete(id)
+    return begun
+  }
 
   async function readRecord(place: string, label: string): Promise<JsonRecord | undefined> {
     const opened = await staging.openFile(place).catch(ignoreAbsent)
@@ -85,7 +89,7 @@ export function createStaging({ staging, writes, library }: StagingOptions) {
 
   async function requireDurable(stagingId: unknown): Promise<StagedFile> {
     const id = parseStagingId(stagingId)
-    const file = uploads.has(id) ? undefined : await findDurable(id)
+    const file = uploads().has(id) ? undefined : await findDurable(id)
     if (!file) throw new LibraryError('NOT_FOUND', 'stagingId 无效')
     return file
   }
@@ -97,22 +101,22 @@ export function createStaging({ staging, writes, library }: StagingOptions) {
         const key = JSON.stringify([taskId, sourceRevision])
         const stagingId = createHash('sha256').update(key).digest('hex').slice(0, 32)
         const file = readStagedFile({ ...request, recovery: request.recovery ?? {}, stagingId })
-        if (uploads.has(stagingId)) throw new LibraryError('ALREADY_EXISTS', '该任务产物正在上传')
+        if (uploads().has(stagingId)) throw new LibraryError('ALREADY_EXISTS', '该任务产物正在上传')
         if (await readRecord(tombstoneOf(stagingId), 'tombstone')) await finishRelease(stagingId)
         const known = await findDurable(stagingId)
         if (known) {
           if (known.sha256 === file.sha256 && known.bytes === file.bytes) return { stagingId, durable: true }
           throw new LibraryError('ALREADY_EXISTS', '已有 manifest 与当前任务身份冲突')
         }
-        const unwritten = [...uploads.values()].reduce((sum, upload) => sum + upload.file.bytes, 0)
+        const unwritten = [...uploads().values()].reduce((sum, upload) => sum + upload.file.bytes, 0)
         staging.requireRoom(unwritten + file.bytes)
         await writeRecord(intentOf(stagingId), { ...file, version: 1, intent: true })
-        uploads.set(stagingId, { ...(await writes.writeBegin(blobOf(stagingId))), file })
+        uploads().set(stagingId, { ...(await writes.writeBegin(blobOf(stagingId))), file })
         return { stagingId, durable: false }
       }),
 
     async chunk({ stagingId, content }: JsonRecord) {
-      const upload = uploads.get(parseStagingId(stagingId))
+      const upload = uploads().get(parseStagingId(stagingId))
       if (!upload) throw new LibraryError('STREAM_INVALID', '没有进行中的上传')
       return writes.writeChunk(upload.streamId, content)
     },
@@ -120,10 +124,15 @@ export function createStaging({ staging, writes, library }: StagingOptions) {
     commit: ({ stagingId }: JsonRecord) =>
       inTurn(async () => {
         const id = parseStagingId(stagingId)
-        const upload = uploads.get(id)
+        const upload = uploads().get(id)
         if (!upload) return { stagingId: (await requireDurable(id)).stagingId, durable: true }
-        uploads.delete(id)
-        await writes.writeCommit(upload.streamId, upload.file.sha256)
+        uploads().delete(id)
+        const { bytes } = await writes.writeCommit(upload.streamId, upload.file.sha256)
+        if (bytes !== upload.file.bytes) {
+          // It would be in the way of the right one.
+          await staging.delete(folderOf(id), { recursive: true })
+          throw new LibraryError('ACK_MISMATCH', '内容与 bytes 不一致')
+        }
         const file = await requireDurable(id)
         return { stagingId: file.stagingId, durable: true }
       }),
@@ -131,12 +140,12 @@ export function createStaging({ staging, writes, library }: StagingOptions) {
     abort: ({ stagingId }: JsonRecord) =>
       inTurn(async () => {
         const id = parseStagingId(stagingId)
-        const upload = uploads.get(id)
+        const upload = uploads().get(id)
         if (!upload) {
           if (await findDurable(id)) throw new LibraryError('STREAM_INVALID', '已提交的原件不能 abort')
           return { aborted: false }
         }
-        uploads.delete(id)
+        uploads().delete(id)
         const answer = await writes.writeAbort(upload.streamId)
         await staging.delete(folderOf(id), { recursive: true }).catch(ignoreAbsent)
         return answer
@@ -151,7 +160,7 @@ export function createStaging({ staging, writes, library }: StagingOptions) {
             .catch(ignoreAbsent)
           for (const entry of page?.entries ?? []) {
             const id = entry.path.slice('tasks/'.length)
-            if (uploads.has(id)) continue
+            if (uploads().has(id)) continue
             // One that is damaged hides no others. Its bytes stay for whoever looks.
             const file = await findDurable(id).catch(() => undefined)
             if (file) files.push(file)

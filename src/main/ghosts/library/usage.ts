@@ -1,5 +1,5 @@
 import type { Dirent } from 'node:fs'
-import { lstat, readdir } from 'node:fs/promises'
+import { lstat, opendir } from 'node:fs/promises'
 import path from 'node:path'
 
 export interface Usage {
@@ -9,23 +9,33 @@ export interface Usage {
   readonly tripped: boolean
 }
 
+/** How many entries of a folder are in hand at once. It can hold more than the host could read in one go unnoticed. */
+const PORTION = 1000
+
+async function* readEntries(folder: string): AsyncGenerator<Dirent> {
+  yield* await opendir(folder, { bufferSize: PORTION })
+}
+
 /** What lies below a folder, but for one name at its top. Links are not followed. */
 export async function scanUsage(root: string, skipped: string, fuse: number): Promise<Usage> {
   const waiting = [root]
   let [seen, files, bytes] = [0, 0, 0]
   for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
-    const entries = await readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []) // closed, or gone meanwhile
-    for (const entry of entries) {
-      if (folder === root && entry.name === skipped) continue
-      if (++seen > fuse) return { files, bytes, tripped: true }
-      const place = path.join(folder, entry.name)
-      if (entry.isDirectory()) waiting.push(place)
-      if (!entry.isFile()) continue
-      files++
-      bytes += await lstat(place).then(
-        ({ size }) => size,
-        () => 0, // gone meanwhile
-      )
+    try {
+      for await (const entry of readEntries(folder)) {
+        if (folder === root && entry.name === skipped) continue
+        if (++seen > fuse) return { files, bytes, tripped: true }
+        const place = path.join(folder, entry.name)
+        if (entry.isDirectory()) waiting.push(place)
+        if (!entry.isFile()) continue
+        files++
+        bytes += await lstat(place).then(
+          ({ size }) => size,
+          () => 0, // gone meanwhile
+        )
+      }
+    } catch {
+      // It is closed, or gone meanwhile.
     }
   }
   return { files, bytes, tripped: false }
@@ -49,15 +59,38 @@ interface Walk {
   readonly strict: boolean
 }
 
+/** The first of a folder's visible entries that are wanted, by their names. */
+async function nextEntries(folder: string, isWanted: (name: string) => boolean): Promise<readonly Dirent[]> {
+  let found: Dirent[] = []
+  const keepFirst = () => {
+    found = found.sort((a, b) => (a.name < b.name ? -1 : 1)).slice(0, PORTION)
+  }
+  for await (const entry of readEntries(folder)) {
+    if (!entry.name.startsWith('.') && isWanted(entry.name)) found.push(entry)
+    if (found.length === 2 * PORTION) keepFirst()
+  }
+  keepFirst()
+  return found
+}
+
+async function* inOrder(folder: string, first: string, strict: boolean): AsyncGenerator<Dirent> {
+  try {
+    let entries = await nextEntries(folder, (name) => name >= first)
+    for (;;) {
+      yield* entries
+      const last = entries[PORTION - 1]?.name
+      if (last === undefined) return
+      entries = await nextEntries(folder, (name) => name > last)
+    }
+  } catch (error) {
+    if (strict) throw error
+  }
+}
+
 /** A folder's entries in a lasting order, each folder before what it holds. */
 export async function* walkEntries({ folder, prefix, recursive, after, strict }: Walk): AsyncGenerator<LibraryEntry> {
   const [last, ...below] = after
-  const entries = await readdir(folder, { withFileTypes: true }).catch((error): Dirent[] => {
-    if (strict) throw error
-    return []
-  })
-  const visible = entries.filter(({ name }) => !name.startsWith('.') && (last === undefined || name >= last))
-  for (const entry of visible.sort((a, b) => (a.name < b.name ? -1 : 1))) {
+  for await (const entry of inOrder(folder, last ?? '', strict)) {
     const isDir = entry.isDirectory()
     if (!isDir && !entry.isFile()) continue
     const place = path.join(folder, entry.name)

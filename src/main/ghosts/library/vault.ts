@@ -11,6 +11,7 @@ import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import { findPathFault, type PathRules } from '../givenFiles'
 import { LibraryError } from './answers'
+import { type GhostDatabases, refuseCompanion } from './databases'
 import { COUNT_AGAIN_AFTER, COUNT_AGAIN_MS, DEFAULT_LIBRARY_LIMITS, type LibraryLimits, STATUS_AGE_MS } from './limits'
 import { META_DIR, readLibraryMeta, writeLibraryMeta } from './meta'
 import { type LibraryEntry, scanUsage, type Usage, walkEntries } from './usage'
@@ -22,6 +23,8 @@ export interface VaultOptions {
   readonly limits?: Partial<LibraryLimits>
   readonly now?: () => number
   readonly freeBytes?: (folder: string) => number | null
+  /** Lets a file be replaced or removed, or a whole folder, while nobody works on databases there. */
+  readonly apart?: GhostDatabases['apart']
 }
 
 export interface LibraryStatus {
@@ -40,6 +43,7 @@ export type LibraryVault = ReturnType<typeof createLibraryVault>
 /** The folder of one plug-in, in which no path leads out. All that fails throws a reason that `failureOf` can tell. */
 export function createLibraryVault(options: VaultOptions) {
   const { root: rootDir, ghostKey, log, now = Date.now, freeBytes = freeBytesOf } = options
+  const apart: GhostDatabases['apart'] = options.apart ?? ((_name, _isFolder, work) => work())
   const limits = { ...DEFAULT_LIBRARY_LIMITS, ...options.limits }
   const rules: PathRules = {
     ...{ maxChars: limits.pathMaxChars, maxSegments: limits.pathMaxSegments, example: 'canvases/c1/assets/x.png' },
@@ -141,8 +145,10 @@ export function createLibraryVault(options: VaultOptions) {
   }
 
   /** Puts a complete file into its place. What stood there is seen until then. */
-  const publish = (place: string, given: unknown, { ifNotExists = false } = {}) =>
-    change(given, (root, name) =>
+  async function publish(place: string, given: unknown, { ifNotExists = false } = {}) {
+    const name = checkPath(given)
+    refuseCompanion(name)
+    const put = (root: WorkspaceRoot) =>
       inFolderOf(root, name, { makeFolders: true }, async (folder, last) => {
         const old = await lstat(folder.at(last)).catch(ignoreAbsent)
         if (old && !old.isFile()) throw new LibraryError('ALREADY_EXISTS', `目标已存在且不是文件:${name}`)
@@ -156,8 +162,9 @@ export function createLibraryVault(options: VaultOptions) {
           bytes: usage.bytes + size - (old?.size ?? 0),
         }
         return { path: name, bytes: size }
-      }),
-    )
+      })
+    return apart(name, false, () => change(name, put))
+  }
 
   async function openFile(given: unknown): Promise<OpenedFile> {
     const relativePath = checkPath(given)
@@ -226,8 +233,8 @@ export function createLibraryVault(options: VaultOptions) {
       }),
 
     /** A file, or a folder: with all that it holds only when that is said. */
-    delete: (given: unknown, { recursive = false } = {}) =>
-      change(given, (root, name) =>
+    delete(given: unknown, { recursive = false } = {}) {
+      const remove = (root: WorkspaceRoot, name: string) =>
         inFolderOf(root, name, { makeFolders: false }, async (folder, last) => {
           const status = await lstat(folder.at(last))
           await folder.assertSame()
@@ -246,8 +253,9 @@ export function createLibraryVault(options: VaultOptions) {
           if (status.isFile()) usage = { ...usage, files: usage.files - 1, bytes: usage.bytes - status.size }
           else await countAgain()
           return { path: name }
-        }),
-      ),
+        })
+      return apart(checkPath(given), recursive, () => change(given, remove))
+    },
 
     async hashFile(given: unknown) {
       const { handle } = await openFile(given)

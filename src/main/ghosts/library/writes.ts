@@ -68,6 +68,8 @@ export function createLibraryWrites(vault: LibraryVault) {
 
   return {
     writeBytes,
+    /** Not one that has rested too long. */
+    isOpen: (streamId: string): boolean => streams.has(streamId),
 
     write(given: unknown, content: unknown, encoding: unknown, ifNotExists = false): Promise<WrittenFile> {
       vault.checkPath(given)

@@ -185,9 +185,9 @@ export function createOauthAccounts(deps: OauthAccountsDeps) {
         requestTokens(accessOf(ghost, until), oauth, client, fields),
       )
       const { label, avatarDataUrl } = await describe(ghost, oauth, tokens, until)
-      until.throwIfAborted()
       const { accessToken, refreshToken, expiresAt } = tokens
       await change(ghost.key, secretKey, (logins) => {
+        until.throwIfAborted()
         // Who signs in again means the same account; without a name, the one that has run out.
         const former = logins.accounts.find((one) => (label ? one.label === label : isExpired(one, client)))
         const account = {

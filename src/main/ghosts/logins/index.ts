@@ -48,7 +48,9 @@ export function createGhostLogins(deps: GhostLoginsDeps) {
   const listeners = new Listeners<[ghostKey: string]>('keys of a plug-in', log)
   const onChanged = (ghostKey: string) => listeners.call(ghostKey)
   const accounts = createOauthAccounts({ store, ask, openPage, onChanged, log, signal: over.signal })
-  let signIn: { readonly stop: AbortController; readonly ended: Promise<unknown> } | undefined
+  let signIn:
+    | { readonly ghostKey: string; readonly stop: AbortController; readonly ended: Promise<unknown> }
+    | undefined
 
   const readTyped = (ghostKey: string, key: string): SecretAnswer => {
     const value = store.readTyped(ghostKey, key)
@@ -175,7 +177,7 @@ export function createGhostLogins(deps: GhostLoginsDeps) {
         }
       }
       const ended = run()
-      const own = { stop, ended }
+      const own = { ghostKey: ghost.key, stop, ended }
       signIn = own
       const result = await ended
       if (signIn === own) signIn = undefined
@@ -206,6 +208,7 @@ export function createGhostLogins(deps: GhostLoginsDeps) {
     onChanged: (listener: (ghostKey: string) => void) => listeners.add(listener),
     /** The plug-in is removed: all of its keys go. */
     forget(ghostKey: string): void {
+      if (signIn?.ghostKey === ghostKey) signIn.stop.abort()
       store.removeAll(ghostKey)
       onChanged(ghostKey)
     },

@@ -177,6 +177,11 @@ test('a program at the port of the login is named and left alone; a second attem
   await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2))
   waiting.cancelSignIn()
   expect(await second).toEqual({ status: 'cancelled' })
+  const third = waiting.signIn(ghost, 'login')
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(3))
+  // Its plug-in is removed.
+  waiting.forget(ghost.key)
+  expect(await third).toEqual({ status: 'cancelled' })
 })
 
 test('each key goes to the hosts that it belongs to, and to no other owner', async () => {

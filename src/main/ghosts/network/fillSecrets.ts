@@ -41,7 +41,8 @@ export function createSecretFilling(read: (kind: WantedSecret['kind'], key: stri
       const answer = await read(kind as WantedSecret['kind'], key)
       if (!answer.ok) throw new SecretMissingError(answer)
       const written = write(answer.value)
-      filled.add(answer.value).add(written)
+      // Also as it stands in JSON, and in the name of a host.
+      filled.add(answer.value).add(written).add(JSON.stringify(answer.value).slice(1, -1)).add(written.toLowerCase())
       parts.push(text.slice(end, index), written)
       end = index + place.length
     }
@@ -59,7 +60,11 @@ export function createSecretFilling(read: (kind: WantedSecret['kind'], key: stri
       const text = await fill(value)
       // Others would end the header, and the client's complaint would show the key.
       if (!/^[\x20-\x7e\t]*$/.test(text)) {
-        throw new SecretMissingError({ ok: false, errorCode: 'SECRET_UNFIT', message: 'this key fits in no header' })
+        throw new SecretMissingError({
+          ok: false,
+          errorCode: 'SECRET_UNFIT',
+          message: 'a header takes only ASCII text without line ends',
+        })
       }
       // Name and key as a browser sends them. In Base64 there is no colon.
       if (!text.startsWith(BASIC) || !text.includes(':')) return text
@@ -72,6 +77,17 @@ export function createSecretFilling(read: (kind: WantedSecret['kind'], key: stri
       let shown = text
       for (const value of filled) if (value.length >= SHORTEST_HIDDEN) shown = shown.replaceAll(value, HIDDEN)
       return shown
+    },
+    /** Whatever the server says that these bytes are. */
+    hideIn(bytes: Buffer): Buffer {
+      for (const value of filled) {
+        const { length } = Buffer.from(value)
+        if (length < SHORTEST_HIDDEN) continue
+        for (let at = bytes.indexOf(value); at >= 0; at = bytes.indexOf(value, at + length)) {
+          bytes.fill('*', at, at + length)
+        }
+      }
+      return bytes
     },
   }
 }

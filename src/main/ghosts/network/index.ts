@@ -31,9 +31,12 @@ export interface GhostNetworkDeps {
 const refuse = (errorCode: string, message: string) => ({ ok: false, errorCode, message }) as const
 
 const METHODS = new Set(['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE', 'OPTIONS'])
-/** They would lead to another host than the one that was looked at, or belong to the connection. */
-const OWN_HEADERS =
-  /^(?:host|connection|content-length|expect|keep-alive|te|trailer|transfer-encoding|upgrade|proxy-.*)$/i
+/** They would lead to another host than the one that was looked at, belong to the connection, or make an echo unreadable. */
+const OWN_HEADERS = new Set([
+  ...['host', 'accept-encoding', 'connection', 'content-length', 'expect', 'keep-alive', 'te', 'trailer'],
+  ...['transfer-encoding', 'upgrade'],
+])
+const isOwnHeader = (name: string) => OWN_HEADERS.has(name) || name.startsWith('proxy-')
 const TEXTUAL = /^text\/|[/+](?:json|xml|javascript|x-www-form-urlencoded|graphql)$/
 
 /** Lets plug-ins ask the hosts that they have named, with keys that they never see. */
@@ -66,18 +69,19 @@ export function addNetworkSlot({ slots, ask, readSecret, connectionHosts }: Ghos
       const read = await readBodyCapped(response, MAX_ANSWER_BYTES, gate)
       if ('gateBusy' in read) return refuse('BUSY', 'too many large answers are being read: try again in a moment')
       const isText = !isBinary && TEXTUAL.test(typeOf(response))
+      const bytes = secrets.hideIn(read.bytes)
       return {
         ok: true,
         status: response.status,
         url: secrets.hide(answer.url),
         headers: Object.fromEntries([...response.headers].map(([name, value]) => [name, secrets.hide(value)])),
-        body: isText ? secrets.hide(read.bytes.toString()) : read.bytes.toString('base64'),
+        body: bytes.toString(isText ? 'utf8' : 'base64'),
         encoding: isText ? 'utf8' : 'base64',
         truncated: read.truncated,
       }
     } catch (error) {
       if (error instanceof GhostRequestError || error instanceof SecretMissingError) {
-        return refuse(error.code, error.message)
+        return refuse(error.code, secrets.hide(error.message))
       }
       if (stopped.aborted) return refuse('CANCELLED', 'the plug-in was stopped')
       if (signal.aborted) return refuse('TIMEOUT', `no answer within ${REQUEST_LIMIT_MS / 1000} seconds`)
@@ -141,7 +145,7 @@ function parseRequest(message: GhostSlotRequest['message']) {
     if (!/^[\w!#$%&'*+.^`|~-]{1,128}$/.test(name) || typeof value !== 'string' || value.length > MAX_HEADER_LENGTH) {
       return wrong(`header ${JSON.stringify(name.slice(0, 64))} has no usable name or value`)
     }
-    if (OWN_HEADERS.test(name)) return wrong(`header "${name}" is set by the app`)
+    if (isOwnHeader(name.toLowerCase())) return wrong(`header "${name}" is set by the app`)
     texts.push([name, value])
   }
   if (body !== undefined && typeof body !== 'string') return wrong('body must be a text, or Base64 with its encoding')

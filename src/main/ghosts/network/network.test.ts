@@ -38,10 +38,11 @@ const json = (response: ServerResponse, value: unknown) =>
 
 test('a key goes where the plug-in has left a place for it, and an echo of it is hidden', async () => {
   const { request, asked } = await open(({ url, headers }, response) => json(response, { url, said: headers }))
-  const answer = await request({
+  const message = {
     url: 'https://service.test/user?key={{secret:token}}',
     headers: { Authorization: 'Bearer {{secret:token}}', 'X-Login': 'Basic ada:{{secret:token}}' },
-  })
+  }
+  const answer = await request(message)
   expect(asked[0]).toMatchObject({
     url: `/user?key=${SECRET}`,
     headers: {
@@ -51,6 +52,9 @@ test('a key goes where the plug-in has left a place for it, and an echo of it is
   })
   expect(answer).toMatchObject({ ok: true, status: 200, encoding: 'utf8', truncated: false })
   expect(JSON.stringify(answer)).not.toMatch(/geheim|YWRhOmdl/)
+  const { body, encoding } = await request({ ...message, answer: 'base64' })
+  expect(encoding).toBe('base64')
+  expect(Buffer.from(body, 'base64').toString()).toMatch(/^\{"url":"\/user\?key=\*+","said":(?!.*(?:geheim|YWRhOmdl))/)
 })
 
 describe('redirects', () => {
@@ -71,6 +75,14 @@ describe('redirects', () => {
       [SECRET, 'a=b', 'text/plain'],
       [undefined, undefined, 'text/plain'],
     ])
+  })
+
+  test('that name a key tell nobody', async () => {
+    const { request } = await open(({ url }, response) => {
+      response.writeHead(302, { location: `https://${url?.split('?')[1]}.other.test/` }).end()
+    })
+    const answer = await request({ url: 'https://service.test/?{{secret:token}}' })
+    expect(answer).toMatchObject({ errorCode: 'HOST_NOT_ALLOWED', message: expect.not.stringContaining('geheim') })
   })
 
   test.each(['https://other.test/', 'http://service.test/', 'https://service.test:8443/', 'file:///etc/passwd'])(

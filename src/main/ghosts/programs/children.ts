@@ -1,12 +1,13 @@
-import type { Readable } from 'node:stream'
 import { MAX_ARGUMENT_CHARS, MAX_CHILD_ARGUMENTS, MAX_CHILDREN, MAX_STDIN_CHUNK_CHARS } from './limits'
 import type { ChildStream, FromProgram, ProgramWish, WishAnswer } from './messages'
+import type { ReadPatiently } from './patience'
 import { type ProgramProcess, startProcess } from './process'
 
 interface ChildOptions {
   readonly parent: ProgramProcess
   readonly preparation: string
   readonly folder: string
+  readonly readPatiently: ReadPatiently
   readonly findFile: (entry: string) => Promise<string | undefined>
   readonly onMessage: (child: ProgramProcess, entry: string, message: FromProgram) => void
 }
@@ -14,27 +15,23 @@ interface ChildOptions {
 type SpawnWish = Extract<ProgramWish, { readonly type: 'spawn-child' }>
 
 /** Other programs of the package that a program has started. The host runs them, and passes on what is said. */
-export function createChildPrograms({ parent, preparation, folder, findFile, onMessage }: ChildOptions) {
+export function createChildPrograms(options: ChildOptions) {
+  const { parent, preparation, folder, readPatiently, findFile, onMessage } = options
   const running = new Map<string, ProgramProcess>()
   let lastId = 0
   /** Also those that are about to start. */
   let count = 0
 
-  function passOn(childId: string, stream: ChildStream, output: Readable): void {
-    output.on('data', (bytes: Buffer) => {
-      // No faster than the other program takes it.
-      output.pause()
-      parent.send({ type: 'child-output', childId, stream, b64: bytes.toString('base64') }).then(() => output.resume())
-    })
-  }
+  const passOn = (childId: string, stream: ChildStream) => (bytes: Buffer) =>
+    parent.send({ type: 'child-output', childId, stream, b64: bytes.toString('base64') })
 
   function start(file: string, entry: string, args: readonly string[]): string {
     const childId = `c${++lastId}`
-    const child = startProcess({ preparation, file, args, folder, isChild: true })
+    const child = startProcess({ preparation, file, args, folder, readPatiently, isChild: true })
     running.set(childId, child)
     child.listen((message) => onMessage(child, entry, message))
-    passOn(childId, 'stdout', child.stdout)
-    passOn(childId, 'stderr', child.stderr)
+    readPatiently(child.stdout, passOn(childId, 'stdout'))
+    readPatiently(child.stderr, passOn(childId, 'stderr'))
     child.ended.then(({ code, signal }) => {
       running.delete(childId)
       count--
@@ -68,7 +65,10 @@ export function createChildPrograms({ parent, preparation, folder, findFile, onM
       else if (message.type === 'child-stdin') {
         // A hole in what it reads could mean anything.
         if (message.b64.length > MAX_STDIN_CHUNK_CHARS) child.kill()
-        else void child.send({ type: 'stdin-b64', chunk: message.b64 })
+        else {
+          const taken = child.send({ type: 'stdin-b64', chunk: message.b64 })
+          void taken.then(() => parent.send({ type: 'child-stdin-taken', childId: message.childId }))
+        }
       }
     },
     killAll(): void {

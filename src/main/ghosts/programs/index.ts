@@ -33,6 +33,8 @@ export interface GhostProgramsOptions {
   readonly log: Logger
 }
 
+export { createLoginQuestion } from './askLogin'
+
 export interface GhostPrograms {
   request(ghost: InstalledGhost, request: ProgramRequest & { readonly entry?: string }): Promise<ProgramAnswer>
   /** Something waits for a program of this plug-in, or one has started others. */

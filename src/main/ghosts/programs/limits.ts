@@ -2,6 +2,10 @@
 export const MAX_STDIO_LINE_BYTES = 1024 * 1024
 /** Of bytes for a standard input, as Base64. */
 export const MAX_STDIN_CHUNK_CHARS = 2 * 1024 * 1024
+/** What it asks of the host before that takes a rest of a second. */
+export const MAX_MESSAGES_IN_A_ROW = 2000
+/** Of what the host has for a program that doesn't read it. With more it is ended. */
+export const MAX_UNREAD_BYTES = 64 * 1024 * 1024
 /** How long the host works in a second on what one program says. Then the program waits, and others have their turn. */
 export const MAX_WORK_MS_PER_SECOND = 200
 /** What it tells the plug-in's logic unasked. More than that is dropped. */
@@ -29,3 +33,7 @@ export const MAX_ARGUMENT_CHARS = 8192
 /** How long a program waits until another one of its plug-in runs. */
 export const SPAWN_LIMIT_MS = 15_000
 export const MAX_LOGIN_ADDRESS_CHARS = 8192
+/** Whether the user wants to sign in. */
+export const LOGIN_QUESTION_LIMIT_MS = 10 * 60_000
+/** How long a plug-in doesn't ask again. */
+export const LOGIN_REFUSAL_LASTS_MS = 10 * 60_000

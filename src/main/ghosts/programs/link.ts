@@ -1,12 +1,7 @@
 import { isRecord, type JsonRecord, parseJson } from '@marnu/maker-shared/records'
 import { createLineReader } from '../../foundation/lineReader'
-import {
-  MAX_NOTIFICATIONS_PER_SECOND,
-  MAX_OPEN_REQUESTS,
-  MAX_STDIO_LINE_BYTES,
-  MAX_WORK_MS_PER_SECOND,
-  SILENCE_LIMIT_MS,
-} from './limits'
+import { MAX_NOTIFICATIONS_PER_SECOND, MAX_OPEN_REQUESTS, MAX_STDIO_LINE_BYTES, SILENCE_LIMIT_MS } from './limits'
+import type { ReadPatiently } from './patience'
 import type { ProgramProcess } from './process'
 
 export type ProgramAnswer =
@@ -31,6 +26,7 @@ interface Waiting {
 
 interface LinkOptions {
   readonly process: ProgramProcess
+  readonly readPatiently: ReadPatiently
   readonly onNotification: (method: string, params: unknown) => void
   /** It speaks no messages. Nothing that it says later is heard. */
   readonly onBroken: (reason: string) => void
@@ -45,7 +41,8 @@ export type ProgramLink = ReturnType<typeof createProgramLink>
 export const failure = (errorCode: string, message: string): ProgramAnswer => ({ ok: false, errorCode, message })
 
 /** Requests to a program and its answers, a line each, by JSON-RPC. */
-export function createProgramLink({ process, onNotification, onBroken, mask, isMcp }: LinkOptions) {
+export function createProgramLink(options: LinkOptions) {
+  const { process, readPatiently, onNotification, onBroken, mask, isMcp } = options
   const waiting = new Map<string, Waiting>()
   let count = 0
   let isBroken = false
@@ -59,23 +56,19 @@ export function createProgramLink({ process, onNotification, onBroken, mask, isM
     { onLine: (line) => isBroken || receive(line.trim()), onOversized: () => breakOff('Node stdout 单行超过 1MB') },
     MAX_STDIO_LINE_BYTES,
   )
+  readPatiently(process.stdout, (bytes) => {
+    if (!isBroken) readLines(bytes)
+  })
   let second = 0
-  let workedMs = 0
   let notifications = 0
-  process.stdout.on('data', (bytes: Buffer) => {
-    if (isBroken) return
+  function notify(method: string, params: unknown): void {
     const now = performance.now()
     if (now - second >= 1000) {
       second = now
-      workedMs = 0
       notifications = 0
     }
-    readLines(bytes)
-    workedMs += performance.now() - now
-    if (workedMs < MAX_WORK_MS_PER_SECOND) return
-    process.stdout.pause()
-    setTimeout(() => process.stdout.resume(), Math.max(0, second + 1000 - now)).unref()
-  })
+    if (++notifications <= MAX_NOTIFICATIONS_PER_SECOND) onNotification(method, params)
+  }
 
   function receive(line: string): void {
     if (!line) return
@@ -88,10 +81,10 @@ export function createProgramLink({ process, onNotification, onBroken, mask, isM
     const { id, method, params } = message
     if (typeof method === 'string') {
       if (id !== undefined) write(answerOf(id, method))
-      else if (++notifications <= MAX_NOTIFICATIONS_PER_SECOND) onNotification(method, params)
+      else notify(method, params)
       return
     }
-    waiting.get(String(id))?.settle(readAnswer(message))
+    if (typeof id === 'string' || typeof id === 'number') waiting.get(String(id))?.settle(readAnswer(message))
   }
 
   const write = (message: JsonRecord, rpcId?: string) =>
@@ -148,5 +141,6 @@ const answerOf = (id: unknown, method: string): JsonRecord =>
 function readAnswer({ result, error }: JsonRecord): ProgramAnswer {
   if (error === undefined) return { ok: true, result }
   const { message, data } = isRecord(error) ? error : { message: error, data: undefined }
-  return { ...failure('PROGRAM_ERROR', String(message)), ...(data !== undefined && { data }) }
+  const text = typeof message === 'string' ? message : 'The program gives no reason.'
+  return { ...failure('PROGRAM_ERROR', text), ...(data !== undefined && { data }) }
 }

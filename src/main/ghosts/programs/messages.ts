@@ -10,6 +10,8 @@ export type ToProgram =
   /** Nobody waits for this request any more. */
   | { readonly type: 'request-settled'; readonly rpcId: string }
   | ({ readonly type: `${ProgramWish['type']}-result`; readonly reqId: string } & WishAnswer)
+  /** The other program's input has room for more. */
+  | { readonly type: 'child-stdin-taken'; readonly childId: string }
   | { readonly type: 'child-output'; readonly childId: string; readonly stream: ChildStream; readonly b64: string }
   | {
       readonly type: 'child-exit'
@@ -38,6 +40,8 @@ export type WishAnswer =
 
 export type ChildStream = 'stdout' | 'stderr'
 
+/** The stream beside the three standard ones by which they come and go, a line each. */
+export const CHANNEL = 3
 /** In its environment until its own code begins: "child" for one that another program of the plug-in has started. */
 export const PROGRAM_ROLE = 'MARNU_PROGRAM'
 

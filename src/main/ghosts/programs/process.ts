@@ -1,13 +1,25 @@
-import { type ChildProcess, fork } from 'node:child_process'
+import { spawn } from 'node:child_process'
+import type { Socket } from 'node:net'
 import type { Readable } from 'node:stream'
 import { finished } from 'node:stream/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { endProcessGroup } from '@marnu/host-files/processes'
+import { parseJson } from '@marnu/maker-shared/records'
 import { errorText } from '../../foundation/errorCode'
 import { helperEnvironment } from '../../foundation/helperEnvironment'
-import { MAX_COMPLAINT_CHARS, POLITE_END_MS, PROCESS_STOP_WAIT_TIMEOUT_MS, STREAMS_LIMIT_MS } from './limits'
-import { type FromProgram, isFromProgram, PROGRAM_ROLE, type ToProgram } from './messages'
+import { createLineReader } from '../../foundation/lineReader'
+import {
+  MAX_COMPLAINT_CHARS,
+  MAX_MESSAGES_IN_A_ROW,
+  MAX_STDIN_CHUNK_CHARS,
+  MAX_UNREAD_BYTES,
+  POLITE_END_MS,
+  PROCESS_STOP_WAIT_TIMEOUT_MS,
+  STREAMS_LIMIT_MS,
+} from './limits'
+import { CHANNEL, type FromProgram, isFromProgram, PROGRAM_ROLE, type ToProgram } from './messages'
+import { createPatience, type ReadPatiently } from './patience'
 
 /** Where programs that it starts look for the user's settings. */
 const USERS_PLACES = ['HOME', 'USERPROFILE', 'APPDATA', 'LOCALAPPDATA']
@@ -18,6 +30,8 @@ export interface ProcessOptions {
   readonly file: string
   readonly args?: readonly string[]
   readonly folder: string
+  /** With others that belong to it. */
+  readonly readPatiently?: ReadPatiently
   /** Started by another program of the same plug-in. */
   readonly isChild?: boolean
 }
@@ -49,28 +63,43 @@ export interface ProgramProcess {
 
 /** Runs a program of a plug-in in a process of its own, which ends with the host. */
 export function startProcess(options: ProcessOptions): ProgramProcess {
-  const { preparation, file, args = [], folder, isChild = false } = options
-  const child: ChildProcess = fork(file, args, {
+  const { preparation, file, args = [], folder, readPatiently = createPatience(), isChild = false } = options
+  const child = spawn(process.execPath, ['--import', pathToFileURL(preparation).href, file, ...args], {
     cwd: folder,
     env: { ...helperEnvironment(...USERS_PLACES), [PROGRAM_ROLE]: isChild ? 'child' : 'main' },
-    execArgv: ['--import', pathToFileURL(preparation).href],
-    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    // Not Node's own channel for messages: what isn't one there would end the host.
+    stdio: ['ignore', 'pipe', 'pipe', 'overlapped'],
     // It leads a group, with which all that it starts can be ended.
     detached: process.platform !== 'win32',
   })
   const { stdout, stderr } = child
-  if (!stdout || !stderr) throw new Error('the process has no standard streams')
+  const channel = child.stdio[CHANNEL] as Socket | null
+  if (!stdout || !stderr || !channel) throw new Error('the process has no streams')
+  channel.on('error', () => {}) // "ended" tells that it has gone
   let complaints = ''
-  stderr.on('data', (bytes: Buffer) => {
-    complaints = (complaints + bytes.toString('utf8')).slice(-MAX_COMPLAINT_CHARS)
-  })
+  // Those of a child are for the program that has started it.
+  if (!isChild) {
+    readPatiently(stderr, (bytes) => {
+      complaints = (complaints + bytes.toString('utf8')).slice(-MAX_COMPLAINT_CHARS)
+    })
+  }
   const early: FromProgram[] = []
   let hear = (message: FromProgram): void => void early.push(message)
   const ready = new Promise<void>((resolve) => {
-    child.on('message', (message) => {
+    let heard = 0
+    function onLine(line: string): void {
+      heard++
+      const message = parseJson(line)
       if (!isFromProgram(message)) return
       if (message.type === 'ready') resolve()
       else hear(message)
+    }
+    const readLines = createLineReader({ onLine, onOversized: kill }, MAX_STDIN_CHUNK_CHARS + 1024)
+    readPatiently(channel, (bytes) => {
+      readLines(bytes)
+      if (heard < MAX_MESSAGES_IN_A_ROW) return undefined
+      heard = 0
+      return wait(1000, undefined, { ref: false })
     })
   })
 
@@ -99,14 +128,15 @@ export function startProcess(options: ProcessOptions): ProgramProcess {
     complaints: () => complaints,
     send: (message) =>
       new Promise((resolve) => {
+        if (channel.writableLength > MAX_UNREAD_BYTES) kill()
         // "ended" tells that it has gone.
-        if (child.connected) child.send(message, () => resolve())
+        if (channel.writable) channel.write(`${JSON.stringify(message)}\n`, () => resolve())
         else resolve()
       }),
     async end(label) {
       const within = (limitMs: number) => Promise.race([ended, wait(limitMs, undefined, { ref: false })])
       // It hears of that, and can bring its work to an end.
-      if (child.connected) child.disconnect()
+      channel.end()
       if (await within(POLITE_END_MS)) return
       kill()
       if (!(await within(PROCESS_STOP_WAIT_TIMEOUT_MS))) throw new Error(`插件 Node 进程停止超时(${label})`)

@@ -7,6 +7,7 @@ import { explainComplaints } from './hints'
 import { MAX_START_ATTEMPTS, MCP_INITIALIZE_LIMIT_MS, START_LIMIT_MS } from './limits'
 import { createProgramLink, failure, type ProgramAnswer, type ProgramRequest } from './link'
 import type { FromProgram, ProgramWish, WishAnswer } from './messages'
+import { createPatience, type ReadPatiently } from './patience'
 import { type ProcessEnd, type ProgramProcess, startProcess } from './process'
 
 const MCP_PROTOCOL_VERSION = '2025-06-18'
@@ -71,9 +72,10 @@ export async function startProgram(options: ProgramOptions): Promise<RunningProg
     await from.send({ type: `${type}-result`, reqId, ...found })
   }
 
-  const process = await startPatiently(options)
+  const readPatiently = createPatience()
+  const process = await startPatiently(options, readPatiently)
   const children = createChildPrograms({
-    ...{ parent: process, preparation: options.preparation, folder: options.folder },
+    ...{ parent: process, preparation: options.preparation, folder: options.folder, readPatiently },
     findFile: options.findFile,
     // It has started none itself.
     onMessage: (child, entry, message) => void ('reqId' in message && answer(child, message, entry)),
@@ -81,7 +83,7 @@ export async function startProgram(options: ProgramOptions): Promise<RunningProg
   let isStopped = false
   let brokenReason = ''
   const link = createProgramLink({
-    ...{ process, mask, isMcp, onNotification },
+    ...{ process, readPatiently, mask, isMcp, onNotification },
     onBroken(reason) {
       brokenReason = reason
       process.kill()
@@ -131,9 +133,12 @@ export async function startProgram(options: ProgramOptions): Promise<RunningProg
 }
 
 /** The system can be short of something for a moment. */
-async function startPatiently({ preparation, file, folder, label, log }: ProgramOptions): Promise<ProgramProcess> {
+async function startPatiently(
+  { preparation, file, folder, label, log }: ProgramOptions,
+  readPatiently: ReadPatiently,
+): Promise<ProgramProcess> {
   for (let attempt = 1; ; attempt++) {
-    const process = startProcess({ preparation, file, folder })
+    const process = startProcess({ preparation, file, folder, readPatiently })
     const begun = Promise.race([process.ready, process.ended])
     const end = await untilAborted(begun, timeLimit(START_LIMIT_MS)).catch(() => {
       process.kill()

@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { isProcessRunning } from '@marnu/host-files/processes'
 import type { GhostManifest, GhostNodeDeclaration } from '@marnu/maker-shared/ghosts/manifest'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { createHostTexts } from '../../foundation/hostTexts'
 import {
   buildTestScript,
   buildTestWorkers,
@@ -14,7 +15,7 @@ import {
 import { openTestGhosts } from '../testGhosts.testing'
 import type { InstalledGhost } from '../types'
 import { sanitizePathsInHint } from './hints'
-import { createGhostPrograms, type GhostPrograms } from './index'
+import { createGhostPrograms, createLoginQuestion, type GhostPrograms } from './index'
 import { isLoginAddress } from './loginAddress'
 
 const log = { debug() {}, info() {}, warn: vi.fn(), error() {}, fatal() {} }
@@ -210,6 +211,19 @@ test('a program leads the user to a login, and asks for nothing once its call is
   }
 })
 
+test('a page for a login opens once the user agrees, and who has refused is left alone', async () => {
+  const opened: string[] = []
+  const showMessageBox = vi.fn(async () => 1)
+  const openPage = async (url: string) => void opened.push(url)
+  const askLogin = createLoginQuestion({ dialogs: { showMessageBox }, openPage, t: createHostTexts().t })
+  const ghost = install({})
+  const url = 'https://id.example.org/device'
+  expect(await Promise.all([askLogin(ghost, url), askLogin(ghost, url)])).toEqual([true, false])
+  showMessageBox.mockResolvedValueOnce(0)
+  expect([await askLogin(ghost, url), await askLogin(ghost, url)]).toEqual([false, false])
+  expect([opened, showMessageBox.mock.calls.length]).toEqual([[url], 2])
+})
+
 test('whatever a program does wrong, who waits for it hears why', async () => {
   const ghost = install({
     'node/worker.cjs': server(`
@@ -243,17 +257,41 @@ test('whatever a program does wrong, who waits for it hears why', async () => {
   expect(await hanging).toMatchObject({ ok: false, errorCode: 'CANCELLED' })
 })
 
-test('a program that talks without end leaves the host its time', async () => {
-  const body = `
-    const notice = JSON.stringify({ jsonrpc: '2.0', method: 'news', params: 1 }) + '\\n'
-    setInterval(() => process.stdout.write(notice.repeat(10_000)), 0)`
-  const ghost = install({ 'node/worker.cjs': server(body) })
-  const tellLogic = vi.spyOn(ghosts.runtime, 'send')
+test('nothing that a program says ends the host', async () => {
+  const ghost = install({
+    'node/worker.cjs': server(`
+      const odd = '{"toString":1,"valueOf":1}'
+      const deep = '['.repeat(2e5) + ']'.repeat(2e5)
+      process.stdout.write('{"id":' + odd + '}\\n{"method":"x","params":' + deep + '}\\n')
+      require('node:fs').writeSync(3, 'no message\\n{"type":' + odd + '}\\n{"type":"secret","reqId":"1","key":"x"}\\n')
+      if (method === 'fail') process.stdout.write('{"id":"' + id + '","error":{"message":' + odd + '}}\\n')
+      return 'still there'`),
+  })
+  expect(await ask(ghost, 'fail')).toMatchObject({ ok: false, errorCode: 'PROGRAM_ERROR' })
+  expect(await ask(ghost, 'go on')).toEqual({ ok: true, result: 'still there' })
+})
+
+test('a program that reads nothing is ended before what it is told fills the memory', async () => {
+  const ask = `'{"id":1,"method":"' + 'x'.repeat(1000) + '"}\\n'`
+  const ghost = install({ 'node/worker.cjs': server(`for (;;) process.stdout.write((${ask}).repeat(100))`) })
+  const before = process.memoryUsage().rss
+  expect(await programs.request(ghost, { method: 'begin', silenceLimitMs: 5000 })).toMatchObject({ ok: false })
+  expect(process.memoryUsage().rss - before).toBeLessThan(5e8)
+})
+
+test.each([
+  ['with its logic', `process.stdout.write((JSON.stringify({ method: 'news', params: 1 }) + '\\n').repeat(10_000))`],
+  ['to itself', `process.stderr.write('x'.repeat(1e6))`],
+  ['with the app', `require('fs').writeSync(3, '{"type":"secret","reqId":"1","key":"x"}\\n'.repeat(1000))`],
+])('a program that talks %s without end leaves the host its time', async (_, talk) => {
+  const ghost = install({ 'node/worker.cjs': server(`setInterval(() => { try { ${talk} } catch {} }, 0)`) })
+  const tellLogic = vi.spyOn(ghosts.runtime, 'send').mockClear()
   await ask(ghost, 'begin')
   const before = performance.eventLoopUtilization()
   await wait(2000)
   expect(performance.eventLoopUtilization(before).utilization).toBeLessThan(0.7)
-  expect(tellLogic).toHaveBeenCalledWith(ghost.key, expect.objectContaining({ type: 'node-message', method: 'news' }))
+  if (talk.includes('news'))
+    expect(tellLogic).toHaveBeenCalledWith(ghost.key, expect.objectContaining({ method: 'news' }))
   expect(tellLogic.mock.calls.length).toBeLessThan(1500)
 })
 

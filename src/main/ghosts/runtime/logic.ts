@@ -66,19 +66,20 @@ export async function startLogic(options: LogicOptions): Promise<RunningLogic> {
     requests--
     if (ended.signal.aborted) return
     onActive()
-    const text = JSON.stringify({ type: 'answer', id, answer: found } satisfies ToGhostLogic)
-    if (text.length <= MAX_MESSAGE_CHARS) await tellText(text)
+    const text = textOf({ type: 'answer', id, answer: found })
+    if (text) await tellText(text)
     else await tell({ type: 'answer', id, answer: refusal('TOO_LARGE', 'The answer is too long for a message.') })
   }
 
   function receive(said: string): void {
     // From outside: all of it can be anything.
-    const { type, id, message, reason, text } = parseJsonRecord(said) ?? {}
+    const { type, id, message, ...more } = parseJsonRecord(said) ?? {}
+    const [reason = '', text = ''] = [more.reason, more.text].map((one) => (typeof one === 'string' ? one : ''))
     if (type === 'ready') settle?.resolve()
     else if (type === 'failed') {
-      settle?.reject(new Error(`${GHOST_LOGIC_FILE.slice(1)} failed: ${String(reason).slice(0, 2000)}`))
+      settle?.reject(new Error(`${GHOST_LOGIC_FILE.slice(1)} failed: ${reason.slice(0, 2000)}`))
     } else if (type === 'fault' && ++faults <= MAX_LOGGED_FAULTS) {
-      log.warn('an error in a plug-in', { ghost: ghost.key, error: String(text).slice(0, 2000) })
+      log.warn('an error in a plug-in', { ghost: ghost.key, error: text.slice(0, 2000) })
     } else if (type === 'send') {
       onActive()
       answer(id, message).catch((error) => {
@@ -119,12 +120,22 @@ export async function startLogic(options: LogicOptions): Promise<RunningLogic> {
   }
   return {
     send(message) {
-      const text = JSON.stringify({ type: 'message', message } satisfies ToGhostLogic)
-      if (text.length > MAX_MESSAGE_CHARS) return false
+      const text = textOf({ type: 'message', message })
+      if (!text) return false
       tellText(text)
       return true
     },
     openRequests: () => requests,
     close,
+  }
+}
+
+/** Undefined for what is too long, or nested so deeply that nobody can write it. */
+function textOf(message: ToGhostLogic): string | undefined {
+  try {
+    const text = JSON.stringify(message)
+    return text.length <= MAX_MESSAGE_CHARS ? text : undefined
+  } catch {
+    return undefined
   }
 }

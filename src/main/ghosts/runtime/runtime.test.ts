@@ -147,6 +147,15 @@ test('nobody answers the call of another plug-in', async () => {
   expect(signal?.aborted).toBe(true)
 })
 
+test('nonsense that a plug-in tells ends neither it nor the host', async () => {
+  const odd = `{"toString":1,"valueOf":1}`
+  const body = `
+    for (const type of ['fault', 'failed']) tellHost('{"type":"' + type + '","text":${odd},"reason":${odd}}')
+    return 'good'`
+  const { key } = ghosts.install('odd', { 'main.js': answering(body) }, { tools })
+  expect(await call(key)).toEqual({ ok: true, result: 'good' })
+})
+
 test.each<[string, string, RegExp]>([
   ['loops for ever', 'for (;;);', /ended before/],
   ['floods the host', 'for (;;) tellHost("{}")', /ended before/],

@@ -116,7 +116,7 @@ export async function assessRequirement(
   const secret = manifest.network?.secrets?.find((one) => one.key === key)
   const declared = secret ?? manifest.node?.secretBindings?.find((one) => one.key === key)
   const { label = key, hint: description, url: link } = declared ?? {}
-  const about = { ref, label, ...(description && { description }), ...(link && { link }) }
+  const about = { ref, label, ...(description && { description }), ...(isPlainLink(link) && { link }) }
   if (secret?.oauth) {
     const unknown = { clientConfigured: false, connected: 0, expired: 0 }
     const { clientConfigured, connected, expired } = await attempt(() => probes.oauthStatus(key), unknown)
@@ -131,6 +131,12 @@ export async function assessRequirement(
   const isThere = await attempt(() => probes.secretSaved(key), false)
   const isTyped = declared && secret?.source !== 'login-email' && secret?.source !== 'oidc-token'
   return { ...about, kind: 'secret', state: saved(isThere), actions: isTyped ? [form(manifest, ref, VALUE)] : [] }
+}
+
+/** The user sees where it leads: no name before the host can pass for one. */
+function isPlainLink(link = ''): boolean {
+  const url = URL.parse(link)
+  return url?.protocol === 'https:' && !url.username && !url.password
 }
 
 export const connectActionId = (ref: string) => `oauth_connect:${ref}`

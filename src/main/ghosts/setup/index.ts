@@ -39,6 +39,7 @@ export interface GhostSetupDeps {
   readonly logins: GhostLogins
   /** The settings that a plug-in keeps in its key-value store. */
   readonly readValues: (ghostKey: string) => unknown
+  readonly onValuesChanged: (listener: (ghostKey: string) => void) => () => void
   /** What the app itself asks for before this plug-in can work, such as a model. */
   readonly hostGroups: (manifest: GhostManifest) => readonly GhostSetupGroup[] | Promise<readonly GhostSetupGroup[]>
   readonly questions: Pick<SessionRecords['questions'], 'ask' | 'dismiss'>
@@ -60,7 +61,7 @@ export type GhostSetup = ReturnType<typeof createGhostSetup>
 
 /** What plug-ins need of the user: how far that is, the questions for it, and where the windows send it to. */
 export function createGhostSetup(deps: GhostSetupDeps) {
-  const { ghosts, logins, readValues, hostGroups, questions, router, captureOwner } = deps
+  const { ghosts, logins, readValues, onValuesChanged, hostGroups, questions, router, captureOwner } = deps
   const log = createLogger('ghosts')
   const owner = captureOwner()
   const stops = createStops(log)
@@ -96,6 +97,10 @@ export function createGhostSetup(deps: GhostSetupDeps) {
 
   function changed(ghostKey: string): void {
     revisions.set(ghostKey, (revisions.get(ghostKey) ?? 0) + 1)
+    tell(ghostKey)
+  }
+
+  function tell(ghostKey: string): void {
     owner.push(ghostSetupChannels.ghostSetup.onChanged, { ghostKey })
     if (asking.isOpen(ghostKey)) void settle(ghostKey)
   }
@@ -114,6 +119,11 @@ export function createGhostSetup(deps: GhostSetupDeps) {
 
   stops.add(
     logins.onChanged(changed),
+    // It writes them as often as it likes: what the user types meanwhile stays good.
+    onValuesChanged((ghostKey) => {
+      const { requires = [] } = ghosts.find(ghostKey)?.manifest.setup ?? {}
+      if (requires.some(({ anyOf }) => anyOf.some(({ kind }) => kind === 'kv'))) tell(ghostKey)
+    }),
     ghosts.onChanged((list) => {
       const before = known
       known = fingerprints(list)

@@ -89,6 +89,8 @@ function open(installed = ghostWith({ network })) {
   })
   let ghosts = [installed]
   let tellChange = (_: readonly InstalledGhost[]) => {}
+  let values = {}
+  let tellValues = (_: string) => {}
   const asked: PluginSetupRequest[] = []
   const settle = new Map<string, (decision: InteractionDecision) => void>()
   // biome-ignore lint/suspicious/noExplicitAny: what a page gets
@@ -102,7 +104,11 @@ function open(installed = ghostWith({ network })) {
         return () => {}
       },
     },
-    ...{ logins, captureOwner, readValues: () => ({}), hostGroups: () => [] },
+    ...{ logins, captureOwner, readValues: () => values, hostGroups: () => [] },
+    onValuesChanged(listener) {
+      tellValues = listener
+      return () => {}
+    },
     questions: {
       ask(_sessionId, request) {
         asked.push(request as PluginSetupRequest)
@@ -134,6 +140,10 @@ function open(installed = ghostWith({ network })) {
     change(next: readonly InstalledGhost[]) {
       ghosts = [...next]
       tellChange(next)
+    },
+    keep(next: object) {
+      values = next
+      tellValues(installed.key)
     },
     ensure: (sessionId: string | undefined, more = {}) =>
       setup.ensure(installed, { sessionId, signal: new AbortController().signal, ...more }),
@@ -194,6 +204,15 @@ test('what was typed for another version of the plug-in is not stored, and its r
   expect(logins.hasTyped('_root__probe', 'token')).toBe(false)
   change([])
   expect(await call).toMatchObject({ ok: false })
+})
+
+test('a call goes on once the user has chosen something on the page of the plug-in', async () => {
+  const setup = { requires: [{ anyOf: [{ kind: 'kv', key: 'region', label: 'Region' } as const] }] }
+  const { ensure, keep, asked } = open(ghostWith({ setup, settingsHtml: 'settings.html' }))
+  const call = ensure('s')
+  await vi.waitFor(() => expect(asked).toHaveLength(1))
+  keep({ region: 'eu' })
+  expect(await call).toEqual({ ok: true })
 })
 
 test('a working plug-in can be given everything anew', async () => {

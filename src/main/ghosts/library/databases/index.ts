@@ -1,3 +1,6 @@
+import { rm } from 'node:fs/promises'
+import path from 'node:path'
+import { isReachable } from '@marnu/host-files/isReachable'
 import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import type { Helper, Shell } from '../../../../shell/types'
 import { helperEnvironment } from '../../../foundation/helperEnvironment'
@@ -13,6 +16,17 @@ interface DatabasesOptions {
 }
 
 export type GhostDatabases = ReturnType<typeof createGhostDatabases>
+
+/** Also where the system takes capitals for the same. */
+const DATABASE = /\.sqlite$/iu
+/** What SQLite keeps beside a database until a change is complete. */
+const COMPANIONS = ['-journal', '-wal', '-shm']
+const COMPANION = /\.sqlite-(?:journal|wal|shm)$/iu
+
+/** SQLite does what these say, also to files elsewhere: only it may write them. */
+export function refuseCompanion(name: string): void {
+  if (COMPANION.test(name)) throw new LibraryError('PATH_INVALID', `数据库附属文件只由数据库写入:${name}`)
+}
 
 /**
  * The databases of one plug-in, in a process of their own: only that can be ended in the middle of a statement that never
@@ -84,9 +98,21 @@ export function createGhostDatabases({ startHelper, folder, limitMs = STATEMENT_
 
   return {
     request,
-    /** Before a file goes that can be open here. */
-    async letGo(): Promise<void> {
-      if (running || waiting) await request({ op: 'closeAll', dbPath: '', roomBytes: 0 })
+    /** Replaces or removes a file, or a folder with all that it holds, while no database is open there. */
+    async apart<T>(name: string, isFolder: boolean, work: () => Promise<T>): Promise<T> {
+      if (!isFolder && !DATABASE.test(name)) return work()
+      return inTurn(async () => {
+        const dbPath = path.join(folder, name)
+        const companions = isFolder ? [] : COMPANIONS.map((end) => dbPath + end)
+        const isHalfDone = (await Promise.all(companions.map((one) => isReachable(one)))).includes(true)
+        // A killed process has left it so. Opened, it becomes whole, should it stay after all.
+        if (isHalfDone) await ask({ op: 'userVersion', dbPath, roomBytes: 0 }).catch(() => {}) // else it goes as it is
+        if (running) await ask({ op: 'closeAll', dbPath: '', roomBytes: 0 })
+        const result = await work()
+        // They would be played back into the next file of this name.
+        for (const one of companions) await rm(one, { force: true })
+        return result
+      })
     },
     dispose(): void {
       isDisposed = true

@@ -38,6 +38,9 @@ export function createDatabaseWork() {
     db.pragma('temp_store = MEMORY')
     db.pragma('trusted_schema = OFF')
     db.pragma('foreign_keys = ON')
+    // SQLite's own takes an address in memory as a parameter, and so would run any code.
+    db.function('fts3_tokenizer', (_name) => null)
+    db.function('fts3_tokenizer', (_name, _address) => null)
     open.set(dbPath, db)
     return db
   }

@@ -6,6 +6,7 @@ import type { ChildStream, FromProgram } from '../messages'
 const CHUNK_BYTES = MAX_STDIN_CHUNK_CHARS / 4
 
 type ChildMessage =
+  | { readonly type: 'child-stdin-taken'; readonly childId: string }
   | { readonly type: 'child-output'; readonly childId: string; readonly stream: ChildStream; readonly b64: string }
   | {
       readonly type: 'child-exit'
@@ -21,6 +22,8 @@ class ChildEntry extends EventEmitter {
   readonly stdout = new Readable({ read() {} })
   readonly stderr = new Readable({ read() {} })
   readonly stdin: Writable
+  /** What was written last is on its way, or of no more use. */
+  taken = (): void => {}
 
   constructor(
     readonly id: string,
@@ -28,9 +31,14 @@ class ChildEntry extends EventEmitter {
   ) {
     super()
     this.stdin = new Writable({
-      write(bytes: Buffer, _encoding, done) {
-        for (let start = 0; start < bytes.length; start += CHUNK_BYTES) {
-          tell({ type: 'child-stdin', childId: id, b64: bytes.subarray(start, start + CHUNK_BYTES).toString('base64') })
+      write: async (bytes: Buffer, _encoding, done) => {
+        for (let start = 0; start < bytes.length && this.exitCode === null && this.signalCode === null; ) {
+          const b64 = bytes.subarray(start, start + CHUNK_BYTES).toString('base64')
+          await new Promise<void>((resolve) => {
+            this.taken = resolve
+            tell({ type: 'child-stdin', childId: id, b64 })
+          })
+          start += CHUNK_BYTES
         }
         done()
       },
@@ -58,10 +66,12 @@ export function createChildEntries(tell: (message: FromProgram) => void, stay: (
     receive(message: ChildMessage): void {
       const child = running.get(message.childId)
       if (!child) return
+      if (message.type === 'child-stdin-taken') return void child.taken()
       if (message.type === 'child-output') return void child[message.stream].push(Buffer.from(message.b64, 'base64'))
       running.delete(child.id)
       if (!running.size) stay(false)
       Object.assign(child, { exitCode: message.code, signalCode: message.signal })
+      child.taken()
       child.stdout.push(null)
       child.stderr.push(null)
       child.emit('exit', message.code, message.signal)

@@ -1,6 +1,8 @@
+import { Socket } from 'node:net'
 import { endWithHost } from '../../../foundation/endWithHost'
+import { createLineReader } from '../../../foundation/lineReader'
 import { SPAWN_LIMIT_MS } from '../limits'
-import type { FromProgram, ToProgram } from '../messages'
+import { CHANNEL, type FromProgram, type ToProgram } from '../messages'
 import { createChildEntries } from './childEntries'
 import { createRequestScopes } from './requestScopes'
 import { installVirtualInput } from './virtualInput'
@@ -8,10 +10,11 @@ import { createWishes } from './wishes'
 
 /** Runs in the process of a plug-in's program, before the program's own code. */
 export function prepareProgram(isChild: boolean): void {
-  endWithHost()
+  const channel = new Socket({ fd: CHANNEL, readable: true, writable: true })
+  endWithHost((end) => channel.on('end', end).on('error', end))
 
-  const tell = (message: FromProgram) => void process.send?.(message, undefined, {}, () => {}) // the host has gone
-  const stayFor = createStay()
+  const tell = (message: FromProgram) => void channel.write(`${JSON.stringify(message)}\n`)
+  const stayFor = createStay(channel)
   const scopes = createRequestScopes()
   const input = installVirtualInput(stayFor())
   const wishes = createWishes({ tell, currentRequest: scopes.current, stay: stayFor() })
@@ -34,7 +37,7 @@ export function prepareProgram(isChild: boolean): void {
     },
   })
 
-  process.on('message', (message: ToProgram) => {
+  const receive = (message: ToProgram) => {
     switch (message.type) {
       case 'stdin':
         return scopes.run(message.rpcId, () => input.feed(message.chunk))
@@ -45,6 +48,7 @@ export function prepareProgram(isChild: boolean): void {
       case 'request-settled':
         scopes.settle(message.rpcId)
         return wishes.forget(message.rpcId)
+      case 'child-stdin-taken':
       case 'child-output':
       case 'child-exit':
         return children.receive(message)
@@ -56,22 +60,23 @@ export function prepareProgram(isChild: boolean): void {
       default:
         return void wishes.answer(message.reqId, message)
     }
-  })
+  }
+  channel.on('data', createLineReader({ onLine: (line) => receive(JSON.parse(line)), onOversized() {} }))
   // Listening alone keeps nobody here.
-  process.channel?.unref()
+  channel.unref()
   tell({ type: 'ready' })
 }
 
 /** The process lasts as long as anything in it needs the host. */
-function createStay() {
+function createStay(channel: Socket) {
   const needs = new Set<object>()
   return () => {
     const reason = {}
     return (isNeeded: boolean): void => {
       if (isNeeded) needs.add(reason)
       else needs.delete(reason)
-      if (needs.size) process.channel?.ref()
-      else process.channel?.unref()
+      if (needs.size) channel.ref()
+      else channel.unref()
     }
   }
 }
