@@ -10,6 +10,7 @@ import type { Ghosts } from '../ghosts'
 import type { GhostWorkHost } from '../ghosts/jobs'
 import type { InstalledGhost } from '../ghosts/types'
 import type { GhostTools } from '../tools/ghosts'
+import type { connectCloud } from './cloud'
 import type { Core } from './core'
 import type { Data } from './data'
 import type { connectGithub } from './github'
@@ -23,6 +24,7 @@ export function connectGhosts(
   sessions: Sessions,
   github: ReturnType<typeof connectGithub>,
   work: GhostWorkHost,
+  cloud: ReturnType<typeof connectCloud>,
   lookWhatIsInUse: () => Promise<void>,
 ): void {
   const { shell, router, accounts, network, texts, theme, readySteps, quit, hostRequests, isPathAllowed } = core
@@ -54,6 +56,8 @@ export function connectGhosts(
 
   async function load() {
     const [{ createGhosts }, { createGhostTools }] = await Promise.all([import('../ghosts'), import('../tools/ghosts')])
+    const isSignedIn = accounts.getActiveAppSession().mode === 'cloud'
+    const signedIn = (isSignedIn && (await cloud?.())?.getAuthState().user) || null
     const ghosts = await createGhosts({
       ...{ shell, router, network, media, work, captureOwner, consent, ownerDir: accounts.ownerScopedUserDataPath() },
       ...{ secrets: accounts.secrets, dialogs: shell.dialogs, t: texts.t, language: texts.getResolvedMainLocale },
@@ -64,7 +68,7 @@ export function connectGhosts(
       readGithubToken: async (host) => (await github()).readToken(host),
       questions: records.questions,
       ...{ callerOf, letAgentRead },
-      identity: () => null,
+      identity: () => signedIn && { userId: signedIn.id, email: signedIn.email },
       ...{ backgroundColor: theme.backgroundColor, watchSessions: watchSessions(sessions), say: say(sessions) },
       onAccessChanged() {
         pluginSkillsChanged.call()
