@@ -31,9 +31,10 @@ const fenced = (text: string) => {
   return `${mark}\n${text}\n${mark}`
 }
 
-/** All that a permission is asked for. */
-function permissionDetails({ toolName, input }: PermissionRequest): string {
-  const [name = '', ...others] = Object.keys(input).filter((key) => key !== 'description')
+/** All that a permission is asked for. That a command runs in the session's own folder, `usualDir`, goes without saying. */
+function permissionDetails({ toolName, input }: PermissionRequest, usualDir: unknown): string {
+  const isSaid = (key: string) => key !== 'description' && !(key === 'cwd' && input.cwd === usualDir)
+  const [name = '', ...others] = Object.keys(input).filter(isSaid)
   const command = !others.length && /^(command|cmd)$/.test(name) ? input[name] : undefined
   return visibleText(typeof command === 'string' ? command : `${toolName} ${JSON.stringify(input, null, 2)}`)
 }
@@ -71,7 +72,7 @@ export function createCardBuilders(t: HostText, maxChars: number) {
       const payload = { requestId }
       const title = cut(visibleText(request.title ?? t('im.permission.title')), MAX_TITLE_CHARS)
       const deny = { id: 'permission:deny', label: t('im.permission.deny'), type: 'danger', payload } as const
-      const details = permissionDetails(request)
+      const details = permissionDetails(request, workingDir)
       let body = fenced(details)
       if (body.length > room) {
         const beginning = fenced(cut(details, MAX_BEGINNING_CHARS))
@@ -154,7 +155,8 @@ export function createCardBuilders(t: HostText, maxChars: number) {
     echo(request: InteractionRequest, decision: InteractionDecision, reason: string): string {
       const told = resolvedText(request, decision, reason)
       if (reason !== 'answered') return told
-      if (request.kind === 'permission') return `${told}: ${cut(oneLine(permissionDetails(request)), MAX_TITLE_CHARS)}`
+      if (request.kind === 'permission')
+        return `${told}: ${cut(oneLine(permissionDetails(request, request.input.cwd)), MAX_TITLE_CHARS)}`
       return request.kind === 'plan_review' ? told : ''
     },
   }

@@ -128,7 +128,11 @@ export async function startChat(
     lastAgent: async () => 'claude-code',
     findModel: async (_, chosen) =>
       chosen ?? { model: model.id, providerId: model.providerId, effort: null, fastMode: false },
-    mediaOf: async (_, places) => places.map((place) => ({ absPath: path.join(dir, place), name: place })),
+    async mediaOf(_, places) {
+      const isThere = (place: string) => fs.existsSync(path.join(dir, place))
+      const files = places.filter(isThere).map((place) => ({ absPath: path.join(dir, place), name: place }))
+      return { files, missing: places.filter((place) => !isThere(place)) }
+    },
     discard: async () => {},
     choices: {
       agentNames: { 'claude-code': 'Claude Code', codex: 'Codex', pi: 'pi' },

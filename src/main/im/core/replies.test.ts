@@ -25,13 +25,14 @@ test.each([
 test('words come first, then each file, and a turn that failed says why', async () => {
   const chat = await startChat({
     turns: [
-      [answer('Here: ![The plan](plan.txt)'), done()],
+      [answer('Here: ![The plan](plan.txt) ![](gone.txt)'), done()],
       [answer('I try'), fail('Credit balance is too low')],
     ],
   })
   fs.writeFileSync(path.join(chat.dir, 'plan.txt'), 'all of it')
   await chat.say('Send me the plan')
-  await until(() => expect([chat.texts(), chat.files]).toEqual([['Here: The plan'], ['plan.txt: all of it']]))
+  const words = 'Here: The plan\n\ngone.txt could not be sent.'
+  await until(() => expect([chat.texts(), chat.files]).toEqual([[words], ['plan.txt: all of it']]))
   await chat.say('More')
   await until(() => expect(chat.texts().at(-1)).toMatch(/^I try\n\n⚠️ Your account with Anthropic has no credit left/))
 })

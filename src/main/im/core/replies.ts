@@ -1,3 +1,4 @@
+import path from 'node:path'
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type { ImChannel } from '@marnu/maker-shared/im'
 import { oneLine } from '@marnu/maker-shared/references/agentReferences'
@@ -31,6 +32,12 @@ export interface AnswerFile {
   readonly name: string
 }
 
+export interface AnswerFiles {
+  readonly files: readonly AnswerFile[]
+  /** What the answer names and nobody gets. */
+  readonly missing: readonly string[]
+}
+
 export interface RepliesDeps {
   readonly connector: ImConnector
   readonly openReplies: OpenReplies
@@ -45,7 +52,7 @@ export interface RepliesDeps {
   /** What was written at the desk, or by whoever else has begun the turn. Empty where the app itself goes on. */
   readonly readWritten: (sessionId: string, clientId: string) => Promise<string>
   /** Pictures that were made for a message, and files that its answer names, as far as they may leave the computer. */
-  readonly mediaOf: (reply: OpenReply, places: readonly string[], isPublic: boolean) => Promise<readonly AnswerFile[]>
+  readonly mediaOf: (reply: OpenReply, places: readonly string[], isPublic: boolean) => Promise<AnswerFiles>
   /** What was copied for it can go. */
   readonly discard: (paths: readonly string[]) => Promise<unknown>
   readonly t: HostText
@@ -198,8 +205,8 @@ export function createReplies(deps: RepliesDeps) {
     await records.whenStored()
     const { text: answer, places } = withoutPictures(end.wasTaken ? await wholeAnswerOf(current) : '')
     const terminal = end.kind === 'done' ? 'done' : end.kind === 'error' ? 'error' : 'aborted'
-    const files = end.wasTaken ? await findFiles(reply, places) : []
-    const last =
+    const { files, missing } = end.wasTaken ? await findFiles(reply, places) : { files: [], missing: [] }
+    const ending =
       end.kind === 'error'
         ? failureText(t, {
             ...end,
@@ -209,6 +216,9 @@ export function createReplies(deps: RepliesDeps) {
         : end.kind === 'cancelled' && end.wasTaken
           ? t('im.turn.stopped')
           : ''
+    const last = [missing.length && t('im.turn.fileNotSent', { name: missing.join(', ') }), ending]
+      .filter(Boolean)
+      .join('\n\n')
     const isShown = current.handle !== undefined || reply.liveMessageId !== null
     const whole =
       [answer.slice(reply.sentChars).trim(), last].filter(Boolean).join('\n\n') ||
@@ -233,12 +243,12 @@ export function createReplies(deps: RepliesDeps) {
   }
 
   /** Whatever becomes of a picture, the words arrive. */
-  async function findFiles(reply: OpenReply, places: readonly string[]): Promise<readonly AnswerFile[]> {
+  async function findFiles(reply: OpenReply, places: readonly string[]): Promise<AnswerFiles> {
     try {
       return await mediaOf(reply, places, !isPrivate(connector, reply))
     } catch (error) {
       log.warn('an answer goes without its files', { error: errorText(error) })
-      return []
+      return { files: [], missing: places.map((place) => path.basename(place)) }
     }
   }
 

@@ -34,10 +34,12 @@ export async function pollUpdates(options: PollingOptions): Promise<void> {
   }
   while (!signal.aborted) {
     try {
-      let updates = await ask(failures ? 0 : POLL_S)
+      const waits = failures === 0
+      let updates = await ask(waits ? POLL_S : 0)
       onState('polling')
       failures = 0
-      conflicts = 0
+      // One that doesn't wait is in nobody's way for long, and tells nothing of another program.
+      if (waits) conflicts = 0
       if (updates.some(({ message }) => message?.media_group_id !== undefined)) {
         await restUntilWake(host, signal, ALBUM_MS)
         // Until they are confirmed they all come again.

@@ -61,6 +61,19 @@ test('called in a group, the agent gets what was sent there and what the owner a
   expect(second).toMatchObject({ text: 'and now?', attachments: [] })
 })
 
+test('of two computers with one bot the later one gets its messages, and the other one says so', async () => {
+  const { telegram, connector } = await start()
+  const { host, events, messages, close } = await testHost({ 'api.telegram.org': telegram.service })
+  const later = createTelegramConnector(host, events)
+  open.push(close, () => later.dispose())
+  await later.setUp({ token: TELEGRAM_TOKEN })
+  await expect.poll(() => connector.getStatus(), soon).toMatchObject({ reason: 'im.failure.usedElsewhere' })
+  telegram.say(`code ${later.describe().ownerCode}`)
+  telegram.say('Hello')
+  await expect.poll(() => messages, soon).toMatchObject([{ text: 'Hello' }])
+  expect(later.getStatus().kind).toBe('connected')
+})
+
 test('in a group everybody is heard and only the owner is obeyed, and only when he calls the bot', async () => {
   const { telegram, connector, messages, heard, presses } = await start()
   const chat = { id: -5, type: 'supergroup', title: 'Team' }

@@ -13,8 +13,9 @@ interface Sent {
 }
 
 interface Waiting {
-  readonly offset: number
   readonly answer: () => void
+  /** Somebody else asks. */
+  readonly end: () => void
 }
 
 /** Stands for the Bot API, as one bot sees it. */
@@ -68,16 +69,28 @@ export function telegramServer() {
       case 'getUpdates': {
         const offset = params.offset ?? 0
         updates = updates.filter(({ update_id }) => Number(update_id) >= offset)
-        const tell = () => {
+        waiting?.end()
+        const stop = () => {
           clearTimeout(timer)
           waiting = undefined
+        }
+        const tell = () => {
+          stop()
           answer(updates)
         }
         const timer = setTimeout(tell, updates.length ? 0 : Number(params.timeout ?? 0) * 1000)
-        waiting = { offset, answer: tell }
+        waiting = {
+          answer: tell,
+          end() {
+            stop()
+            refuse(409, 'Conflict: terminated by other getUpdates request')
+          },
+        }
         request.socket.once('close', () => clearTimeout(timer))
         return
       }
+      case 'getWebhookInfo':
+        return answer({ url: '', pending_update_count: updates.length })
       case 'sendRichMessage':
       case 'sendMessage': {
         if (method === 'sendRichMessage' && !takesRichMessages) return refuse(404, 'Not Found: method not found')

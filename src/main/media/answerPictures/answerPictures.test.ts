@@ -112,9 +112,14 @@ test('with an answer go the pictures that were made for it, and copies of files 
   ]
   const sent = async (isPublic: boolean) => {
     const answer = { sessionId: 's', clientId: 'question', places, isPublic }
-    return (await filesOfAnswer(owner, { files, stage }, answer)).map(({ absPath }) => absPath)
+    const { files: found, missing } = await filesOfAnswer(owner, { files, stage }, answer)
+    return [found.map(({ absPath }) => absPath), missing]
   }
   const [report, key] = ['copy of report.pdf: all', 'copy of .env: KEY=1']
-  expect(await sent(false)).toEqual([made.path, report, key, 'copy of harmless.txt: KEY=1'])
-  expect(await sent(true)).toEqual([made.path, report])
+  const elsewhere = ['link.txt', 'other.txt', 'gone']
+  expect(await sent(false)).toEqual([[made.path, report, key, 'copy of harmless.txt: KEY=1'], elsewhere])
+  expect(await sent(true)).toEqual([
+    [made.path, report],
+    ['.env', 'harmless.txt', ...elsewhere],
+  ])
 })

@@ -11,10 +11,17 @@ import { fileNamed, readAnsweringSession, taskImageRoots } from './pictureFolder
 
 const MAX_FILES = 10
 const MAX_BYTES = 50 * 1024 * 1024
+const MAX_NAME_CHARS = 80
 
 export interface SentFile {
   readonly absPath: string
   readonly name: string
+}
+
+export interface SentFiles {
+  readonly files: readonly SentFile[]
+  /** Names of what the answer names and does not go: it lies elsewhere, is missing, or there are too many. */
+  readonly missing: readonly string[]
 }
 
 export interface SentFilesDeps {
@@ -41,8 +48,9 @@ export async function filesOfAnswer(
   { db }: OwnerWork,
   { files, stage }: SentFilesDeps,
   { sessionId, clientId, places, isPublic }: AnswerToSend,
-): Promise<readonly SentFile[]> {
+): Promise<SentFiles> {
   const found = new Map<string, SentFile>()
+  const missing = new Set<string>()
   const addBlob = (address: string, name?: string) => {
     const blob = parseBlobUrl(address)
     if (blob) found.set(address, { absPath: files.pathOf(blob), name: `${name || 'picture'}${blob.ext}` })
@@ -64,18 +72,22 @@ export async function filesOfAnswer(
   }
   const session = places.length ? await readAnsweringSession(db, sessionId) : undefined
   const roots = session ? await taskImageRoots(session) : []
-  for (const place of new Set(places)) {
-    if (found.size >= MAX_FILES) break
-    if (addBlob(place)) continue
+  const addFile = async (place: string): Promise<boolean> => {
     const workingDir = session?.workingDir ?? ''
     const file = fileNamed(place, workingDir)
-    if (!file || (isNetworkPath(file) && !isWithin(workingDir, file))) continue
+    if (!file || (isNetworkPath(file) && !isWithin(workingDir, file))) return false
     const name = path.basename(file)
-    if (isPublic && [name, path.basename(realPath(file))].some(isReviewSensitiveCredentialPath)) continue
+    if (isPublic && [name, path.basename(realPath(file))].some(isReviewSensitiveCredentialPath)) return false
     const bytes = await readWithin(file, roots)
     if (bytes?.length) found.set(place, { absPath: (await stage(name, bytes)).path, name })
+    return found.has(place)
   }
-  return [...found.values()]
+  for (const place of new Set(places)) {
+    if (found.has(place)) continue
+    if (found.size < MAX_FILES && (addBlob(place) || (await addFile(place)))) continue
+    missing.add(/^data:/i.test(place) ? 'picture' : path.basename(place).slice(-MAX_NAME_CHARS))
+  }
+  return { files: [...found.values()], missing: [...missing] }
 }
 
 async function readWithin(file: string, roots: readonly string[]): Promise<Buffer | null> {
