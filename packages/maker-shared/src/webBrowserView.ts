@@ -32,6 +32,8 @@ export type ViewInput =
   /** Null shows the page that the site has for strangers. */
   | { readonly type: 'login'; readonly id: string; readonly typed: TypedLogin | null }
   | ({ readonly type: 'files' } & DraggedFiles)
+  /** Whether the user takes what waits since `further-files` was told. */
+  | { readonly type: 'further-files'; readonly isWanted: boolean }
   | { readonly type: 'comment'; readonly step: CommentStep }
 
 /** A site that shows nothing before somebody has said who they are. */
@@ -190,6 +192,8 @@ export type ViewNews =
       readonly state: 'running' | 'done' | 'failed'
       readonly path: string
     }
+  /** So many files wait: one click has brought more than one. */
+  | { readonly type: 'further-files'; readonly count: number }
   /** A click has opened another tab, which the user wants to see. */
   | { readonly type: 'lead'; readonly tabId: string }
   /** Told of pages that have no tab. */

@@ -6,6 +6,7 @@ import type { HostText } from '../foundation/types'
 import type { EngineCalls, EngineEvent, EngineReply, EngineRequest } from './engine/protocol'
 import { PageRefusal } from './engine/refusal'
 import { type HeldBackTexts, heldBackTexts } from './guard'
+import type { ManagedEvent } from './managed/protocol'
 
 export interface PageTheme {
   isDark(): boolean
@@ -86,8 +87,11 @@ export function createEngineProcess(options: EngineProcessOptions): EngineProces
       }),
     })
     helper.on('message', (message) => {
-      if (!('id' in (message as EngineReply | EngineEvent))) return void (isOver || onEvent(message as EngineEvent))
-      const reply = message as EngineReply
+      const told = message as EngineReply | EngineEvent | ManagedEvent
+      // What its own window tells is heard elsewhere.
+      if ('managed' in told) return
+      if ('event' in told) return void (isOver || onEvent(told))
+      const reply = told
       const asked = waiting.get(reply.id)
       waiting.delete(reply.id)
       if (reply.ok) asked?.resolve(reply.value)

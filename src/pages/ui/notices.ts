@@ -19,7 +19,8 @@ export interface Notice extends NoticeContent {
 }
 
 /** A notice that is on screen. */
-interface NoticeHandle {
+export interface NoticeHandle {
+  isShown(): boolean
   /** Changes the notice; a loading one becomes a finished one and leaves by itself. */
   update(content: NoticeContent): void
   dismiss(): void
@@ -48,6 +49,7 @@ class NoticeStore extends Store<readonly Notice[]> {
     this.replace(notices.slice(-mostAtOnce))
     this.#leaveInTime(id, content)
     return {
+      isShown: () => this.#isShown(id),
       update: (next) => {
         if (!this.#isShown(id)) return
         this.replace(this.getSnapshot().map((notice) => (notice.id === id ? { ...next, id, exiting: false } : notice)))

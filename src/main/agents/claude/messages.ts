@@ -22,6 +22,9 @@ import {
 import { ClaudeSpeedReader } from './tokenSpeed'
 import { isResumeTargetMissing, retryNotice, turnError } from './translate'
 
+/** What a server is whose tools can be called. */
+const CALLABLE: ReadonlySet<string> = new Set(['connected', 'pending'])
+
 export interface ClaudeMessagesOptions {
   readonly emit: Emit
   readonly link: ProcessLink<OpenClaude>
@@ -59,9 +62,9 @@ export class ClaudeMessages {
     this.#turns = options.turns
   }
 
-  /** The names of those that are connected. */
+  /** The names of those that are connected, or still connect: once they have, nobody tells. */
   get mcpServers(): readonly string[] {
-    return this.#mcpServers.flatMap(({ name, status }) => (name && status === 'connected' ? name : []))
+    return this.#mcpServers.flatMap(({ name, status }) => (name && status && CALLABLE.has(status) ? name : []))
   }
 
   /** Another process, maybe of another version, speaks from now on. */

@@ -1,5 +1,8 @@
 import fs from 'node:fs'
+import http from 'node:http'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { listenOnLoopback } from '@marnu/host-files/loopback'
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import { expect, it } from 'vitest'
 import { freshHome } from '../../../../e2e/support/app'
@@ -68,3 +71,56 @@ it("works with the user's own servers: none holds it up, and each may ask the us
   expect(commands).toContainEqual({ name: 'own:greet (MCP)', source: 'server', description: 'Greets' })
   expect(commands?.map(({ name }) => name)).not.toContain('agents')
 }, 40_000)
+
+it('asks nothing before a tool of the app whose server connected only while the turn ran', async () => {
+  const home = freshHome()
+  const workingDir = path.join(home, 'work')
+  fs.mkdirSync(workingDir)
+  const { connectTools } = startTeamTools()
+  let isListed = false
+  /** Lets requests through late. */
+  const slow = async (url: string) => {
+    const server = http.createServer(async (request, response) => {
+      const chunks: Buffer[] = []
+      for await (const chunk of request) chunks.push(chunk)
+      const body = Buffer.concat(chunks)
+      const isFirst = body.includes('"initialize"')
+      await wait(isFirst ? 4000 : 0)
+      const { method = 'GET', headers } = request
+      const target = new URL(url)
+      const onward = http.request(target, { method, headers: { ...headers, host: target.host } }, (answer) => {
+        response.writeHead(answer.statusCode ?? 500, answer.headers)
+        answer.pipe(response).on('finish', () => {
+          isListed ||= body.includes('"tools/list"')
+        })
+      })
+      onward.on('error', () => response.destroy()).end(body)
+    })
+    closeAfterTest(async () => void server.close())
+    return `http://127.0.0.1:${await listenOnLoopback(server)}`
+  }
+  const model = await modelServer([
+    { toolResult: /^/, answer: { text: 'seen' } },
+    {
+      user: 'LIST',
+      answer: { toolCalls: [{ name: 'mcp__marnu_helper__list_tools', input: {} }], until: () => isListed },
+    },
+  ])
+  closeAfterTest(model.close)
+  const { adapter } = startTestClaude(home, model, {
+    connectTools: async (...caller) => {
+      const tools = await connectTools(...caller)
+      const servers = await Promise.all(tools.servers.map(async (one) => ({ ...one, url: await slow(one.url) })))
+      return { ...tools, servers }
+    },
+  })
+  const session = await adapter.startSession(claudeTestStart(workingDir))
+  const asked: InteractionRequest[] = []
+  session.setInteractionResolver(async (request) => {
+    asked.push(request)
+    return { kind: 'permission', behavior: 'allow' }
+  })
+  await new ReadConversation(session).turn('LIST')
+  expect(model.requests.at(-1)?.toolResults.join()).toContain('"name":"team"')
+  expect(asked).toEqual([])
+}, 60_000)

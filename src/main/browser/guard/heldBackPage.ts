@@ -1,8 +1,5 @@
 import type { HostText } from '../../foundation/types'
 
-/** Where a held back page says what has happened. No request to it leaves the browser. */
-export const HELD_BACK_ORIGIN = 'https://held-back.marnu.invalid'
-
 /** With "{{address}}" where the address belongs. */
 export interface HeldBackTexts {
   readonly title: string
@@ -17,14 +14,6 @@ export const heldBackTexts = (t: HostText): HeldBackTexts => ({
   isNever: t('rightSidebar.browser.heldBack.never'),
   open: t('rightSidebar.browser.heldBack.open'),
 })
-
-export const heldBackAddress = (url: string): string => `${HELD_BACK_ORIGIN}/?address=${encodeURIComponent(url)}`
-
-/** The address that was held back; nothing where somebody has made up such a page's address. */
-export function addressHeldBack(pageUrl: string): URL | undefined {
-  const url = URL.parse(new URL(pageUrl).searchParams.get('address') ?? '')
-  return url && /^https?:$/.test(url.protocol) ? url : undefined
-}
 
 /** Says where the page was about to lead, with a link by which whoever reads it goes there all the same. */
 export function heldBackPage(address: URL, isNever: boolean, texts: HeldBackTexts): string {

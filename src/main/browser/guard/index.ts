@@ -1,6 +1,6 @@
+import { addressHeldBack } from '@marnu/maker-shared/heldBackAddress'
 import { type LookupAll, SsrFBlockedError } from '../../foundation/addresses'
 import { destinationOf } from './destinations'
-import { addressHeldBack, HELD_BACK_ORIGIN } from './heldBackPage'
 
 export { writeViaSafeOutputPath as fileFromPage } from '@marnu/host-files/outputFiles'
 export { type HeldBackTexts, heldBackTexts } from './heldBackPage'
@@ -13,7 +13,7 @@ const LED = 'A public page leads to a private address. Name the address yourself
 
 /** What to tell agents of a tab that shows why its page was held back; nothing of any other. */
 export async function refusalAt(pageUrl: string, lookupFn?: LookupAll): Promise<string | undefined> {
-  const address = pageUrl.startsWith(`${HELD_BACK_ORIGIN}/`) ? addressHeldBack(pageUrl) : undefined
+  const address = addressHeldBack(pageUrl)
   return address && ((await destinationOf(address.href, lookupFn)) === 'never' ? NEVER : LED)
 }
 

@@ -1,10 +1,11 @@
 import { isSamePage } from '@marnu/maker-shared/captcha'
+import { addressHeldBack, HELD_BACK_ORIGIN, heldBackAddress } from '@marnu/maker-shared/heldBackAddress'
 import { LRUCache } from 'lru-cache'
 import type { BrowserContext, Page } from 'playwright-core'
 import type { LookupAll } from '../../foundation/addresses'
 import { watchConnections } from './connections'
 import { type Destination, destinationOf, isNumber } from './destinations'
-import { addressHeldBack, HELD_BACK_ORIGIN, type HeldBackTexts, heldBackAddress, heldBackPage } from './heldBackPage'
+import { type HeldBackTexts, heldBackPage } from './heldBackPage'
 
 export interface PageGuard {
   /** Whoever opens an address that user or agent have named does it in here. All else counts as led there by a page. */

@@ -3,7 +3,7 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { recordOf } from '@marnu/maker-shared/records'
+import { recordOf, recordsIn } from '@marnu/maker-shared/records'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { browserProgram } from '../../../shell/findBrowser'
 import { startHelper } from '../../../shell/helpers'
@@ -106,6 +106,23 @@ test('each session has its own tabs, with short names, in one browser that opens
   expect(await browser.call({ action: 'tabs' }, { sessionId: 'a' })).toMatchObject({ data: { tabs: [] } })
   const again = await browser.call({ action: 'open', url: `http://${site}/` }, { sessionId: 'a' })
   expect(again).toMatchObject({ ok: true, data: { tabId: 't2' } })
+})
+
+test('a tab stays with its session while an agent clicks there, whatever its page does about it', async () => {
+  const site = await serve((_, response) => {
+    response.setHeader('content-type', 'text/html')
+    response.end('<button onclick="for (let i = 0; i < 1000; i++) window.open(`/${i}`)">Go</button>')
+  })
+  const browser = startManaged()
+  const call = (action: string, more: object = {}) => browser.call({ action, ...more }, { sessionId: 'a' })
+  await call('open', { url: `http://${site}/` })
+  const click = { targetId: 't1', request: { kind: 'click', selector: 'button' } }
+  expect(await call('act', click)).toMatchObject({ ok: true })
+  expect(await call('act', click)).toMatchObject({ ok: true })
+  const tabs = recordsIn(recordOf(recordOf(await call('tabs')).data).tabs)
+  expect(tabs[0]).toMatchObject({ tabId: 't1' })
+  // Each click opens one page at most.
+  expect(tabs.length).toBeLessThan(4)
 })
 
 test('the password of the proxy goes to the proxy alone', async () => {

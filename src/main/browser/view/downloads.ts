@@ -6,19 +6,64 @@ import { whileCopied } from '../downloadUse'
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: none of them belongs into a name
 const UNSOUND = /[\u0000-\u001f<>:"|?*]/g
+/** They lie on the disk meanwhile. */
+const MOST_WAITING = 100
 let count = 0
 
 /** Saves a file under the name that the site has given it, beside what has that name already. */
-export async function keepDownload(download: Download, folder: string, tell: (news: ViewNews) => void): Promise<void> {
+export async function keepDownload(
+  download: Download,
+  folder: string,
+  tell: (news: ViewNews) => void,
+  isWanted: Promise<boolean> | true = true,
+): Promise<void> {
   const id = ++count
   const name = soundName(download.suggestedFilename())
   const news = { type: 'download', id, name } as const
-  tell({ ...news, state: 'running', path: '' })
-  try {
-    const kept = await whileCopied(download, async () => copyBeside(await download.path(), folder, name))
-    tell({ ...news, name: path.basename(kept), state: 'done', path: kept })
-  } catch {
-    tell({ ...news, state: 'failed', path: '' })
+  await whileCopied(download, async () => {
+    if (!(await isWanted)) return
+    tell({ ...news, state: 'running', path: '' })
+    try {
+      const kept = await copyBeside(await download.path(), folder, name)
+      tell({ ...news, name: path.basename(kept), state: 'done', path: kept })
+    } catch {
+      tell({ ...news, state: 'failed', path: '' })
+    }
+  })
+}
+
+/** A click brings one file. Whether the user wants more than that, they say themselves. */
+export class FurtherFiles {
+  readonly #tellCount: (count: number) => void
+  #next: 'kept' | 'asked' | 'all' | 'none' = 'kept'
+  #waiting: ((isWanted: boolean) => void)[] = []
+
+  constructor(tellCount: (count: number) => void) {
+    this.#tellCount = tellCount
+  }
+
+  /** The user has clicked, or pressed a key. */
+  noteInput(): void {
+    this.#next = 'kept'
+  }
+
+  isWanted(): Promise<boolean> | true {
+    if (this.#next === 'all') return true
+    if (this.#next === 'none' || this.#waiting.length >= MOST_WAITING) return Promise.resolve(false)
+    if (this.#next === 'kept') {
+      this.#next = 'asked'
+      return true
+    }
+    return new Promise((resolve) => {
+      this.#waiting.push(resolve)
+      this.#tellCount(this.#waiting.length)
+    })
+  }
+
+  answer(isWanted: boolean): void {
+    this.#next = isWanted ? 'all' : 'none'
+    for (const resolve of this.#waiting.splice(0)) resolve(isWanted)
+    this.#tellCount(0)
   }
 }
 

@@ -8,7 +8,7 @@ import {
 } from '@marnu/maker-shared/webBrowserView'
 import type { CDPSession, Dialog, FileChooser, Page } from 'playwright-core'
 import type { WebSocket } from 'ws'
-import { keepDownload } from './downloads'
+import { FurtherFiles, keepDownload } from './downloads'
 import { dragFiles } from './fileDrag'
 import { readIcon } from './icon'
 import { createPageScripts, moved, type PageScriptSources, type PageScripts, type ScriptPlace } from './pageScripts'
@@ -86,7 +86,9 @@ const isTyping = ({ type, event }: Said): boolean =>
 const isByItself = ({ type, step }: Said): boolean => type === 'size' || (isRecord(step) && step.do === 'keep')
 
 /** Every window shows them; all else answers the one that was used. */
-const FOR_ALL: ReadonlySet<ViewNews['type']> = new Set(['course', 'dialog', 'login', 'health', 'address'])
+const FOR_ALL: ReadonlySet<ViewNews['type']> = new Set([
+  ...(['course', 'dialog', 'login', 'health', 'address', 'further-files'] as const),
+])
 
 /** A page as people see and use it: its pictures, their keys and clicks, and all that a browser shows around a page. */
 export class ShownPage {
@@ -109,6 +111,7 @@ export class ShownPage {
   #room: PageRoom
   #dialog: Dialog | undefined
   #chooser: FileChooser | undefined
+  readonly #furtherFiles = new FurtherFiles((count) => this.#tell({ type: 'further-files', count }))
   #point = { x: 0, y: 0 }
   #lastInput = Number.NEGATIVE_INFINITY
   #opensBehind = false
@@ -136,6 +139,7 @@ export class ShownPage {
     page.on('download', (download) => this.isWanted && this.keepDownload(download))
     page.on('crash', () => this.#tell({ type: 'health', health: 'gone' }))
     page.on('close', () => {
+      this.#furtherFiles.answer(false)
       for (const viewer of this.#viewers) viewer.close()
     })
   }
@@ -212,7 +216,7 @@ export class ShownPage {
     if (isKey) this.#lastInput = performance.now()
     const isFocusOn = async (fields: string) => (await this.#ready).scripts.isFocusOn(fields)
     // An answer to a question waits for nothing that the question holds up.
-    const isAnswer = said.type === 'dialog' || said.type === 'login'
+    const isAnswer = ['dialog', 'login', 'further-files'].includes(String(said.type))
     const mayPass = isAnswer ? Promise.resolve(true) : this.#last.then(() => !isKey || secrets.beforeTyping(isFocusOn))
     if (!isAnswer) this.#last = mayPass.catch(() => {})
     if (!(await mayPass)) {
@@ -235,6 +239,7 @@ export class ShownPage {
         if (event.type !== 'mouseMoved') this.#lastInput = performance.now()
         this.#point = { x: Number(event.x), y: Number(event.y) }
         if (event.type === 'mousePressed') {
+          this.#furtherFiles.noteInput()
           // With these the browser itself opens links behind the page.
           this.#opensBehind = event.button === 'middle' || (Number(event.modifiers) & 6) !== 0
         }
@@ -242,6 +247,7 @@ export class ShownPage {
         return void (await devtools.send('Input.dispatchMouseEvent', event as never))
       case 'key':
         this.#lastInput = performance.now()
+        if (event.type !== 'keyUp' && event.autoRepeat !== true) this.#furtherFiles.noteInput()
         this.#opensBehind = false
         return void (await devtools.send('Input.dispatchKeyEvent', event as never))
       case 'compose': {
@@ -280,6 +286,8 @@ export class ShownPage {
         const typed = isRecord(said.typed) ? { name: String(name), password: String(password) } : undefined
         return this.#options.logins.answer(String(said.id), typed)
       }
+      case 'further-files':
+        return this.#furtherFiles.answer(said.isWanted === true)
       case 'comment':
         return this.#takeCommentStep(isRecord(said.step) ? said.step : {})
       case 'choose': {
@@ -467,7 +475,8 @@ export class ShownPage {
   /** A download that the user wants goes where they keep theirs. */
   readonly keepDownload = (download: Parameters<typeof keepDownload>[0]): void => {
     const user = this.#user
-    void keepDownload(download, this.#options.downloadsDir, (news) => this.#tell(news, user))
+    const isWanted = this.#furtherFiles.isWanted()
+    void keepDownload(download, this.#options.downloadsDir, (news) => this.#tell(news, user), isWanted)
   }
 
   /** Shows whoever has clicked here the tab that has come of it. */
@@ -503,7 +512,8 @@ export class ShownPage {
   #tell(news: ViewNews, user = this.#user): void {
     // How a download has ended is told to whoever looks next.
     if (news.type === 'download' && !this.#viewers.size) this.#untold.push(news)
-    if (['course', 'dialog', 'login', 'health', 'cursor'].includes(news.type)) this.#state.set(news.type, news)
+    if (['course', 'dialog', 'login', 'health', 'cursor', 'further-files'].includes(news.type))
+      this.#state.set(news.type, news)
     const asked = user && this.#viewers.has(user) ? [user] : [...this.#viewers].slice(-1)
     for (const viewer of FOR_ALL.has(news.type) ? this.#viewers : asked) viewer.send(JSON.stringify(news))
   }

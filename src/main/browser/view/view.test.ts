@@ -36,6 +36,8 @@ const PAGES: Readonly<Record<string, string>> = {
   '/room': `<script>const tell = () => { document.title = innerWidth + ' wide' }
     onresize = tell
     tell()</script>`,
+  '/many': `<title>Many</title><button ${place(0)} onclick="for (const link of document.links) link.click()">Get</button>
+    ${[1, 2, 3].map((number) => `<a download="${number}.exe" href="/other?${number}"></a>`).join('')}`,
   '/look': `<script>const dark = matchMedia('(prefers-color-scheme: dark)')
     const tell = () => { document.title = dark.matches ? 'dark' : 'light' }
     dark.onchange = tell
@@ -276,6 +278,23 @@ test('files come to a field and to a place of the page, chosen or dropped, and n
   drop(200, paths.slice(1))
   await new Promise((resolve) => setTimeout(resolve, 500))
   await title('files').toBe('d.txt=d')
+})
+
+test('a click brings one file, and more only to who wants them', async () => {
+  await ask('show', { tabId: 'many', url: `${address}many` })
+  const { say, click, heard } = await look('many')
+  const saved = () => fs.readdirSync(path.join(home, 'Downloads')).filter((name) => name.endsWith('.exe'))
+  await title('many').toBe('Many')
+  click(10)
+  await heard('further-files').toMatchObject({ count: 2 })
+  say({ type: 'further-files', isWanted: false })
+  await heard('further-files').toMatchObject({ count: 0 })
+  await expect.poll(saved).toHaveLength(1)
+  click(10)
+  await heard('further-files').toMatchObject({ count: 2 })
+  expect(saved().length).toBeLessThan(3)
+  say({ type: 'further-files', isWanted: true })
+  await expect.poll(saved, { timeout: 15_000 }).toHaveLength(4)
 })
 
 test('sites are dark with the app, also when it changes', async () => {

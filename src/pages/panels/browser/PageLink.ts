@@ -29,6 +29,8 @@ export interface PageState {
   readonly choice: PageChoice | null
   readonly found: { readonly query: string; readonly count: number; readonly index: number } | null
   readonly wantsPasskey: boolean
+  /** So many wait for the user to say whether they want them. */
+  readonly furtherFiles: number
   /** The next click chooses what a comment is about. */
   readonly isPointing: boolean
   readonly capture: PageCapture | null
@@ -43,6 +45,7 @@ export interface PageState {
 const START: PageState = {
   ...{ isLoading: true, canGoBack: false, canGoForward: false, health: 'well', cursor: 'default', title: '' },
   ...{ caret: null, dialog: null, login: null, menu: null, choice: null, found: null, wantsPasskey: false },
+  furtherFiles: 0,
   ...{ isPointing: false, capture: null, captured: null, isCaptureLeft: false },
 }
 
@@ -164,6 +167,8 @@ export class PageLink extends Store<PageState> {
         return this.change({ capture: news.capture, captured: this.takePicture(), isCaptureLeft: false })
       case 'passkey':
         return this.change({ wantsPasskey: true })
+      case 'further-files':
+        return this.change({ furtherFiles: news.count })
       default:
         this.#options.onNews(news)
     }

@@ -1,3 +1,4 @@
+import { addressHeldBack } from '@marnu/maker-shared/heldBackAddress'
 import { isRecord, textOf } from '@marnu/maker-shared/records'
 import { ArrowLeft, ArrowRight, Ellipsis, MessageSquarePlus, RotateCw, X } from 'lucide-react'
 import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
@@ -34,7 +35,7 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
   const t = useText()
   const state = isRecord(tab.state) ? tab.state : {}
   const url = textOf(state.url) ?? ''
-  const shown = url === 'about:blank' ? '' : url
+  const shown = url === 'about:blank' ? '' : (addressHeldBack(url)?.href ?? url)
   /** Nobody has named a page yet. One that a site has opened empty may still get something. */
   const [isNew] = useState(url === '')
   const [link] = useState(() => {
@@ -45,7 +46,7 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
     if (isNew) opened.change({ isLoading: false })
     return opened
   })
-  const { isLoading, canGoBack, canGoForward, wantsPasskey, isPointing, capture, login } = useStore(link)
+  const { isLoading, canGoBack, canGoForward, wantsPasskey, furtherFiles, isPointing, capture, login } = useStore(link)
   const comments = usePageComments(link, sessionId, shown)
   const site = siteOf(url)
   const zoom = useStore(siteZoom)[site] ?? 1
@@ -211,6 +212,19 @@ function TabBody({ sessionId, tab }: RightPanelProps) {
             label={t('ui.dismiss')}
             icon={<X size={14} />}
             onClick={() => link.change({ wantsPasskey: false })}
+          />
+        </div>
+      )}
+      {furtherFiles > 0 && (
+        <div role="status" className={styles.note}>
+          {t('rightSidebar.browser.download.further', { count: furtherFiles })}
+          <Button size="small" onClick={() => link.send({ type: 'further-files', isWanted: true })}>
+            {t('rightSidebar.browser.download.take')}
+          </Button>
+          <IconButton
+            label={t('rightSidebar.browser.download.refuse')}
+            icon={<X size={14} />}
+            onClick={() => link.send({ type: 'further-files', isWanted: false })}
           />
         </div>
       )}

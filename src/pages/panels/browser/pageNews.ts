@@ -1,7 +1,7 @@
 import { showInFolder } from '../../common/showInFolder'
 import { translate } from '../../texts'
 import { copyText } from '../../ui/copyText'
-import { notices } from '../../ui/notices'
+import { type NoticeHandle, notices } from '../../ui/notices'
 import { sidebarTabs } from '../sidebar'
 import type { OtherNews } from './PageLink'
 
@@ -16,24 +16,44 @@ export function followNews(sessionId: string): (news: OtherNews) => void {
   }
 }
 
-const downloads = new Map<number, ReturnType<typeof notices.loading>>()
+type DownloadNews = Extract<OtherNews, { type: 'download' }>
 
-function tellDownload({ id, name, state, path }: Extract<OtherNews, { type: 'download' }>) {
-  const notice = downloads.get(id) ?? notices.loading(translate('rightSidebar.browser.download.running', { name }))
-  downloads.set(id, notice)
-  if (state === 'running') return
-  downloads.delete(id)
-  if (state === 'failed') {
-    return notice.update({ tone: 'error', text: translate('rightSidebar.browser.download.failed', { name }) })
+/** Several have one notice: a row of them would cover what the page asks. */
+const downloads = new Map<number, DownloadNews>()
+let notice: NoticeHandle | undefined
+
+function tellDownload(news: DownloadNews): void {
+  if (!notice?.isShown()) downloads.clear()
+  downloads.set(news.id, news)
+  if (news.state === 'failed') {
+    downloads.delete(news.id)
+    notices.error(translate('rightSidebar.browser.download.failed', { name: news.name }))
   }
+  showDownloads()
+}
+
+function showDownloads(): void {
+  const all = [...downloads.values()]
+  const latest = all.at(-1)
+  if (!latest) {
+    notice?.dismiss()
+    return
+  }
+  const isRunning = all.some(({ state }) => state === 'running')
+  const { name, path } = latest
+  const words = all.length > 1 ? (isRunning ? 'severalRunning' : 'severalDone') : isRunning ? 'running' : 'done'
+  const text = translate(`rightSidebar.browser.download.${words}`, { name, count: all.length })
   const action = { label: translate('chat.file.showInFolder'), onSelect: () => void showInFolder(path) }
-  notice.update({ tone: 'success', text: translate('rightSidebar.browser.download.done', { name }), action })
+  const content = isRunning ? ({ tone: 'loading', text } as const) : ({ tone: 'success', text, action } as const)
+  if (notice?.isShown()) notice.update(content)
+  else notice = notices.show(content)
 }
 
 /** Nobody tells any more how they end. */
 export function leaveDownloads(): void {
-  for (const notice of downloads.values()) notice.dismiss()
-  downloads.clear()
+  const running = [...downloads.values()].filter(({ state }) => state === 'running')
+  for (const { id } of running) downloads.delete(id)
+  if (running.length) showDownloads()
 }
 
 async function copy(text: string, html: string): Promise<void> {
