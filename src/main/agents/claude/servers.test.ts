@@ -110,6 +110,7 @@ it('asks nothing before a tool of the app whose server connected only while the 
   const { adapter } = startTestClaude(home, model, {
     connectTools: async (...caller) => {
       const tools = await connectTools(...caller)
+      if (!tools) return undefined
       const servers = await Promise.all(tools.servers.map(async (one) => ({ ...one, url: await slow(one.url) })))
       return { ...tools, servers }
     },
