@@ -146,10 +146,15 @@ export function createBrowserTools({
         const call = async (args: Args<Shape>, signal: AbortSignal): Promise<ToolResult> => {
           const admitted = admitToOwnThings(caller, consent.rightsOf)
           if (!admitted.ok) return errorPayload(admitted.errorCode, admitted.message)
+          // What the user allows there holds for no tab of the agent's, nor the other way round.
+          const isOfUser = isOfUserBrowser({ targetId: textOf(recordOf(args).tab) })
           const refuse: Call['refuse'] = async (deeds, input) => {
             // One question for all of it, named after what goes furthest.
             const toolName = DEEDS.findLast((deed) => deeds.includes(deed)) ?? DEEDS[0]
-            const rules = deeds.map((deed) => ({ toolName: deed }))
+            const rules = deeds.map((deed) => ({
+              toolName: deed,
+              ...(isOfUser && { ruleContent: 'your own browser' }),
+            }))
             const refusal = await askToAct(caller, async () => ({ toolName, input: await input(), rules }), signal)
             return refusal && errorPayload(refusal.code, refusal.message)
           }
