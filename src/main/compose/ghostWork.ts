@@ -3,7 +3,7 @@ import type { GhostWorkHost } from '../ghosts/jobs'
 import type { MediaGeneration } from '../media/types'
 import type { RequestText } from '../providers'
 import { storeMessage } from '../sessions/persister/storeMessage'
-import { findTurnAnswer, readAnswer } from '../sessions/rows/said'
+import { readAnswer } from '../sessions/rows/said'
 import { selectSession } from '../sessions/rows/sessionQueries'
 import type { Core } from './core'
 import type { Data } from './data'
@@ -25,13 +25,11 @@ export function ghostWorkHost(
     findLive: (sessionId) => sessionHost.getSession(sessionId),
     readSession: ({ db }, sessionId) => selectSession(db, sessionId),
     readSaid: ({ db }, sessionId, clientId) => readAnswer(db, sessionId, clientId),
-    async readAnswer(sessionId) {
-      const found = await findTurnAnswer(captureOwner().db, sessionId)
-      return found && { sessionId, ...found }
-    },
-    async changeAnswer({ sessionId, clientId, createdAt, text }, rewrite) {
-      const message = { sessionId, clientId, role: 'assistant', content: text, createdAt, isPreview: true } as const
-      await storeMessage(captureOwner(), { ...message, agentMeta: { rewrite } })
+    async changeAnswer(owner, { sessionId, clientId, createdAt, text }, rewrite) {
+      // The conversation may have gone on meanwhile.
+      const isPreview = (await records.readTurnAnswer(sessionId))?.clientId === clientId
+      const message = { sessionId, clientId, role: 'assistant', content: text, createdAt, isPreview } as const
+      await storeMessage(owner, { ...message, agentMeta: { rewrite } })
     },
     lastAgent: () => lastAgent(captureOwner),
     showSession: (sessionId) => captureOwner().push(settingsChannels.turnNotifications.onClicked, { sessionId }),

@@ -23,6 +23,7 @@ import { createSettingsChange } from './requests/sessionSettings'
 import { changeSessionStatus, type LiveSide } from './requests/sessionStatus'
 import { replaceAutoTitle } from './requests/sessionTitle'
 import { WritableDirectoryGrants } from './requests/writableDirectoryGrants'
+import { findTurnAnswer } from './rows/said'
 import type { SessionRecords, SessionRecordsOptions } from './types'
 
 export { tellOutsideNews } from './agentSwitch/outsideNews'
@@ -187,6 +188,9 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     notePickedWritableDirectory: (pick) => grants.note(pick),
     replaceAutoTitle: (...args) => replaceAutoTitle(captureOwner(), ...args),
     onTurnEnded: (listener) => turnListeners.add(listener),
+    // In turn with the writes: behind the answer, and before the next message.
+    readTurnAnswer: (sessionId) =>
+      chain.enqueueDurableWrite(`answer:${sessionId}`, ({ db }) => findTurnAnswer(db, sessionId)),
     onCreated: (listener) => newSessionListeners.add(listener),
     onStatusChanged: (listener) => statusListeners.add(listener),
     async dispose() {

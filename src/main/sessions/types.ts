@@ -15,6 +15,7 @@ import type { LocalDb } from '../localDb'
 import type { ModelsOnOffer } from './newSessionDefaults'
 import type { StorePicture } from './persister/storedPictures'
 import type { ForgetRecords } from './requests/emptyDeleted'
+import type { TurnAnswer } from './rows/said'
 
 export interface SessionRecordsOptions {
   readonly localDb: Pick<LocalDb, 'getDbClient'>
@@ -134,6 +135,8 @@ export interface SessionRecords {
   readonly projectOutput: Hook<(session: LiveSession, event: SessionEvent) => SessionEvent | null>
   /** Told of every turn that ended, after its records were queued. */
   onTurnEnded(listener: (session: LiveSession, outcome: TurnOutcome) => void): Unsubscribe
+  /** What the agent has said last. A listener of `onTurnEnded` asks at once: the next message may follow right away. */
+  readTurnAnswer(sessionId: string): Promise<TurnAnswer | null>
   onCreated(listener: (session: SessionRow) => void): Unsubscribe
   /** Told of every session that was archived, brought back or deleted, once its agent has ended. */
   onStatusChanged(listener: (session: SessionRow) => void): Unsubscribe

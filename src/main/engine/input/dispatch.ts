@@ -57,7 +57,13 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<Dispat
   if (screened !== turn.entry) {
     turn.entry = screened
     if (screened.item.heldBackBy) return 'held-back'
-    turn.rights = narrowest(turn.rights, screened.item.authority)
+    const { authority } = screened.item
+    // What others say waits until nothing is lost by it.
+    if (dispatch.host.getSession(sessionId)?.wouldEndWork(authority)) {
+      throw new DispatchFailure('SESSION_RUNNING', 'The agent still works on something that this would end.')
+    }
+    turn.rights = narrowest(turn.rights, authority)
+    changed()
     await step('SEND_FAILED', stored)
     assertCurrent(dispatch)
   }
@@ -65,6 +71,8 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<Dispat
   // An input that was stopped while its row was being written may lack it.
   for (const earlier of state.undelivered.filter(({ isPersisted }) => !isPersisted)) {
     const entry = await step('SEND_FAILED', () => screenEntry(hooks, sessionId, earlier))
+    // Else the next dispatch looks at it too, and it would come back twice.
+    assertCurrent(dispatch)
     if (entry.item.heldBackBy) state.pendingQueue.push(entry)
     const isGone =
       entry.item.heldBackBy ||

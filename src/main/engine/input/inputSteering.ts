@@ -100,6 +100,7 @@ export class Steering {
       entry = await screenEntry(this.#deps.hooks, state.sessionId, waiting)
       const screened = entry
       state.pendingQueue = state.pendingQueue.map((other) => (other === waiting ? screened : other))
+      if (screened !== waiting) changed()
       if (screened.item.heldBackBy) throw new SteerRefusedError('A plug-in holds it back')
       const session = this.#deps.host.getSession(state.sessionId)
       if (!session?.canSteer()) throw new SteerRefusedError('The agent takes no messages while it works')

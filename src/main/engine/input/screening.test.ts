@@ -16,10 +16,10 @@ async function rule(_sessionId: string, input: QueuedAgentInput): Promise<Queued
   return { ...input, text: '@notes please', authority: passOn('plugin', authority), sourcePlugin: guard, original }
 }
 
-async function start() {
+async function start(screen = rule) {
   const app = startApp({ permissionMode: 'bypassPermissions' })
   await app.coordinator.ensureQueueRestored('s1')
-  app.coordinator.hooks.screenInput.set(rule)
+  app.coordinator.hooks.screenInput.set(screen)
   const send = async (...inputs: readonly QueuedAgentInput[]) => {
     for (const input of inputs) app.coordinator.enqueue('s1', input)
     await settled()
@@ -62,7 +62,7 @@ test('what was changed is no word of the user any more, and its turn may do less
   const { agent, host, send, received } = await start()
   await send(inputOf('do it!!'))
   expect(received()).toEqual(['[由插件 “Guard” (plugin_id: _root__guard) 发送]\n@\u2060notes please'])
-  expect(host.getSession('s1')?.rights).toEqual({ trust: 'others', reach: 'auto' })
+  expect(host.getSession('s1')?.rights).toEqual({ trust: 'others', reach: 'auto', isUnasked: true })
   expect(agent.handle.calls).toContain('setPermissionMode auto')
 })
 
@@ -80,4 +80,36 @@ test('no way leads past it: not into the running turn, and not along with the ne
   await send(inputOf('go on'))
   expect(received()).toEqual(['build', 'go on'])
   expect(coordinator.getProjection('s1').pendingQueue.every(({ isHeld }) => isHeld)).toBe(true)
+})
+
+test('what was stopped while it was being looked at comes back once, however often the user goes on', async () => {
+  const rulings: (() => void)[] = []
+  const { coordinator, send, received } = await start(async (sessionId, input) => {
+    if (input.text.includes('sk-')) await new Promise<void>((resolve) => rulings.push(resolve))
+    return rule(sessionId, input)
+  })
+  await send(inputOf('use sk-5'))
+  await coordinator.stop('s1')
+  await send(inputOf('go on'))
+  await coordinator.stop('s1')
+  await send(inputOf('now'))
+  for (const settle of rulings) settle()
+  await settled()
+  expect(received().at(-1)).toMatch(/now$/)
+  expect(coordinator.getProjection('s1').pendingQueue.map(({ text }) => text)).toEqual(['use sk-5'])
+})
+
+test('what was changed waits where its turn would end what the user has begun', async () => {
+  const { agent, clock, send, answer, received } = await start()
+  await send(inputOf('watch it'))
+  const work = (isOpen: boolean) =>
+    Object.assign(agent.handle, { endsWorkWhenNarrowed: isOpen, backgroundTask: isOpen })
+  work(true)
+  await answer()
+  await send(inputOf('do it!!'))
+  expect(received()).toEqual(['watch it'])
+  work(false)
+  await clock.advance(1000)
+  await settled()
+  expect(received()).toHaveLength(2)
 })

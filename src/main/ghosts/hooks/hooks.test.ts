@@ -1,9 +1,13 @@
+import { createAppInput } from '@marnu/maker-shared/appInput'
+import { authorityOf } from '@marnu/maker-shared/authority'
 import { type GhostNotice, ghostJobChannels, sessionChannels } from '@marnu/maker-shared/channels'
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import { projectAgentFacingText } from '@marnu/maker-shared/references/agentReferences'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { expect, test } from 'vitest'
 import { done, say } from '../../engine/testing/fakeAgent'
 import { silentLogger, typedInput } from '../../sessions/records.testing'
-import { readSaid } from '../../sessions/rows/said'
+import { readLastAnswer, readSaid } from '../../sessions/rows/said'
 import { startGhostWork, until } from '../jobs/work.testing'
 import { createGhostGateway } from './gateway'
 
@@ -59,6 +63,38 @@ test('plug-ins rule on a message one after the other, each on what the one befor
   })
 })
 
+test('a changed message still names what the user refers to, and has the notes of its chat', async () => {
+  const { install, say: tell, coordinator, makeSession, heardIn } = await startGhostWork()
+  install('polite', onMessages, ({ type, hookId, data }: Message) => {
+    const text = `Please ${data?.text}`
+    if (type === 'hook') void tell('_root__polite', { type: 'event-verdict', hookId, action: 'rewrite', text })
+  })
+  const referring = {
+    text: 'see Parser',
+    agentReferences: [{ kind: 'session', sessionId: 'other', title: 'Parser', start: 4, end: 10 }],
+  } as const
+  const chat = {
+    authority: authorityOf('chat'),
+    imSource: { channel: 'telegram', contentFormat: 'user-text' },
+  } as const
+  const { createOpts } = typedInput('')
+  const fromChat = (kept: string) =>
+    createAppInput({ ...chat, createOpts, clientId: kept, text: '[A private chat]\n\nhello', kept })
+  const read = async (input: QueuedAgentInput) => {
+    const sessionId = await makeSession()
+    coordinator.enqueue(sessionId, input)
+    return until(() => {
+      expect(heardIn(sessionId)).toHaveLength(1)
+      return heardIn(sessionId)[0]
+    })
+  }
+  const typed = { ...typedInput(projectAgentFacingText(referring)), persistedContent: JSON.stringify(referring) }
+  expect(await read(typed)).toContain(`Please ${projectAgentFacingText(referring)}`)
+  expect(await read(fromChat('hello'))).toMatch(/\[A private chat\]\n\nPlease hello$/)
+  // Its chat app forbids to keep it.
+  expect(await read(fromChat('(protected)'))).toMatch(/\]\n\nhello$/)
+})
+
 test('one that does not start holds no message up, and soon has no say any more', async () => {
   const { install, coordinator, told, makeSession, heardIn } = await startGhostWork()
   install('broken', onMessages)
@@ -104,8 +140,24 @@ test('an answer that a plug-in changes keeps what the agent has said', async () 
       agentMeta: { rewrite: { name: 'translator', original: 'Hello' } },
     })
   })
-  // Whoever goes on with the conversation reads that.
+  // Whoever goes on with the conversation reads that, and so do other agents.
   expect(await readSaid(client, sessionId)).toContainEqual({ role: 'assistant', text: 'Hello' })
+  expect(await readLastAnswer(client, sessionId)).toBe('Hello')
+})
+
+test('an answer is ruled on also where the next message waits already', async () => {
+  const turns = ['one', 'two'].map((text) => [say(text), done()])
+  const { install, say: tell, coordinator, makeSession, client } = await startGhostWork({ turns })
+  install('loud', { subscribe: { hooks: ['did-assistant-reply'] } }, ({ type, hookId, data }: Message) => {
+    const text = data?.text?.toUpperCase()
+    if (type === 'hook') void tell('_root__loud', { type: 'event-verdict', hookId, action: 'rewrite', text })
+  })
+  const sessionId = await makeSession()
+  for (const text of ['first', 'second']) coordinator.enqueue(sessionId, typedInput(text))
+  await until(async () => {
+    const rows = await client.query<{ role: string; content: string }>(rowsOf, [sessionId])
+    expect(rows.flatMap(({ role, content }) => (role === 'assistant' ? content : []))).toEqual(['ONE', 'TWO'])
+  })
 })
 
 test('who watches hears all of it in order, also what happened before it was awake, and nothing of hidden sessions', async () => {

@@ -3,7 +3,7 @@ import type { Rewrite } from '@marnu/maker-shared/ghosts/rewrites'
 import { rewriteOf } from '@marnu/maker-shared/ghosts/rewrites'
 import type { QueuedAgentInput, SourcePlugin } from '@marnu/maker-shared/inputQueue'
 import { encodePersistedUserContent, readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
-import { oneLine } from '@marnu/maker-shared/references/agentReferences'
+import { oneLine, projectAgentFacingText } from '@marnu/maker-shared/references/agentReferences'
 import { errorText } from '../../foundation/errorCode'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { InstalledGhost } from '../types'
@@ -28,7 +28,7 @@ export interface GhostTurnCard extends Pick<SaidAnswer, 'sessionId' | 'clientId'
 
 export interface GhostHooksOptions extends GhostGatewayOptions {
   readonly owner: OwnerWork
-  /** Of the turn that has just ended; null where it has none. */
+  /** Of the turn that has just ended, when it is asked at once; null where it has none. */
   readonly readAnswer: (sessionId: string) => Promise<SaidAnswer | null>
   /** Puts other words in its place, in the history and in the windows. */
   readonly changeAnswer: (answer: SaidAnswer, rewrite: Rewrite) => Promise<void>
@@ -54,10 +54,10 @@ export function createGhostHooks(options: GhostHooksOptions) {
   /** One after the other, in the order of their keys: each reads what the one before has made of it. */
   async function screen(sessionId: string, input: QueuedAgentInput): Promise<QueuedAgentInput | null> {
     const ghosts = gateway.ruling('will-user-message')
-    const session = ghosts.length ? await findWatchedSession(owner, sessionId) : null
+    const words = ghosts.length ? findWords(input) : null
+    const session = words && (await findWatchedSession(owner, sessionId))
     if (!session) return null
-    const written = readPersistedUserContent(input.persistedContent)?.text ?? input.text
-    let text = written
+    let text = words.written
     let author: InstalledGhost | undefined
     for (const ghost of ghosts.toSorted((a, b) => (a.key < b.key ? -1 : 1))) {
       const verdict = await gateway.ask(ghost, 'will-user-message', { sessionId, text, ...session }, RULING_LIMIT_MS)
@@ -71,14 +71,16 @@ export function createGhostHooks(options: GhostHooksOptions) {
       text = next
       author = ghost
     }
-    return author && text !== written ? changedInput(input, text, nameOf(author)) : null
+    return author && text !== words.written
+      ? changedInput({ ...input, text: words.replacedBy(text) }, text, nameOf(author))
+      : null
   }
 
   async function ruleOnAnswer(sessionId: string): Promise<void> {
     const ghosts = gateway.ruling('did-assistant-reply')
-    const session = ghosts.length ? await findWatchedSession(owner, sessionId) : null
-    const said = session && (await readAnswer(sessionId))
-    if (!said) return
+    const said = ghosts.length ? await readAnswer(sessionId) : null
+    const session = said && (await findWatchedSession(owner, sessionId))
+    if (!session) return
     const { clientId } = said
     let { text } = said
     let author: InstalledGhost | undefined
@@ -105,7 +107,7 @@ export function createGhostHooks(options: GhostHooksOptions) {
         return null
       }
     },
-    /** A turn has ended with an answer, and all of it is stored. Never fails. */
+    /** A turn has just ended with an answer. Never fails. */
     async noteAnswer(sessionId: string): Promise<void> {
       try {
         await ruleOnAnswer(sessionId)
@@ -127,6 +129,19 @@ export function createGhostHooks(options: GhostHooksOptions) {
   }
 }
 
+/**
+ * What the user has written, with what it refers to by name, and what the agent reads once it is something else: around it
+ * can stand notes about a chat. Null for what a chat app forbids to keep: that is only for the agent.
+ */
+function findWords({ text, persistedContent, imSource }: QueuedAgentInput) {
+  const content = readPersistedUserContent(persistedContent)
+  const written = content ? projectAgentFacingText(content) : text
+  const start = text.lastIndexOf(written)
+  if (start < 0) return imSource ? null : { written: text, replacedBy: (other: string) => other }
+  const [before, after] = [text.slice(0, start), text.slice(start + written.length)]
+  return { written, replacedBy: (other: string) => before + other + after }
+}
+
 /** The plug-in speaks from here on, and its turn may do no more than that. What the user attached stays attached. */
 function changedInput(input: QueuedAgentInput, text: string, sourcePlugin: SourcePlugin): QueuedAgentInput {
   const { authority, persistedContent: before, chatMessage } = input
@@ -136,7 +151,7 @@ function changedInput(input: QueuedAgentInput, text: string, sourcePlugin: Sourc
   return {
     ...input,
     authority: passOn('plugin', authority),
-    ...{ text, persistedContent, sourcePlugin, original: { authority, persistedContent: before } },
+    ...{ persistedContent, sourcePlugin, original: { authority, persistedContent: before } },
     chatMessage: { ...chatMessage, content: text, persistedContent },
   }
 }

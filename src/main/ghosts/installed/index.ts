@@ -66,7 +66,11 @@ export async function createGhostInstallations({ ownerDir, language, stop, remov
   let listed: readonly InstalledGhost[] | undefined
   let isOver = false
 
-  const leaveOut = (key: string, error: unknown) => log.error('a plug-in is left out', { key, error: errorText(error) })
+  const leftOut = new Set<string>()
+  function leaveOut(key: string, error: unknown) {
+    leftOut.add(key)
+    log.error('a plug-in is left out', { key, error: errorText(error) })
+  }
   const broken = await swap.recover()
   for (const [key, error] of broken) leaveOut(key, error)
   for (const key of await receipts.keys()) {
@@ -252,6 +256,8 @@ export async function createGhostInstallations({ ownerDir, language, stop, remov
   return {
     ...ghosts,
     ...operations,
+    /** It is there, but could not be read when the app started. */
+    isLeftOut: (key: string): boolean => leftOut.has(key),
     open: openGhostPackage,
     /** What a package says of itself, in the app's language. */
     readManifest: ({ manifest, locales }: GhostPackage) => localize(manifest, locales),

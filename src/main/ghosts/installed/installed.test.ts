@@ -209,7 +209,9 @@ test('a change that can be neither finished nor taken back leaves the others as 
   const journals = path.join(ownerDir, 'ghost-install-state/journals')
   fs.writeFileSync(path.join(journals, '_root__notes.json'), '{"revision":"1"}')
   fs.writeFileSync(path.join(ownerDir, 'ghost-install-state/receipts/_root__notes.json'), '{')
-  expect((await open(ownerDir)).list().map(({ key }) => key)).toEqual(['_root__board'])
+  const later = await open(ownerDir)
+  expect(later.list().map(({ key }) => key)).toEqual(['_root__board'])
+  expect(['_root__notes', '_root__board'].map(later.isLeftOut)).toEqual([true, false])
 })
 
 test("a plug-in that locks its files keeps no keys when it is removed, and doesn't hold up its next version", async () => {

@@ -19,6 +19,7 @@ export interface ErrandOptions {
   readonly readAnswer: (sessionId: string, clientId: string) => Promise<string>
   /** A session that nobody has revealed is of no use after its errand. */
   readonly discard: (sessionId: string) => Promise<unknown>
+  readonly stopSession: (sessionId: string) => Promise<void>
 }
 
 /** By what the engine calls it. Whatever is missing here happened in the turn itself. */
@@ -41,9 +42,11 @@ interface ErrandResult {
  * a session of its own, which works beside that of the caller and may do no more.
  */
 export function createErrands(options: ErrandOptions) {
-  const { slots, calls, sessions, readCause, mayBegin, readAnswer, discard } = options
+  const { slots, calls, sessions, readCause, mayBegin, readAnswer, discard, stopSession } = options
   const jobs = createJobList<ErrandResult>()
   const orders = createAllowance(ORDERS)
+  /** Sessions of errands that run, with their plug-ins. */
+  const working = new Map<string, string>()
 
   function tellJob(jobId: string, job: Job<ErrandResult>): unknown {
     const { status, sessionId, result, errorCode = 'TURN_FAILED', error = '派活失败' } = job
@@ -65,6 +68,7 @@ export function createErrands(options: ErrandOptions) {
       ? cause.sessionId
       : await sessions.create(ghost, { title, cause, choice: readChoice(message), isHidden: true })
     job.sessionId = sessionId
+    if (isOwn) working.set(sessionId, ghost.key)
     const clientId = `plugin-task:${randomUUID()}`
     const letGo = cause?.callId ? calls.hold(ghost.key, cause.callId) : undefined
     try {
@@ -74,6 +78,7 @@ export function createErrands(options: ErrandOptions) {
       return { sessionId, text: await readAnswer(sessionId, clientId) }
     } finally {
       letGo?.()
+      working.delete(sessionId)
       if (isOwn) await discard(sessionId).catch(() => undefined) // the app ends
     }
   }
@@ -109,5 +114,11 @@ export function createErrands(options: ErrandOptions) {
     return job ? tellJob(message.jobId, job) : refusal('JOB_NOT_FOUND', isGone)
   })
 
-  return { isBusy: jobs.isBusy }
+  return {
+    isBusy: jobs.isBusy,
+    /** Nobody lists these sessions: their agents end with the plug-in. */
+    async stop(ghostKey: string): Promise<void> {
+      for (const [sessionId, key] of working) if (key === ghostKey) await stopSession(sessionId)
+    },
+  }
 }

@@ -1,4 +1,5 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { Rewrite } from '@marnu/maker-shared/ghosts/rewrites'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { Shell } from '../../../shell/types'
 import type { InputCoordinator, InputRecords, LiveSession } from '../../engine'
@@ -9,7 +10,8 @@ import { createStops } from '../../foundation/stops'
 import type { Logger } from '../../foundation/types'
 import type { MediaFiles } from '../../media/types'
 import type { SessionRecords } from '../../sessions'
-import { createGhostHooks, type GhostHooksOptions } from '../hooks'
+import { createGhostHooks, type GhostHooksOptions, type SaidAnswer } from '../hooks'
+import type { GhostInstallations } from '../installed'
 import { createCauseReader, createPluginTasks, createTaskSessions } from '../tasks'
 import type { TaskChoice } from '../tasks/sessions'
 import type { GhostCalls, GhostRuntime, GhostSlots, InstalledGhosts } from '../types'
@@ -22,19 +24,19 @@ import { createWindowSlots } from './windowSlots'
 import { createWorkspaces } from './workspaces'
 
 /** What plug-ins get to do with the rest of the app. */
-export interface GhostWorkHost
-  extends Pick<MarnuSlotOptions, 'generation' | 'requestText'>,
-    Pick<GhostHooksOptions, 'readAnswer' | 'changeAnswer'> {
+export interface GhostWorkHost extends Pick<MarnuSlotOptions, 'generation' | 'requestText'> {
   readonly shell: { readonly windows: Pick<Shell['windows'], 'all' | 'focused'>; readonly dialogs: Shell['dialogs'] }
   readonly router: Pick<Router, 'serve'>
   readonly files: Pick<MediaFiles, 'keep' | 'pathOf'>
   readonly records: SessionRecords
-  readonly inputRecords: Pick<InputRecords, 'readCreateOptions'>
+  readonly inputRecords: Pick<InputRecords, 'readCreateOptions' | 'readLastRights'>
   readonly coordinator: InputCoordinator
   readonly findLive: (sessionId: string) => LiveSession | undefined
   readonly readSession: (owner: OwnerWork, sessionId: string) => Promise<SessionRow | null>
   /** All that the agent has said about one message. */
   readonly readSaid: (owner: OwnerWork, sessionId: string, clientId: string) => Promise<string>
+  /** Puts other words in its place, in the history and in the windows. */
+  readonly changeAnswer: (owner: OwnerWork, answer: SaidAnswer, rewrite: Rewrite) => Promise<void>
   readonly lastAgent: () => Promise<AgentKind>
   readonly showSession: (sessionId: string) => void
 }
@@ -43,7 +45,7 @@ export interface GhostWorkOptions extends Pick<GhostHooksOptions, 'showCard'> {
   readonly host: GhostWorkHost
   readonly owner: OwnerWork
   readonly ownerDir: string
-  readonly installed: InstalledGhosts & { approveTaskCapability(key: string, revision: string): Promise<boolean> }
+  readonly installed: InstalledGhosts & Pick<GhostInstallations, 'approveTaskCapability' | 'isLeftOut'>
   readonly runtime: GhostRuntime
   readonly calls: GhostCalls
   readonly slots: GhostSlots
@@ -72,7 +74,12 @@ export function createGhostWork(options: GhostWorkOptions) {
     onSessionInUse: (sessionId) => void (sessionId && hooks.noteSession('switched', sessionId)),
   })
   const hooks = createGhostHooks({
-    ...{ ...options, readAnswer: host.readAnswer, changeAnswer: host.changeAnswer },
+    ...options,
+    async readAnswer(sessionId) {
+      const found = await records.readTurnAnswer(sessionId)
+      return found && { sessionId, ...found }
+    },
+    changeAnswer: (answer, rewrite) => host.changeAnswer(owner, answer, rewrite),
     onFused: ({ key }) => windows.notice(key, { textKey: 'hookFused', tone: 'warning' }),
   })
   stops.add(
@@ -83,7 +90,7 @@ export function createGhostWork(options: GhostWorkOptions) {
       if (status === 'archived') void hooks.noteSession('archived', id)
     }),
     records.onTurnEnded(({ id }, { kind, willResume }) => {
-      if (kind === 'done' && !willResume) void records.whenStored().then(() => hooks.noteAnswer(id))
+      if (kind === 'done' && !willResume) void hooks.noteAnswer(id)
     }),
   )
 
@@ -95,6 +102,7 @@ export function createGhostWork(options: GhostWorkOptions) {
   const readCause = createCauseReader({
     ...{ owner, calls, sessionOfClick: clicks.use },
     rightsOf: (sessionId) => findLive(sessionId)?.rights,
+    lastRightsOf: (sessionId) => inputRecords.readLastRights(sessionId),
   })
   const sessions = createTaskSessions({
     ...{ owner, records, inputRecords, coordinator, readSession, lastAgent: host.lastAgent },
@@ -111,7 +119,10 @@ export function createGhostWork(options: GhostWorkOptions) {
     const session = await readSession(sessionId)
     if (session?.hiddenAt) await records.changeStatus(sessionId, 'deleted')
   }
-  const errands = createErrands({ slots, calls, sessions, readCause, readAnswer, discard, mayBegin: tasks.mayBegin })
+  const errands = createErrands({
+    ...{ slots, calls, sessions, readCause, readAnswer, discard, mayBegin: tasks.mayBegin },
+    stopSession: coordinator.stop,
+  })
   createWorkspaces({
     ...{ slots, owner, sessions, picked, readCause, log, showSession: host.showSession },
     pickFolder: host.shell.dialogs.openDirectory,
@@ -128,25 +139,35 @@ export function createGhostWork(options: GhostWorkOptions) {
     void work.catch((error) => {
       if (owner.isCurrent()) log.warn('something of a plug-in is left behind', { error: errorText(error) })
     })
-  let known = installed.list().map(({ key }) => key)
+  async function stopWork(ghostKey: string): Promise<void> {
+    await errands.stop(ghostKey)
+    await tasks.stop(ghostKey)
+  }
+  let known = installed.list()
   stops.add(
     installed.onChanged((ghosts) => {
-      const keys = ghosts.map(({ key }) => key)
-      for (const key of known) if (!keys.includes(key)) reported(forget(key))
-      known = keys
+      for (const { key, enabled } of known) {
+        const now = ghosts.find((ghost) => ghost.key === key)
+        if (enabled && !now?.enabled) reported(stopWork(key))
+        if (!now) reported(forget(key))
+      }
+      known = ghosts
     }),
   )
 
   /** What plug-ins have that are no more, and errands that the end of the app cut off: nobody waits for them. */
   async function removeLeftovers(): Promise<void> {
+    const now = Date.now()
     const owners = await owner.db.query<{ readonly key: string }>(
       `SELECT plugin_id AS key FROM plugin_task_requests UNION
        SELECT ref_id FROM media_refs WHERE ref_kind IN ('ghost-deposit', 'ghost-gallery')`,
     )
-    for (const { key } of owners) if (!installed.find(key)) await forget(key)
+    // One that can't be read now is still the user's, with all that it has.
+    for (const { key } of owners) if (!installed.find(key) && !installed.isLeftOut(key)) await forget(key)
     const left = await owner.db.query<{ readonly id: string }>(
       `SELECT id FROM sessions WHERE source = 'plugin' AND hidden_at IS NOT NULL AND status <> 'deleted'
-         AND id NOT IN (SELECT id FROM plugin_task_requests)`,
+         AND created_at < ? AND id NOT IN (SELECT id FROM plugin_task_requests)`,
+      [now],
     )
     for (const { id } of left) await discard(id)
   }

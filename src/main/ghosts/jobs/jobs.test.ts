@@ -66,6 +66,24 @@ test('the user answers a question once; until then the plug-in has no other', as
   expect(await answer).toEqual({ ok: true, confirmed: true })
 })
 
+test('a plug-in that asks again and again, or always shows another session, is soon refused', async () => {
+  const { install, say, told, ask } = await startGhostWork()
+  const { key } = install('pest', { confirm: true, workspace: true } as never)
+  const tries = Array.from({ length: 12 })
+  const questions: unknown[] = []
+  for (const _ of tries) {
+    const answer = say(key, { type: 'confirm-request', body: 'Please?' })
+    await ask(ghostJobs.answerQuestion, told<GhostQuestion>(ghostJobs.onQuestion.name).at(-1)?.requestId ?? '', false)
+    questions.push((await answer).errorCode)
+  }
+  expect(questions.filter((code) => code === 'RATE_LIMITED')).toHaveLength(2)
+  for (const message of [{ action: 'pick_folder' }, { dir: '/', focus: true }]) {
+    const answers: unknown[] = []
+    for (const _ of tries) answers.push((await say(key, { type: 'workspace-request', ...message })).errorCode)
+    expect(answers.filter((code) => code === 'RATE_LIMITED')).toHaveLength(2)
+  }
+})
+
 test('pages open beside the session in use, from named hosts; a schedule is only proposed', async () => {
   const { install, say, told, ask } = await startGhostWork()
   const { key } = install('guide', { preview: { hosts: ['*.example.org'] }, agent: { schedule: true } })

@@ -5,6 +5,10 @@ export const MAX_UNREAD = 50
 export const MAX_SUMMARY_CHARS = 120
 export const MAX_QUESTION_CHARS = 2_000
 export const MAX_BUTTON_CHARS = 40
+/** Questions of one plug-in, and its dialogs for folders: a window that always asks is of no use. */
+export const QUESTIONS = { burst: 10, refillMs: 60_000 }
+/** Sessions that it opens or shows. */
+export const WORKSPACES = { burst: 10, refillMs: 30_000 }
 /** Nobody is there who could answer. */
 export const QUESTION_LIMIT_MS = 10 * 60_000
 export const PREVIEW_EVERY_MS = 5_000

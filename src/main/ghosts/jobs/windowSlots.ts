@@ -17,7 +17,9 @@ import type { Router } from '../../foundation/router'
 import { timeLimit } from '../../foundation/timeLimit'
 import type { Logger } from '../../foundation/types'
 import { refusal } from '../runtime/slots'
+import { PluginTaskError } from '../tasks/taskError'
 import type { GhostSlots, InstalledGhost, InstalledGhosts } from '../types'
+import { createAllowance } from './allowance'
 import {
   MAX_BUTTON_CHARS,
   MAX_INTERVAL_MS,
@@ -31,6 +33,7 @@ import {
   NOTICE_EVERY_MS,
   PREVIEW_EVERY_MS,
   QUESTION_LIMIT_MS,
+  QUESTIONS,
 } from './limits'
 import { createSmallFile } from './smallFile'
 import { paragraphsOf, wordsOf } from './words'
@@ -68,10 +71,13 @@ const about = ({ key: ghostKey, manifest: { name }, iconDataUrl }: InstalledGhos
 export function createWindowSlots(options: WindowSlotsOptions) {
   const { shell, owner, ownerDir, router, installed, slots, onSessionInUse, log } = options
   const noticedAt = new Map<string, number>()
+  /** Of what the app says about them: a plug-in that talks on must not drown it. */
+  const toldAt = new Map<string, number>()
   const previewedAt = new Map<string, number>()
   const proposedAt = new Map<string, number>()
   /** By request. */
   const questions = new Map<string, { readonly ghostKey: string; readonly answer: (confirmed: boolean) => void }>()
+  const asking = createAllowance(QUESTIONS)
   let sessionInUse: string | null = null
 
   function isTooSoon(last: Map<string, number>, ghostKey: string, everyMs: number): boolean {
@@ -165,6 +171,7 @@ export function createWindowSlots(options: WindowSlotsOptions) {
     if ([...questions.values()].some(({ ghostKey }) => ghostKey === ghost.key)) {
       return refusal('RATE_LIMITED', 'Another question of this plug-in is still open.')
     }
+    if (!asking.take(ghost.key)) return refusal('RATE_LIMITED', 'Too many questions.')
     const [confirmText, cancelText] = [message.confirmText, message.cancelText].map((text) =>
       wordsOf(text, MAX_BUTTON_CHARS),
     ) as [string, string]
@@ -237,15 +244,18 @@ export function createWindowSlots(options: WindowSlotsOptions) {
     /** What the app has to say about a plug-in. Nothing for one that is gone. */
     notice(ghostKey: string, { textKey, textArgs, tone = 'success' }: HostNotice): void {
       const ghost = installed.find(ghostKey)
-      if (!ghost || isTooSoon(noticedAt, ghostKey, NOTICE_EVERY_MS)) return
+      if (!ghost || isTooSoon(toldAt, ghostKey, NOTICE_EVERY_MS)) return
       const args = Object.entries(textArgs ?? {}).map(([name, text]) => [name, wordsOf(text, MAX_NOTICE_CHARS)])
       const said = { tone, textKey, ...(textArgs && { textArgs: Object.fromEntries(args) }) }
       owner.push(ghostJobs.onNotice, { ...about(ghost), ...said })
       log.info('ghost host notice shown', { ghostId: ghostKey, textKey })
     },
-    /** Whether it may start tasks. False also where nobody is there to ask. */
-    askForTasks: async (ghost: InstalledGhost, signal?: AbortSignal): Promise<boolean> =>
-      (await ask(ghost, { kind: 'tasks' }, signal)) ?? false,
+    /** Whether it may start tasks. Fails where nobody is there to ask: that is no answer. */
+    async askForTasks(ghost: InstalledGhost, signal?: AbortSignal): Promise<boolean> {
+      const isAllowed = await ask(ghost, { kind: 'tasks' }, signal)
+      if (isAllowed === null) throw new PluginTaskError(NOBODY.errorCode, NOBODY.message)
+      return isAllowed
+    },
     /** The one in which the user works. */
     sessionInUse: () => sessionInUse,
     forget: (ghostKey: string) => changeUnread(ghostKey),

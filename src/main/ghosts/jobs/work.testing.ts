@@ -12,7 +12,7 @@ import { createTestDatabase } from '../../localDb/testing/testDatabase'
 import { createMediaFiles } from '../../media/mediaStore'
 import { storeMessage } from '../../sessions/persister/storeMessage'
 import { silentLogger as log, startTestRecords } from '../../sessions/records.testing'
-import { findTurnAnswer, readAnswer } from '../../sessions/rows/said'
+import { readAnswer } from '../../sessions/rows/said'
 import { selectSession } from '../../sessions/rows/sessionQueries'
 import { createGhostCalls } from '../calls'
 import { createGhostSlots } from '../runtime'
@@ -23,9 +23,18 @@ export const until = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 10_00
 type Told = Readonly<Record<string, unknown>>
 
 /** What plug-ins do with the app, on the real engine and database. Their logic is what a test says. */
-export async function startGhostWork(script: FakeAgentScript = {}, more: Partial<GhostWorkHost> = {}) {
+export async function startGhostWork(
+  script: FakeAgentScript = {},
+  more: Partial<GhostWorkHost> = {},
+  /** Plug-ins that were here before, and have tasks. The second kind can't be read now. */
+  { gone = [], leftOut = [] }: { readonly gone?: readonly string[]; readonly leftOut?: readonly string[] } = {},
+) {
   const database = await createTestDatabase()
   const { client } = database
+  for (const key of [...gone, ...leftOut]) {
+    const add = "INSERT INTO plugin_task_requests (id, plugin_id, operation, payload) VALUES (?, ?, 'create', '{}')"
+    await client.exec(add, [key, key])
+  }
   const { records, router, pushes, told, ask } = startTestRecords(client)
   const agent = new FakeAgent(script)
   const sessionHost = createSessionHost({ adapters: [agent], storage: records.metaStore, logger: log })
@@ -50,6 +59,7 @@ export async function startGhostWork(script: FakeAgentScript = {}, more: Partial
       listeners.add(listener)
       return () => listeners.delete(listener)
     },
+    isLeftOut: (key: string) => leftOut.includes(key),
     async approveTaskCapability(key: string) {
       const ghost = ghosts.get(key)
       if (ghost) ghosts.set(key, { ...ghost, taskCapabilityApproved: true })
@@ -101,11 +111,7 @@ export async function startGhostWork(script: FakeAgentScript = {}, more: Partial
       findLive: (sessionId) => sessionHost.getSession(sessionId),
       readSession: ({ db }, sessionId) => selectSession(db, sessionId),
       readSaid: ({ db }, sessionId, clientId) => readAnswer(db, sessionId, clientId),
-      async readAnswer(sessionId) {
-        const found = await findTurnAnswer(client, sessionId)
-        return found && { sessionId, ...found }
-      },
-      changeAnswer: ({ text, ...answer }, rewrite) =>
+      changeAnswer: (owner, { text, ...answer }, rewrite) =>
         storeMessage(owner, { ...answer, role: 'assistant', content: text, agentMeta: { rewrite } }),
       lastAgent: async () => fromStoredAgentKind('cc'),
       showSession: () => {},
@@ -131,6 +137,11 @@ export async function startGhostWork(script: FakeAgentScript = {}, more: Partial
       if (act) logic.set(ghost.key, act)
       changed()
       return ghost
+    },
+    switchOff(key: string) {
+      const ghost = ghosts.get(key)
+      if (ghost) ghosts.set(key, { ...ghost, enabled: false })
+      changed()
     },
     remove(key: string) {
       ghosts.delete(key)

@@ -10,7 +10,8 @@ import type { TaskCause } from '../tasks/causes'
 import { resolveTaskFolder } from '../tasks/folders'
 import type { TaskSessions } from '../tasks/sessions'
 import type { GhostSlotRequest, GhostSlots } from '../types'
-import { MAX_NAME_CHARS, MAX_PATH_CHARS } from './limits'
+import { createAllowance } from './allowance'
+import { MAX_NAME_CHARS, MAX_PATH_CHARS, QUESTIONS, WORKSPACES } from './limits'
 import type { PickedFolders } from './pickedFolders'
 import { wordsOf } from './words'
 
@@ -31,11 +32,14 @@ const STALE = () => new PluginTaskError('CANCELLED', 'The data owner has changed
 /** Opens sessions in folders for plug-ins: the one that works there already, else a new one. */
 export function createWorkspaces(options: WorkspaceOptions) {
   const { slots, owner, sessions, picked, readCause, workingDirOf, pickFolder, showSession, log } = options
+  const asking = createAllowance(QUESTIONS)
+  const opening = createAllowance(WORKSPACES)
   let isPicking = false
 
   /** The user chooses it: nothing else of the disk is told to the plug-in. */
   async function pick({ ghost }: GhostSlotRequest): Promise<unknown> {
     if (isPicking) return refusal('RATE_LIMITED', 'A dialog is open already.')
+    if (!asking.take(ghost.key)) return refusal('RATE_LIMITED', 'Too many dialogs.')
     isPicking = true
     try {
       const folder = await pickFolder({ title: ghost.manifest.name })
@@ -55,6 +59,7 @@ export function createWorkspaces(options: WorkspaceOptions) {
     const name = wordsOf(message.name, MAX_NAME_CHARS) || title
     if (typeof dir !== 'string' || dir.length > MAX_PATH_CHARS)
       return refusal('INVALID_REQUEST', 'dir must be a full path')
+    if (!opening.take(ghost.key)) return refusal('RATE_LIMITED', 'Too many sessions.')
     const cause = await readCause(request)
     const lead = cause ? await workingDirOf(cause.sessionId) : undefined
     const folder = await resolveTaskFolder(dir, lead, (place) => picked.has(ghost.key, place))

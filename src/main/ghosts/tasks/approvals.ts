@@ -1,7 +1,7 @@
 import type { InstalledGhost } from '../types'
 
 export interface ApprovalOptions {
-  /** Asks the user in a window; false also where nobody is there. */
+  /** Asks the user in a window. Fails where nobody is there. */
   readonly ask: (ghost: InstalledGhost, signal?: AbortSignal) => Promise<boolean>
   /** Remembers it with what the user has agreed to at the installation. */
   readonly approve: (key: string, revision: string) => Promise<boolean>

@@ -1,4 +1,4 @@
-import { rightsOfMode, type TurnRights, UNKNOWN_TURN } from '@marnu/maker-shared/authority'
+import { narrowest, rightsOfMode, type TurnRights, UNKNOWN_TURN } from '@marnu/maker-shared/authority'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { GhostCalls, GhostSlotRequest } from '../types'
 import { PluginTaskError } from './taskError'
@@ -19,6 +19,8 @@ export interface CauseOptions {
   readonly calls: Pick<GhostCalls, 'findPending'>
   /** Of the turn that runs in a session. */
   readonly rightsOf: (sessionId: string) => TurnRights | undefined
+  /** Of what was said last in a session. */
+  readonly lastRightsOf: (sessionId: string) => Promise<TurnRights>
   /** The session of a click, whose token is good for one message. Fails for every other. */
   readonly sessionOfClick: (token: string, ghostKey: string) => string
 }
@@ -27,7 +29,7 @@ export interface CauseOptions {
  * Reads it from a message: the tool call that it names by its `callId`, or the click by its `token`. Null: the plug-in acts
  * by itself.
  */
-export function createCauseReader({ owner, calls, rightsOf, sessionOfClick }: CauseOptions) {
+export function createCauseReader({ owner, calls, rightsOf, lastRightsOf, sessionOfClick }: CauseOptions) {
   return async ({ ghost, message }: GhostSlotRequest): Promise<TaskCause | null> => {
     const { callId, token } = message
     if (typeof token === 'string') {
@@ -36,7 +38,9 @@ export function createCauseReader({ owner, calls, rightsOf, sessionOfClick }: Ca
         'SELECT permission_mode AS mode FROM sessions WHERE id = ?',
         [sessionId],
       )
-      return { sessionId, rights: rightsOfMode(row?.mode), isClick: true }
+      // What the user has clicked may come from somebody else's turn.
+      const rights = narrowest(rightsOfMode(row?.mode), await lastRightsOf(sessionId))
+      return { sessionId, rights, isClick: true }
     }
     if (callId === undefined) return null
     const call = calls.findPending(ghost.key, callId)

@@ -256,6 +256,9 @@ export function createPluginTasks(options: PluginTaskOptions) {
        ORDER BY updated_at DESC, sessions.id DESC`,
       [ghostKey],
     )
+  async function stop(ghostKey: string): Promise<void> {
+    for (const { taskId } of await listHidden(ghostKey)) await coordinator.stop(taskId)
+  }
   async function reveal(ghostKey: string): Promise<void> {
     for (const { taskId } of await listHidden(ghostKey)) await sessions.setHidden(taskId, false)
   }
@@ -276,9 +279,11 @@ export function createPluginTasks(options: PluginTaskOptions) {
     listHidden,
     /** Puts them into the list of sessions. */
     reveal,
+    /** The plug-in is off: nobody sees what its agents do. */
+    stop,
     /** The plug-in is removed: its agents stop, and the user sees what they were at. */
     async release(ghostKey: string): Promise<void> {
-      for (const { taskId } of await listHidden(ghostKey)) await coordinator.stop(taskId)
+      await stop(ghostKey)
       await reveal(ghostKey)
       await requests.removeAll(ghostKey)
     },

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { type GhostQuestion, ghostJobChannels, sessionChannels } from '@marnu/maker-shared/channels'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { expect, test } from 'vitest'
+import type { AppWindow } from '../../../shell/types'
 import { done, say } from '../../engine/testing/fakeAgent'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { typedInput } from '../../sessions/records.testing'
@@ -123,6 +124,37 @@ test('a removed plug-in leaves its hidden sessions in the list, and its agents s
   const hidden = 'SELECT 1 FROM sessions WHERE hidden_at IS NOT NULL UNION SELECT 1 FROM plugin_task_requests'
   await until(async () => expect(await client.query(hidden)).toEqual([]))
   expect(sessionHost.getSession(taskId)?.isTurnRunning()).toBe(false)
+})
+
+test('a plug-in that is switched off has no agents at work any more', async () => {
+  const { key, callId, say: tell, answerQuestion, switchOff, sessionHost, caller } = await startCalled('ask')
+  const made = tell(key, { type: 'task-request', action: 'create', prompt: 'Look', callId })
+  await answerQuestion(true)
+  await made
+  const errand = tell(key, { type: 'errand-request', prompt: 'Count', callId })
+  const running = () => sessionHost.listActiveSessions().filter((session) => session.isTurnRunning())
+  await until(() => expect(running()).toHaveLength(3))
+  switchOff(key)
+  expect(await errand).toMatchObject({ ok: false, errorCode: 'TURN_FAILED' })
+  await until(() => expect(running().map(({ id }) => id)).toEqual([caller]))
+})
+
+test('what a plug-in has stays while that can only not be read, and goes with one that is gone', async () => {
+  const { client } = await startGhostWork({}, {}, { gone: ['_root__gone'], leftOut: ['_root__damaged'] })
+  const owners = () => client.query('SELECT plugin_id AS key FROM plugin_task_requests')
+  await until(async () => expect(await owners()).toEqual([{ key: '_root__damaged' }]))
+})
+
+test('where nobody is there to ask, nobody has refused', async () => {
+  const windows: AppWindow[] = []
+  const shell = { windows: { all: () => windows, focused: () => windows[0] }, dialogs: {} } as never
+  const { install, say: tell, told } = await startGhostWork({}, { shell })
+  const { key } = install('planner', manifest)
+  const create = { type: 'task-request', action: 'create', prompt: 'Look' }
+  expect(await tell(key, create)).toMatchObject({ errorCode: 'NOT_AVAILABLE' })
+  windows.push({ id: 1, label: 'main', isAlive: () => true, on: () => () => {} } as unknown as AppWindow)
+  void tell(key, create)
+  await until(() => expect(told(onQuestion.name)).toHaveLength(1))
 })
 
 test('a task works in the folder of its caller or in a picked one, whatever a link says', async () => {

@@ -75,6 +75,10 @@ export async function readSaidPart(
   return { first, messages }
 }
 
+/** An answer in the agent's own words, also where a plug-in has put others in their place. */
+const answerText = ({ content, agentMeta }: Pick<SaidRow, 'content' | 'agentMeta'>): string | null =>
+  extractPlainText(ownWordsOf(content, parseJsonRecord(agentMeta)))
+
 /** All that the agent has said about one message of the user, with what it went on with by itself. */
 export async function readAnswer(db: DbClient, sessionId: string, clientId: string): Promise<string> {
   const asked = await db.queryOne<{ at: number }>(
@@ -90,15 +94,15 @@ export async function readAnswer(db: DbClient, sessionId: string, clientId: stri
      ORDER BY created_at LIMIT 1`,
     [sessionId, asked.at],
   )
-  const rows = await db.query<{ content: string }>(
-    `SELECT content FROM messages
+  const rows = await db.query<SaidRow>(
+    `SELECT content, agent_meta AS agentMeta FROM messages
      WHERE session_id = ? AND role = 'assistant' AND content <> '' AND created_at >= ? AND created_at < ?
        AND ${VISIBLE} AND ${IS_OWN}
      ORDER BY created_at, messages.rowid`,
     [sessionId, asked.at, next?.at ?? Number.MAX_SAFE_INTEGER],
   )
   return rows
-    .map(({ content }) => extractPlainText(content)?.trim())
+    .map((row) => answerText(row)?.trim())
     .filter(Boolean)
     .join('\n\n')
 }
@@ -115,8 +119,8 @@ export async function readWritten(db: DbClient, sessionId: string, clientId: str
 
 /** `since`: what came before the user's message with this client id doesn't count. */
 export async function readLastAnswer(db: DbClient, sessionId: string, since = ''): Promise<string | null> {
-  const last = await db.queryOne<{ content: string }>(
-    `SELECT content FROM messages
+  const last = await db.queryOne<SaidRow>(
+    `SELECT content, agent_meta AS agentMeta FROM messages
      WHERE session_id = ? AND role = 'assistant' AND content <> '' AND ${VISIBLE} AND ${IS_OWN}
        AND created_at > coalesce((SELECT cleared_at FROM sessions WHERE sessions.id = session_id), -1)
        AND created_at >= coalesce(
@@ -124,15 +128,19 @@ export async function readLastAnswer(db: DbClient, sessionId: string, since = ''
      ORDER BY created_at DESC, messages.rowid DESC LIMIT 1`,
     [sessionId, sessionId, since],
   )
-  return (last && extractPlainText(last.content)) || null
+  return (last && answerText(last)) || null
 }
 
-/** What the agent has said last since the user's latest message, as it is stored. */
-export async function findTurnAnswer(
-  db: DbClient,
-  sessionId: string,
-): Promise<{ readonly clientId: string; readonly text: string; readonly createdAt: number } | null> {
-  const last = await db.queryOne<{ clientId: string; text: string; createdAt: number }>(
+/** A message of the agent as it is stored. */
+export interface TurnAnswer {
+  readonly clientId: string
+  readonly text: string
+  readonly createdAt: number
+}
+
+/** What the agent has said last since the user's latest message. */
+export async function findTurnAnswer(db: DbClient, sessionId: string): Promise<TurnAnswer | null> {
+  const last = await db.queryOne<TurnAnswer>(
     `SELECT client_id AS clientId, content AS text, created_at AS createdAt FROM messages
      WHERE session_id = ? AND role = 'assistant' AND content <> '' AND ${VISIBLE} AND ${IS_OWN}
        AND created_at >= coalesce(
