@@ -175,7 +175,8 @@ test('a card stands below its call, and its button speaks in the plug-in’s nam
   await shoot(app, 'card')
   await content.getByRole('button', { name: 'More' }).click()
   await page.getByText('More of it.').waitFor({ timeout: 60_000 })
-  await page.getByText('From a plug-in: Notes').waitFor()
+  // Over the card, and over what its button says.
+  await page.getByText('From a plug-in: Notes').nth(1).waitFor()
   await shoot(app, 'card pressed')
   expect(JSON.stringify(model.requests.at(-1))).toContain('由插件')
 })

@@ -71,7 +71,7 @@ test('a plug-in rules on messages and answers where the user sees it, asks, and 
   const conversation = page.getByRole('log')
   await conversation.getByText('do it please').waitFor()
   await conversation.getByText('IT IS DONE.').waitFor({ timeout: 60_000 })
-  const question = page.getByRole('alertdialog', { name: 'Guard asks' })
+  const question = page.getByRole('alertdialog', { name: 'The plug-in “Guard” asks' })
   await question.waitFor()
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/question.png` })
   expect(model.requests.some(({ userText }) => userText.includes('sk-123'))).toBe(false)

@@ -292,6 +292,8 @@ export const QUIET_FLAGS = [
   '--disable-domain-reliability',
   '--disable-extensions',
   '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,CertificateTransparencyComponentUpdater',
+  // Without it no policy keeps a frame from taking the focus.
+  '--enable-features=BlockingFocusWithoutUserActivation',
   '--disable-quic',
   '--disable-search-engine-choice-screen',
   '--disable-sync',

@@ -263,7 +263,8 @@ test('the page of another site shows in a frame and reaches nothing else', async
 
   const host = await start()
   const id = await host.open('/')
-  const run = `<body><script type="module">
+  const run = `<body><input id="field"><script type="module">
+    setInterval(() => [field, window].forEach((one) => one.focus()), 50)
     const address = '${address}'
     const no = () => 'no'
     for (const rel of ['preconnect', 'dns-prefetch', 'prefetch', 'prerender']) {
@@ -297,10 +298,13 @@ test('the page of another site shows in a frame and reaches nothing else', async
   await host.ask(
     'evaluate',
     id,
-    `onmessage = ({ data }) => { window.tries = data }
+    `onmessage = ({ data }) => { window.tries = [...data, document.activeElement.type] }
+     document.querySelector('input').focus()
      void document.body.appendChild(Object.assign(document.createElement('iframe'), { src: '${origin}/' }))`,
   )
-  await expect.poll(() => host.ask('evaluate', id, 'window.tries'), { timeout: 8000 }).toEqual(Array(7).fill('no'))
+  await expect
+    .poll(() => host.ask('evaluate', id, 'window.tries'), { timeout: 8000 })
+    .toEqual([...Array(7).fill('no'), 'file'])
   await sleep(500)
   expect(reached).toEqual([])
   outside.close()

@@ -21,6 +21,8 @@ const POLICY = {
     // It opens no windows and leads the window in which it stands nowhere.
     'sandbox allow-scripts allow-same-origin allow-forms',
   ].join('; '),
+  // The user types elsewhere: a page that takes the focus would read along.
+  'permissions-policy': 'focus-without-user-activation=()',
   'cross-origin-resource-policy': 'same-origin',
   'x-dns-prefetch-control': 'off',
   'x-content-type-options': 'nosniff',

@@ -182,7 +182,7 @@ async function call(callId, { name, args }) {
   const data = await operation.run(args ?? {})
   const rows = operation.card?.(data) ?? []
   // The answer doesn't depend on what can be shown.
-  if (rows.length) await marnu.send({ type: 'card', callId, html: drawCard(rows) }).catch(() => {})
+  if (rows.length) await marnu.send({ type: 'tool-card', callId, html: drawCard(rows) }).catch(() => {})
   return { data }
 }
 

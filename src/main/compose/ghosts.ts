@@ -4,7 +4,6 @@ import { createAppInput } from '@marnu/maker-shared/appInput'
 import { passOn } from '@marnu/maker-shared/authority'
 import { ghostChannels, ghostJobChannels, ghostPageChannels, ghostSetupChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import type { LiveSession } from '../engine/contracts'
 import { createLogger } from '../foundation/logger'
 import type { Ghosts } from '../ghosts'
 import type { GhostWorkHost } from '../ghosts/jobs'
@@ -69,7 +68,7 @@ export function connectGhosts(
       questions: records.questions,
       ...{ callerOf, letAgentRead },
       identity: () => signedIn && { userId: signedIn.id, email: signedIn.email },
-      ...{ backgroundColor: theme.backgroundColor, watchSessions: watchSessions(sessions), say: say(sessions) },
+      ...{ backgroundColor: theme.backgroundColor, say: say(sessions) },
       onAccessChanged() {
         pluginSkillsChanged.call()
         refreshAgents()
@@ -114,25 +113,6 @@ export function connectGhosts(
     }),
   )
 }
-
-const watchSessions =
-  ({ sessionHost }: Sessions) =>
-  (listener: (sessionId: string, event: Parameters<Parameters<LiveSession['onEvent']>[0]>[0]) => void) => {
-    const stops = new Set<() => void>()
-    const watch = (session: LiveSession) => {
-      const stop = session.onEvent((event) => listener(session.id, event))
-      stops.add(stop)
-      session.onStatusChange((status) => {
-        if (status === 'closed' && stops.delete(stop)) stop()
-      })
-    }
-    for (const session of sessionHost.listActiveSessions()) watch(session)
-    const stopWatching = sessionHost.onSession(watch)
-    return () => {
-      stopWatching()
-      for (const stop of stops) stop()
-    }
-  }
 
 /** A button of a plug-in was pressed: its words are the plug-in's, and go no further than what was said last. */
 const say =

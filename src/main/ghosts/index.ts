@@ -31,7 +31,7 @@ export { toolNotFoundMessage } from './calls'
 
 interface GhostDeps
   extends Pick<GhostSitesOptions, 'ownerDir'>,
-    Pick<GhostCardsOptions, 'watchSessions' | 'say'>,
+    Pick<GhostCardsOptions, 'say'>,
     Pick<GhostPanelsOptions, 'backgroundColor'>,
     Pick<GhostRequestsDeps, 'dialogs' | 'onAccessChanged'>,
     Pick<GhostLoginsDeps, 'openPage' | 'readGithubToken'>,

@@ -17,7 +17,7 @@ import { isMainWindow } from './boot/isMainWindow'
 import { frameState, SIDEBAR_WIDTH } from './frameState'
 import styles from './LeftSidebar.module.css'
 import { MoreMenu, useScreens } from './MoreMenu'
-import { NewsDot } from './NewsDot'
+import { type News, NewsDot } from './NewsDot'
 import { SidebarWidthButton } from './SidebarWidthButton'
 import { SESSION_PANE_MIN } from './sessionSplitGeometry'
 import { SessionList } from './sidebar/SessionList'
@@ -58,8 +58,8 @@ export const LeftSidebar = memo(function LeftSidebar({ isOver }: LeftSidebarProp
               label={t('sidebar.newSession')}
               shortcut={useShortcutLabel('new-maker')}
             />
-            {inSidebar.map(({ path, pluginKey, label, drawIcon, hasNews }) => {
-              const link = <SidebarLink key={path} to={path} icon={drawIcon(16)} label={label} hasNews={hasNews} />
+            {inSidebar.map(({ path, pluginKey, label, drawIcon, news }) => {
+              const link = <SidebarLink key={path} to={path} icon={drawIcon(16)} label={label} news={news} />
               return pluginKey === undefined ? link : <Movable key={path} pluginKey={pluginKey} link={link} />
             })}
             <MoreMenu others={others}>
@@ -125,17 +125,17 @@ interface SidebarLinkProps {
   readonly label: string
   readonly shortcut?: string
   /** It has something to tell the user. */
-  readonly hasNews?: boolean | undefined
+  readonly news?: News | undefined
 }
 
 /** A row of the sidebar that leads to a screen and stands out while that screen is shown. */
-function SidebarLink({ to, icon, label, shortcut, hasNews }: SidebarLinkProps) {
+function SidebarLink({ to, icon, label, shortcut, news }: SidebarLinkProps) {
   return (
     <NavLink to={to} end draggable={false} className={styles.link}>
       {icon}
       <span className={styles.label}>{label}</span>
       {shortcut && <span className={styles.shortcut}>{shortcut}</span>}
-      {hasNews && <RowNews news="needs-interaction" />}
+      {news && <RowNews news={news} />}
     </NavLink>
   )
 }

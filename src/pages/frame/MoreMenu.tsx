@@ -4,11 +4,13 @@ import { useLocation, useNavigate } from 'react-router'
 import { pluginScreenPath, SCREENS, type Screen } from '../common/places'
 import { PluginIcon } from '../common/plugins/PluginIcon'
 import { visibleText } from '../common/visibleText'
+import { ghostUnread } from '../stores/ghostUnread'
 import { inUse } from '../stores/inUse'
 import { pluginPlaces, seePlugins } from '../stores/pluginPlaces'
 import { useText } from '../texts'
 import { Menu } from '../ui/Menu'
 import { useStore } from '../ui/useStore'
+import type { News } from './NewsDot'
 import { showArchive } from './sidebar/shownList'
 
 interface ScreenLink {
@@ -19,7 +21,7 @@ interface ScreenLink {
   readonly drawIcon: (size: number) => ReactNode
   readonly hint?: string
   /** It has something to tell the user. */
-  readonly hasNews?: boolean
+  readonly news?: News | undefined
 }
 
 const all: readonly Screen[] = Object.values(SCREENS)
@@ -29,16 +31,21 @@ export function useScreens() {
   const t = useText()
   const areas = useStore(inUse())
   const { screens, shown, unseen, hasNews } = useStore(pluginPlaces())
+  const unread = useStore(ghostUnread)
   const { pathname } = useLocation()
+  const tells = (key: string) => unread.some(({ ghostKey }) => ghostKey === key)
+  const hasHiddenNews = unread.some(({ ghostKey }) => !screens.some(({ key }) => key === ghostKey))
+  const newsOfPlugins = hasNews ? 'needs-interaction' : hasHiddenNews ? 'completed' : undefined
   const linkTo = ({ path, title, hint, icon: Icon }: Screen): ScreenLink => ({
     ...{ path, label: t(title), hint: t(hint), drawIcon: (size) => <Icon size={size} /> },
-    hasNews: path === SCREENS.plugins.path && hasNews,
+    news: path === SCREENS.plugins.path ? newsOfPlugins : undefined,
   })
   const ofPlugin = new Map(
     screens.map(({ key, title, iconDataUrl }): [string, ScreenLink] => [
       key,
       {
         ...{ path: pluginScreenPath(key), pluginKey: key, label: visibleText(title) },
+        news: tells(key) ? 'completed' : undefined,
         drawIcon: (size) => <PluginIcon manifest={{ id: key, name: title }} iconDataUrl={iconDataUrl} size={size} />,
       },
     ]),
@@ -54,7 +61,7 @@ export function useScreens() {
   return {
     ...{ inSidebar, others },
     isOtherShown: others.some(({ path }) => path === pathname),
-    hasNewOther: unseen.length > 0 || others.some((link) => link.hasNews),
+    hasNewOther: unseen.length > 0 || others.some(({ news }) => news),
   }
 }
 

@@ -5,7 +5,7 @@ import { useText } from '../texts'
 import { useStore } from '../ui/useStore'
 import styles from './NewsDot.module.css'
 
-type News = 'needs-interaction' | 'completed'
+export type News = 'needs-interaction' | 'completed'
 
 /** What most wants to be seen of the sessions that the window doesn't show, and the name of a button that leads to them. */
 export function useSessionNews(): { readonly news: News | undefined; readonly nameWithNews: (name: string) => string } {

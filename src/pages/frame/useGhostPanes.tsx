@@ -2,6 +2,7 @@ import { ghostPanelKind, layoutWithGhostPanel, layoutWithoutGhostPanel } from '@
 import { lazy, type ReactNode, Suspense, useEffect } from 'react'
 import { ghostPanelOpening } from '../common/openGhostPanel'
 import { ViewBoundary } from '../common/ViewBoundary'
+import { visibleText } from '../common/visibleText'
 import { hostBridge } from '../host'
 import { ghostPages } from '../stores/ghostPages'
 import { useStore } from '../ui/useStore'
@@ -9,6 +10,9 @@ import { isMainWindow } from './boot/isMainWindow'
 import { workspaceLayout } from './workspaceLayoutStore'
 
 const GhostPane = lazy(async () => ({ default: (await import('../panels/ghosts')).GhostPane }))
+
+/** Opened by the user in this window. The others came with it, and leave the focus where it is. */
+const opened = new Set<string>()
 
 /** Panels of plug-ins beside the conversations of the main window: those that the user has opened, by their kinds. */
 export function useGhostPanes() {
@@ -25,13 +29,13 @@ export function useGhostPanes() {
     closeAll: () => {
       for (const { key } of shown) closePane(key)
     },
-    names: Object.fromEntries(shown.map(({ key, name }) => [ghostPanelKind(key), name])),
+    names: Object.fromEntries(shown.map(({ key, name }) => [ghostPanelKind(key), visibleText(name)])),
     panels: Object.fromEntries(
       shown.map((ghost): [string, ReactNode] => [
         ghostPanelKind(ghost.key),
         <ViewBoundary key={ghost.key} compact>
           <Suspense>
-            <GhostPane ghost={ghost} onClose={() => closePane(ghost.key)} />
+            <GhostPane ghost={ghost} takesFocus={opened.has(ghost.key)} onClose={() => closePane(ghost.key)} />
           </Suspense>
         </ViewBoundary>,
       ]),
@@ -52,11 +56,13 @@ function openPane(key: string): void {
     document.querySelector<HTMLElement>(`[data-ghost-pane="${key}"] [data-ghost-page]`)?.focus()
     return
   }
+  opened.add(key)
   workspaceLayout.preview(next)
   void workspaceLayout.save()
 }
 
 function closePane(key: string): void {
+  opened.delete(key)
   workspaceLayout.preview(layoutWithoutGhostPanel(workspaceLayout.getSnapshot(), key))
   void workspaceLayout.save()
   // What had the focus is gone.

@@ -23,7 +23,7 @@ async function start(token = 'key') {
       hear = handler
     },
     async send(message: Record<string, string> & { headers: Record<string, string> }) {
-      if (message.type === 'card') cards.push(message.html ?? '')
+      if (message.type === 'tool-card') cards.push(message.html ?? '')
       if (message.type === 'tool-result') waiting.get(message.callId ?? '')?.(message)
       if (message.type !== 'network-request') return { ok: true }
       const { url = '', method = 'GET', headers, body } = message

@@ -20,6 +20,7 @@ test.each([
   // What moves must not hide or move a button away.
   ['@keyframes a{from{position:fixed}}p{color:red}', 'p{color:red}', null],
   ['@keyframes a{from{opacity:0}', '', null],
+  ['<@keyframes a{}/style><meta http-equiv=refresh>', '< /style><meta http-equiv=refresh>', expect.anything()],
   ['@keyframes "a"{from{opacity:0}}', '', null],
   ['@keyframes a{from{opacity:0}}p{color:red ! important}', 'p{color:red ! important}', null],
 ])('the styles %j become %j', (given, css, animatedCss) => {

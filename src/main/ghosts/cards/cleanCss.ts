@@ -74,10 +74,11 @@ function takeKeyframes(css: string): { readonly rest: string; readonly blocks: r
       prelude: css.slice(index + rule.length, open < 0 ? css.length : open),
       body: close < 0 ? null : css.slice(open + 1, close),
     })
-    if (close < 0) return { rest: rest.join(''), blocks }
-    at = close + 1
+    at = close < 0 ? css.length : close + 1
+    if (close < 0) break
   }
-  return { rest: rest.join('') + css.slice(at), blocks }
+  // What stood on both sides of one must not become a word, or the end of the element.
+  return { rest: [...rest, css.slice(at)].join(' ').trim(), blocks }
 }
 
 function endOfBlock(css: string, open: number): number {

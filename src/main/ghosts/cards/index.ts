@@ -1,5 +1,4 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { ghostPageChannels } from '@marnu/maker-shared/channels'
 import { type GhostCard, ghostCardId, limitCardHeight } from '@marnu/maker-shared/ghosts/cards'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
@@ -14,7 +13,6 @@ import { projectGhostCardActions } from './cardActions'
 import { type CardRow, createCardStore } from './cardStore'
 import { cleanCard } from './cleanCard'
 import { CARD_EVERY_MS, MAX_CARD_ID_CHARS, MAX_KNOWN_CALLS } from './limits'
-import { createToolUses } from './toolUses'
 
 export interface GhostCardsOptions {
   readonly installed: Pick<InstalledGhosts, 'find'>
@@ -23,8 +21,6 @@ export interface GhostCardsOptions {
   readonly runtime: Pick<GhostRuntime, 'spawn' | 'send'>
   readonly owner: Pick<OwnerWork, 'db' | 'push'>
   readonly router: Pick<Router, 'serve'>
-  /** What agents do in all sessions. The answer ends the listening. */
-  readonly watchSessions: (listener: (sessionId: string, event: SessionEvent) => void) => () => void
   /** Puts the plug-in's own words into the session's queue. */
   readonly say: (sessionId: string, ghost: InstalledGhost, text: string) => Promise<void>
   /** Lets the plug-in act once, because the user has clicked. */
@@ -42,17 +38,16 @@ interface CardContent {
 interface KnownCall {
   readonly ghostKey: string
   readonly sessionId: string
-  readonly tool: string
-  placeId?: string | undefined
+  /** Under which the conversation shows the call. */
+  readonly placeId: string
 }
 
 type Shown = { readonly ok: true; readonly cardId: string } | ReturnType<typeof refusal>
 
 /** Cards that plug-ins show below the calls of their tools, and below answers. */
 export function createGhostCards(options: GhostCardsOptions) {
-  const { installed, slots, calls, runtime, owner, router, watchSessions, say, issueUserActionToken, log } = options
+  const { installed, slots, calls, runtime, owner, router, say, issueUserActionToken, log } = options
   const store = createCardStore(owner, options.now ?? Date.now)
-  const toolUses = createToolUses()
   const known = new Map<string, KnownCall>()
   /** Cards that a plug-in has just shown, and what it shows there next. */
   const resting = new Map<string, { next?: CardContent; readonly isOver: Promise<Shown | undefined> }>()
@@ -104,10 +99,8 @@ export function createGhostCards(options: GhostCardsOptions) {
     if (!ghost.manifest.card) return refusal('PERMISSION_DENIED', 'The manifest of the plug-in declares no "card".')
     const call = typeof callId === 'string' ? known.get(callId) : undefined
     if (!call || call.ghostKey !== ghost.key) {
-      return refusal('NOT_FOUND', 'There is no such call of the plug-in in a conversation.')
+      return refusal('NOT_FOUND', 'No conversation shows such a call of the plug-in.')
     }
-    call.placeId ??= toolUses.take(call)
-    if (!call.placeId) return refusal('NOT_FOUND', 'The conversation does not show this call.')
     return show(ghost, call.sessionId, call.placeId, { html, height })
   })
 
@@ -143,10 +136,9 @@ export function createGhostCards(options: GhostCardsOptions) {
     },
   })
 
-  const stopWatching = watchSessions(toolUses.note)
-  const stopFollowing = calls.onStarted(({ callId, ghostKey, sessionId, tool, toolUseId }) => {
-    if (!sessionId || !installed.find(ghostKey)?.manifest.card) return
-    known.set(callId, { ghostKey, sessionId, tool, placeId: toolUseId ?? toolUses.take({ sessionId, tool }) })
+  const stopFollowing = calls.onStarted(({ callId, ghostKey, sessionId, toolUseId }) => {
+    if (!sessionId || !toolUseId || !installed.find(ghostKey)?.manifest.card) return
+    known.set(callId, { ghostKey, sessionId, placeId: toolUseId })
     const [oldest] = known.keys()
     if (known.size > MAX_KNOWN_CALLS && oldest) known.delete(oldest)
   })
@@ -158,7 +150,6 @@ export function createGhostCards(options: GhostCardsOptions) {
     dispose() {
       ending.abort()
       stopServing()
-      stopWatching()
       stopFollowing()
     },
   }

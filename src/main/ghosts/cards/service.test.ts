@@ -1,4 +1,3 @@
-import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type { ghostPageChannels } from '@marnu/maker-shared/channels'
 import type { GhostCard } from '@marnu/maker-shared/ghosts/cards'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -30,7 +29,6 @@ function open() {
   let slot: GhostSlot = () => undefined
   let handlers = {} as Handlers
   let onStarted = (_: PendingGhostCall) => {}
-  let onEvent = (_sessionId: string, _event: SessionEvent) => {}
   const cards = createGhostCards({
     installed: { find: (key) => ghosts.get(key) },
     slots: {
@@ -52,10 +50,6 @@ function open() {
         return () => {}
       },
     },
-    watchSessions(listener) {
-      onEvent = listener
-      return () => {}
-    },
     say: async (sessionId, { key }, text) => void said.push([sessionId, key, text]),
     issueUserActionToken: () => 'token',
     log,
@@ -68,12 +62,6 @@ function open() {
         ...{ callId, ghostKey: notes.key, tool: 'add', sessionId: 's' },
         ...{ signal: new AbortController().signal, ...more },
       }),
-    agentCalls: (toolUseId: string, tool: string) =>
-      onEvent('s', {
-        type: 'tool_use',
-        data: { toolUseId, toolName: 'mcp__marnu__ghost_call', input: { ghost_id: 'notes', tool } },
-        source: 'claude-code',
-      }),
     show: async (callId: string, html: unknown, { ghost = notes, height = 80 as unknown } = {}) =>
       slot({ ghost, message: { type: 'tool-card', callId, html, height }, signal: new AbortController().signal }),
     list: async (sessionId = 's') => (await handlers.list(caller, sessionId)) as readonly GhostCard[],
@@ -82,20 +70,16 @@ function open() {
   }
 }
 
-test('a card stands at its call, whether the agent names that or not, and stays for the next start', async () => {
-  const { call, agentCalls, show, list, pushed } = open()
-  call('named', { toolUseId: 'call_0' })
-  agentCalls('call_1', 'add')
-  agentCalls('call_2', 'add')
-  call('first')
-  call('second')
-  // The agent's word comes after the call.
-  call('late', { tool: 'find' })
-  expect(await show('late', '<p>x</p>')).toMatchObject({ ok: false, errorCode: 'NOT_FOUND' })
-  agentCalls('call_3', 'find')
+test('a card stands at its call, and stays for the next start', async () => {
+  const { call, show, list, pushed } = open()
+  call('unseen')
+  expect(await show('unseen', '<p>x</p>')).toMatchObject({ ok: false, errorCode: 'NOT_FOUND' })
   const ids = []
-  for (const id of ['named', 'first', 'second', 'late']) ids.push(await show(id, `<p>${id}</p>`, { height: 9_999 }))
-  expect(ids).toEqual([0, 1, 2, 3].map((place) => ({ ok: true, cardId: `s:call_${place}` })))
+  for (const [place, id] of ['first', 'late'].entries()) {
+    call(id, { toolUseId: `call_${place + 1}` })
+    ids.push(await show(id, `<p>${id}</p>`, { height: 9_999 }))
+  }
+  expect(ids).toEqual([1, 2].map((place) => ({ ok: true, cardId: `s:call_${place}` })))
   expect(pushed.map(({ id, html, height }) => [id, html, height])).toContainEqual(['s:call_1', '<p>first</p>', 640])
   const next = open()
   expect(await next.list()).toEqual(await list())

@@ -26,7 +26,7 @@ import type {
   InstalledGhost,
   InstalledGhosts,
 } from '../types'
-import { MAX_VALUES_BYTES, PREVIEW_EVERY_MS } from './limits'
+import { CLICK_EVERY_MS, MAX_VALUES_BYTES } from './limits'
 import { createGhostMedia } from './media'
 import { servePackageFile } from './packageFiles'
 import { createGhostValues, type GhostValues, GhostValuesError, parseGhostValues } from './values'
@@ -71,7 +71,7 @@ export function createGhostSites(options: GhostSitesOptions): ManagedGhostSites 
   const finders = new Map<string, FindGhostMedia>()
   /** By the keys of their plug-ins. */
   const open = new Map<string, OpenSite>()
-  const shownAt = new Map<string, number>()
+  const ledAt = new Map<string, number>()
   const namesFile = path.join(ownerDir, 'ghost-sites.json')
 
   const nameOf = ({ key, revision }: InstalledGhost) =>
@@ -182,16 +182,20 @@ export function createGhostSites(options: GhostSitesOptions): ManagedGhostSites 
     return store.serve({ ...request, path: `blobs/${request.path}`, query: new URLSearchParams() })
   }
   serve(SERVED_MEDIA_PREFIX, serveStored, findStored)
+  /** For what a click leads to outside of the page: the page can repeat the click as long as it counts. */
+  function isTooSoon({ key }: InstalledGhost): boolean {
+    return now() - (ledAt.get(key) ?? Number.NEGATIVE_INFINITY) < CLICK_EVERY_MS
+  }
   const showLarge: GhostSiteHandler = async (ghost, { path: name, isClick }) => {
     const blob = parseBlobUrl(`marnu-media://blobs/${name}`)
     if (!blob) return null
-    const isTooSoon = now() - (shownAt.get(ghost.key) ?? Number.NEGATIVE_INFINITY) < PREVIEW_EVERY_MS
-    const found = isClick && !isTooSoon ? await findMedia(ghost, blob) : undefined
+    const isRepeated = isTooSoon(ghost)
+    const found = isClick && !isRepeated ? await findMedia(ghost, blob) : undefined
     if (found) {
-      shownAt.set(ghost.key, now())
+      ledAt.set(ghost.key, now())
       showMedia(found)
     } else {
-      const reason = !isClick ? 'not-focused' : isTooSoon ? 'rate-limited' : 'not-owned'
+      const reason = !isClick ? 'not-focused' : isRepeated ? 'rate-limited' : 'not-owned'
       log.debug('ghost preview rejected', { ghost: ghost.key, reason })
     }
     return STAY
@@ -199,7 +203,10 @@ export function createGhostSites(options: GhostSitesOptions): ManagedGhostSites 
   serve(PREVIEW_PREFIX, showLarge, findStored)
   serveExactly(GHOST_LINK_PATH, async (ghost, { query, isClick }) => {
     const url = URL.parse(query.get('url') ?? '')
-    if (isClick && url && /^https?:$/.test(url.protocol)) openLink(ghost, url.href)
+    if (isClick && !isTooSoon(ghost) && url && /^https?:$/.test(url.protocol)) {
+      ledAt.set(ghost.key, now())
+      openLink(ghost, url.href)
+    }
     return STAY
   })
 

@@ -141,9 +141,10 @@ test('a click on a link to elsewhere asks the app to open it, and the page stays
   await page.goto(address, { waitUntil: 'networkidle' })
   expect(ghosts.shown).not.toContain('https://example.org/sent')
   ghosts.shown.length = 0
-  await page.getByText('Read').click()
+  await page.getByText('Read').dblclick()
   await expect.poll(() => ghosts.shown).toEqual(['https://example.org/read?a=1'])
   expect(page.url()).toBe(address)
   expect(await ghosts.sites.values.read(ghost.key)).toEqual({ from: 'panel' })
+  expect(ghosts.shown).toHaveLength(1)
   await browser.close()
 })

@@ -71,7 +71,12 @@ function PermissionRow({ item }: { readonly item: GhostPermissionItem }) {
       <div>
         {say(labelKey, labelArgs)}
         {detailKey && <p>{say(detailKey, detailArgs)}</p>}
-        {detail && <p data-selectable>{visibleText(detail)}</p>}
+        {detail && (
+          // The author's words, not the app's.
+          <p data-selectable>
+            <q>{visibleText(detail)}</q>
+          </p>
+        )}
       </div>
     </li>
   )

@@ -30,12 +30,12 @@ export const SidebarRail = memo(function SidebarRail() {
         shortcut={useShortcutLabel('new-maker')}
         {...linkTo(NEW_SESSION_PATH)}
       />
-      {inSidebar.map(({ path, label, drawIcon, hasNews }) => (
+      {inSidebar.map(({ path, label, drawIcon, news }) => (
         <NavRailButton
           key={path}
           icon={drawIcon(18)}
-          label={hasNews ? `${label} – ${t('plugins.news')}` : label}
-          news={hasNews ? 'needs-interaction' : undefined}
+          label={news ? `${label} – ${t('plugins.news')}` : label}
+          news={news}
           {...linkTo(path)}
         />
       ))}

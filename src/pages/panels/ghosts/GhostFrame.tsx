@@ -1,13 +1,14 @@
 import type { GhostPageLook } from '@marnu/maker-shared/ghosts/pageMessages'
 import type { GhostPages } from '@marnu/maker-shared/ghosts/pages'
 import { Puzzle } from 'lucide-react'
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
 import { tellFailure } from '../../common/tellFailure'
 import { guestColors } from '../../common/theme/guestColors'
 import { useIsDarkTheme } from '../../common/theme/useIsDarkTheme'
 import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
 import { ghostPages } from '../../stores/ghostPages'
+import { useSeenGhost } from '../../stores/ghostUnread'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
@@ -25,6 +26,9 @@ interface GhostFrameProps {
 export function GhostFrame({ ghostKey, page, takesFocus = false }: GhostFrameProps) {
   const t = useText()
   const pages = useStore(ghostPages)
+  // Once: its page also comes anew when the plug-in was changed, or starts again by itself.
+  const wantsFocus = useRef(takesFocus)
+  useSeenGhost(ghostKey)
   const ghost = pages?.find(({ key }) => key === ghostKey)
   if (!pages) return null
   const shown = ghost?.[page]
@@ -39,7 +43,7 @@ export function GhostFrame({ ghostKey, page, takesFocus = false }: GhostFramePro
       {ghost.hasFailed ? (
         <Failed ghost={ghost} />
       ) : (
-        <Page key={shown.url} url={shown.url} name={name} takesFocus={takesFocus} />
+        <Page key={shown.url} url={shown.url} name={name} wantsFocus={wantsFocus} />
       )}
     </section>
   )
@@ -48,14 +52,13 @@ export function GhostFrame({ ghostKey, page, takesFocus = false }: GhostFramePro
 function Page({
   url,
   name,
-  takesFocus,
+  wantsFocus,
 }: {
   readonly url: string
   readonly name: string
-  readonly takesFocus: boolean
+  readonly wantsFocus: RefObject<boolean>
 }) {
   const frame = useRef<HTMLIFrameElement>(null)
-  const wanted = useRef(takesFocus)
   const isDark = useIsDarkTheme()
   const tellLook = useCallback(() => {
     const look: GhostPageLook = { type: 'marnu-look', theme: isDark ? 'dark' : 'light', variables: guestColors() }
@@ -75,8 +78,10 @@ function Page({
       onLoad={() => {
         isLoaded.current = true
         tellLook()
-        if (wanted.current) frame.current?.focus()
-        wanted.current = false
+        // Whoever has begun to write meanwhile goes on where he is.
+        const isWriting = document.activeElement?.matches('input, textarea, [contenteditable="true"]')
+        if (wantsFocus.current && !isWriting) frame.current?.focus()
+        wantsFocus.current = false
       }}
     />
   )

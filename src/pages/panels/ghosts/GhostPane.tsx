@@ -10,11 +10,13 @@ import styles from './ghosts.module.css'
 
 interface GhostPaneProps {
   readonly ghost: GhostPages
+  /** The user has just opened it. */
+  readonly takesFocus: boolean
   readonly onClose: () => void
 }
 
 /** A plug-in's panel in a pane beside the conversations, whichever of them is open. */
-export function GhostPane({ ghost: { key, name }, onClose }: GhostPaneProps) {
+export function GhostPane({ ghost: { key, name }, takesFocus, onClose }: GhostPaneProps) {
   const t = useText()
   const moveOut = () =>
     tellFailure(async () => {
@@ -32,7 +34,7 @@ export function GhostPane({ ghost: { key, name }, onClose }: GhostPaneProps) {
         />
         <IconButton label={t('ghostPages.closePanel')} icon={<X size={15} />} onClick={onClose} />
       </header>
-      <GhostFrame ghostKey={key} page="panel" takesFocus />
+      <GhostFrame ghostKey={key} page="panel" takesFocus={takesFocus} />
     </div>
   )
 }

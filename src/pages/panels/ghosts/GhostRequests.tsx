@@ -66,13 +66,21 @@ interface Link {
   readonly isNamed: boolean
 }
 
+let isAsking = false
+
+/** One question at a time: a page can repeat a click as long as it counts. */
 async function follow({ ghostName, url, isNamed }: Link): Promise<void> {
   if (isNamed) return openBeside(url)
+  if (isAsking) return
+  isAsking = true
   const isWanted = await confirm({
     title: translate('ghostPages.link.title', { host: new URL(url).host }),
     description: translate('ghostPages.link.text', { name: visibleText(ghostName), address: visibleText(url) }),
     confirmText: translate('ghostPages.link.open'),
+    // A page can lead a double click to where this button appears.
+    mustBeRead: true,
   })
+  isAsking = false
   if (isWanted) await openLink(url)
 }
 

@@ -53,8 +53,8 @@ class DraggedMediaStore extends Store<DraggedMedia | null> {
       this.#take(data.step, place)
       return
     }
-    // A page that nobody has touched drags nothing.
-    if (!navigator.userActivation.isActive) return
+    // A page that nobody has touched drags nothing. Who writes a message beside it is active, too.
+    if (!navigator.userActivation.isActive || document.activeElement !== frame) return
     const media = hostBridge.ghostPages.mediaAt(data.src).catch(() => null)
     this.replace({ ...place, media })
     void media.then((shown) => {

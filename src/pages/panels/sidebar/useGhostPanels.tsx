@@ -1,7 +1,7 @@
 import type { GhostPages } from '@marnu/maker-shared/ghosts/pages'
 import { isRecord } from '@marnu/maker-shared/records'
-import { Puzzle } from 'lucide-react'
 import { ghostPanelOpening } from '../../common/openGhostPanel'
+import { PluginIcon } from '../../common/plugins/PluginIcon'
 import { tellFailure } from '../../common/tellFailure'
 import { visibleText } from '../../common/visibleText'
 import { ghostPages } from '../../stores/ghostPages'
@@ -16,7 +16,7 @@ export function useGhostPanels(sessionId: string) {
     if (!panel) return []
     return {
       label: visibleText(name),
-      icon: iconDataUrl ? <img src={iconDataUrl} alt="" width={14} height={14} /> : <Puzzle size={14} />,
+      icon: <PluginIcon manifest={{ id: ghost.key, name }} iconDataUrl={iconDataUrl} size={14} />,
       onSelect: () =>
         panel.place === 'tab'
           ? openGhostTab(sessionId, ghost)

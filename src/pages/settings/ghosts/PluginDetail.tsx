@@ -13,6 +13,7 @@ import { tellFailure } from '../../common/tellFailure'
 import { visibleText } from '../../common/visibleText'
 import { GhostFrame } from '../../panels/ghosts'
 import { ghostPages } from '../../stores/ghostPages'
+import { useSeenGhost } from '../../stores/ghostUnread'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { IconButton } from '../../ui/IconButton'
@@ -46,6 +47,7 @@ export function PluginDetail({ plugin, state, onClose }: PluginDetailProps) {
   const name = visibleText(manifest.name)
   const permissions = listGhostPermissions(manifest)
   const pages = useStore(ghostPages)?.find((one) => one.key === key)
+  useSeenGhost(key)
   const hasProgram = permissions.some(({ kind }) => kind === 'program')
   const isForAgents = tools.length > 0 || Boolean(manifest.skill) || Boolean(manifest.command)
   // The row that led here is gone.

@@ -1,3 +1,4 @@
+import type { GhostUnread } from '@marnu/maker-shared/channels'
 import type { GhostState, InstalledGhostView } from '@marnu/maker-shared/ghosts/types'
 import { FolderOpen, Puzzle } from 'lucide-react'
 import { useMemo, useState } from 'react'
@@ -6,12 +7,14 @@ import { PluginIcon } from '../../common/plugins/PluginIcon'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
+import { ghostUnread } from '../../stores/ghostUnread'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
 import { SearchInput } from '../../ui/SearchInput'
 import { SettingGroup } from '../../ui/SettingRow'
 import { Switch } from '../../ui/Switch'
+import { useStore } from '../../ui/useStore'
 import { orderPlugins } from './orderPlugins'
 import { describeState } from './pluginStates'
 import styles from './plugins.module.css'
@@ -33,7 +36,8 @@ export function PluginList({ plugins, states, onOpen, onInstalled, onRestored }:
   const t = useText()
   const [searched, setSearched] = useState('')
   const { answer: use } = useHostAnswer(hostBridge.ghosts.suggestions, hostBridge.ghosts.onChanged)
-  const ordered = useMemo(() => orderPlugins(plugins, use), [plugins, use])
+  const unread = useStore(ghostUnread)
+  const ordered = useMemo(() => orderPlugins(plugins, use, unread), [plugins, use, unread])
   const word = searched.trim().toLowerCase()
   const found = ordered.filter(({ manifest: { name, description = '' } }) =>
     `${name}\n${description}`.toLowerCase().includes(word),
@@ -75,6 +79,7 @@ export function PluginList({ plugins, states, onOpen, onInstalled, onRestored }:
                 key={plugin.key}
                 plugin={plugin}
                 state={states[plugin.key] ?? 'asleep'}
+                news={unread.find(({ ghostKey }) => ghostKey === plugin.key)}
                 onOpen={() => onOpen(plugin.key)}
               />
             ))}
@@ -90,13 +95,15 @@ export function PluginList({ plugins, states, onOpen, onInstalled, onRestored }:
 interface PluginRowProps {
   readonly plugin: InstalledGhostView
   readonly state: GhostState
+  readonly news: GhostUnread | undefined
   readonly onOpen: () => void
 }
 
-function PluginRow({ plugin, state, onOpen }: PluginRowProps) {
+function PluginRow({ plugin, state, news, onOpen }: PluginRowProps) {
   const t = useText()
   const { key, manifest, isEnabled, iconDataUrl } = plugin
   const name = visibleText(manifest.name)
+  const description = visibleText(manifest.description ?? '')
   const problem = describeState(t, plugin, state)
   return (
     <div className={styles.row}>
@@ -105,7 +112,7 @@ function PluginRow({ plugin, state, onOpen }: PluginRowProps) {
         <span className={styles.words}>
           <span>{name}</span>
           <span className={problem ? styles.problem : styles.hint}>
-            {problem ?? visibleText(manifest.description ?? '')}
+            {problem ?? (visibleText(news?.summary ?? '') || (news && t('plugins.news')) || description)}
           </span>
         </span>
       </button>

@@ -47,4 +47,6 @@ test('what has news stands first, then what was used last', () => {
   const plugins = [plugin('a'), plugin('b'), plugin('c'), plugin('d', true), plugin('e')]
   const use = { recentKeys: ['gone', 'e', 'b'], newKey: 'c' }
   expect(orderPlugins(plugins, use).map(({ key }) => key)).toEqual(['d', 'c', 'e', 'b', 'a'])
+  const unread = [{ ghostKey: 'b' }, { ghostKey: 'a' }]
+  expect(orderPlugins(plugins, use, unread).map(({ key }) => key)).toEqual(['d', 'b', 'a', 'c', 'e'])
 })

@@ -36,6 +36,8 @@ export function GhostCards({ places }: { readonly places: readonly (string | und
   return cards.map((card) => <Card key={card.id} card={card} />)
 }
 
+/** Of a card's height, until it is drawn anew. */
+const MAX_CHANGES = 200
 const PRESSABLE = '[data-ghost-action], [data-ghost-link]'
 /** Rows leave the page when they are out of sight, and come back as high as they were. */
 const heights = new Map<string, number>()
@@ -55,6 +57,7 @@ function Card({ card }: { readonly card: GhostCard }) {
   )
   useEffect(() => () => listeners.current?.abort(), [])
   const name = visibleText(ghostName)
+  const label = t('chat.ghostCard.label', { name })
 
   const press = (event: Event) => {
     const target = (event.target as Element | null)?.closest?.(PRESSABLE)
@@ -78,9 +81,18 @@ function Card({ card }: { readonly card: GhostCard }) {
     listeners.current = following
     const { signal } = following
     if (!shown?.body) return
+    let changes = 0
+    let last = 0
     const measure = () => {
       const { scrollHeight } = shown.body
       const next = limitCardHeight(scrollHeight)
+      // One whose content follows the height of its frame would never come to rest.
+      if (next !== last && ++changes > MAX_CHANGES) {
+        shown.documentElement.style.overflow = 'auto'
+        observer.disconnect()
+        return
+      }
+      last = next
       shown.documentElement.style.overflow = next < scrollHeight ? 'auto' : 'hidden'
       setHeight(next)
       if (next !== (heights.get(id) ?? card.height)) bridgeOf(sessionId).ghostCards.keepHeight(id, next)
@@ -101,16 +113,9 @@ function Card({ card }: { readonly card: GhostCard }) {
     )
   }
   return (
-    <section className={styles.card} aria-label={t('chat.ghostCard.label', { name })}>
-      <p className={styles.source}>{name}</p>
-      <iframe
-        ref={frame}
-        title={t('chat.ghostCard.label', { name })}
-        sandbox="allow-same-origin"
-        srcDoc={page}
-        style={{ height }}
-        onLoad={follow}
-      />
+    <section className={styles.card} aria-label={label}>
+      <p className={styles.source}>{`${t('chat.speaker.plugin')} ${name}`}</p>
+      <iframe ref={frame} title={label} sandbox="allow-same-origin" srcDoc={page} style={{ height }} onLoad={follow} />
     </section>
   )
 }
