@@ -11,7 +11,7 @@ import { createStops } from '../foundation/stops'
 import type { Logger } from '../foundation/types'
 import { type ChosenServiceOptions, createChosenService } from './chosenService'
 import { VoiceInputController } from './controller'
-import { MAX_CHUNK_BYTES, PAGE_GONE_MS } from './limits'
+import { MAX_CHUNK_BYTES } from './limits'
 import { RealtimeAsrWebSocketProvider } from './realtimeProvider'
 
 export { delaySleep } from './delaySleep'
@@ -28,12 +28,10 @@ export interface VoiceInputOptions extends ChosenServiceOptions {
 interface Run {
   readonly controller: VoiceInputController
   readonly window: AppWindow
-  readonly draftId: string
+  draftId: string
   failure?: VoiceFailure
   /** Its page has gone: what comes now waits for another one. */
-  leaving?: Promise<void>
-  /** A page that lives sends sound all the time. */
-  readonly pageGone: NodeJS.Timeout
+  isLeft?: boolean
   readonly unwatch: () => void
   /** The microphone is closed. */
   readonly allowSleep: () => void
@@ -62,23 +60,21 @@ export function createVoiceInput(options: VoiceInputOptions) {
       log,
       asr: new RealtimeAsrWebSocketProvider({ protocol, network, log }),
       callbacks: {
-        onDraftChanged: (segment) => run.leaving ?? tell(run, { kind: 'text', runId, segment }),
+        onDraftChanged: (segment) => run.isLeft || tell(run, { kind: 'text', runId, segment }),
         onLineChanged: (isUp) => tell(run, { kind: 'line', runId, isUp }),
         onFull: () => tell(run, { kind: 'full', runId }),
         onError(failure) {
           run.failure = failure
-          if (run.leaving) return
+          if (run.isLeft) return
           tell(run, { kind: 'failed', runId, failure })
           end(runId)
         },
       },
     })
-    const run: Run = {
-      ...{ controller, window, draftId },
-      pageGone: setTimeout(() => void leave(runId), PAGE_GONE_MS).unref(),
-      unwatch: window.on('closed', () => void leave(runId)),
-      allowSleep: delaySleep(),
-    }
+    const watch = createStops(log)
+    // A window that is ready again has another page.
+    for (const event of ['closed', 'ready'] as const) watch.add(window.on(event, () => void leave(run)))
+    const run: Run = { ...{ controller, window, draftId }, unwatch: watch.dispose, allowSleep: delaySleep() }
     runs.set(runId, run)
   }
 
@@ -86,23 +82,21 @@ export function createVoiceInput(options: VoiceInputOptions) {
     const run = runs.get(runId)
     if (!run) return
     runs.delete(runId)
-    clearTimeout(run.pageGone)
     run.unwatch()
     run.allowSleep()
     run.controller.cancel()
   }
 
   /** What was said is still heard to its end, and waits for a page that writes it down. */
-  function leave(runId: string): Promise<void> | undefined {
-    const run = runs.get(runId)
-    if (!run) return undefined
-    run.leaving ??= run.controller.stop().then(() => {
-      const { controller, draftId, failure } = run
-      end(runId)
-      left.push({ runId, draftId, text: controller.text, ...(failure ? { failure } : {}) })
-      router.push(channels.onWordsLeft, undefined)
-    })
-    return run.leaving
+  async function leave(run: Run): Promise<void> {
+    if (run.isLeft) return
+    run.isLeft = true
+    const { controller, draftId } = run
+    await controller.stop()
+    end(controller.id)
+    const failure = run.failure && { failure: run.failure }
+    left.push({ runId: controller.id, draftId, text: controller.text, ...failure })
+    router.push(channels.onWordsLeft, undefined)
   }
 
   const runOf = (caller: Caller, runId: unknown): Run | undefined => {
@@ -132,28 +126,25 @@ export function createVoiceInput(options: VoiceInputOptions) {
         sendAudio(caller, runId, chunk, trace) {
           const run = runOf(caller, runId)
           if (!run || !(chunk instanceof Uint8Array) || !chunk.length || chunk.length > MAX_CHUNK_BYTES) return
-          run.pageGone.refresh()
           run.controller.forwardAudio(chunk, readTrace(trace, chunk))
+        },
+        moveToDraft(caller, runId, draftId) {
+          const run = runOf(caller, runId)
+          if (run) run.draftId = requireString(draftId, 'draftId', { maxLength: 200 })
         },
         async stop(caller, runId) {
           const run = runOf(caller, runId)
           if (!run) return false
-          clearTimeout(run.pageGone)
           run.allowSleep()
           const isWhole = await run.controller.stop()
-          if (!run.leaving) end(run.controller.id)
+          if (!run.isLeft) end(run.controller.id)
           return isWhole
         },
         cancel(caller, runId) {
           const run = runOf(caller, runId)
-          if (run && !run.leaving) end(run.controller.id)
+          if (run && !run.isLeft) end(run.controller.id)
         },
-        async takeLeftWords(caller, runIds) {
-          const own = Array.isArray(runIds) ? runIds : []
-          const gone = [...runs].filter(([id]) => runOf(caller, id) && !own.includes(id))
-          await Promise.all(gone.map(([id]) => leave(id)))
-          return left.splice(0)
-        },
+        takeLeftWords: () => left.splice(0),
       },
     }),
   )

@@ -15,6 +15,8 @@ export const FLUSH_TIMEOUT_MS = 12_000
 export const RECOVER_TIMEOUT_MS = 60_000
 /** Nobody seems to have spoken in what is left, so a service may have nothing to say. */
 export const FLUSH_SILENT_MS = 2_500
+/** Of sound without a voice, so much is said again after a cut: the ear may have missed a word that has just begun. */
+export const SILENCE_KEPT_CHUNKS = 100
 /** Sound that has waited goes out ten times as fast as it was said: more at once would be refused. */
 export const CATCH_UP = { soundMs: 1_000, everyMs: 100 }
 /** A part of less sound can't be ended, and the last word wants some silence behind it. */
@@ -31,5 +33,3 @@ export const ASR_STALL_WARN_AFTER_WALL_MS = 8_000
 /** Of what a service says of one part, which is some minutes of speech at most. */
 export const MAX_PART_LENGTH = 20_000
 export const MAX_CHUNK_BYTES = 64_000
-/** No sound has come for so long: the page that was to send it is gone. */
-export const PAGE_GONE_MS = 10_000

@@ -56,6 +56,29 @@ test.each(['elevenlabs', 'openai'] as const)(
   },
 )
 
+test('a line that ends as soon as it stands takes no words with it', async () => {
+  const { server, asr, texts } = await listenTo('elevenlabs')
+  server.failNext('resource_exhausted')
+  const started = asr.start()
+  await say(asr, ['one', 'two'])
+  await started
+  await asr.flushAudio()
+  expect(texts().at(-1)).toBe('one two')
+  asr.stop()
+})
+
+test('an end that found nothing to end takes no words from a part that has some', async () => {
+  const { server, asr, texts } = await listenTo('openai')
+  await asr.start()
+  await say(asr, ['one', 'two'])
+  await wait(50)
+  server.fail('input_audio_buffer_commit_empty')
+  await wait(50)
+  await asr.flushAudio()
+  expect(texts().at(-1)).toBe('one two')
+  asr.stop()
+})
+
 test('a pause ends a part, whose sound is not said again', async () => {
   const { server, asr, texts } = await listenTo('openai')
   await asr.start()

@@ -21,6 +21,7 @@ import {
   MIN_SILENCE_MS,
   PAUSES,
   RECOVER_TIMEOUT_MS,
+  SILENCE_KEPT_CHUNKS,
 } from './limits'
 import { createEar, resamplePcm16 } from './pcm'
 import { type Line, openLine } from './services/line'
@@ -142,12 +143,19 @@ export class RealtimeAsrWebSocketProvider implements AsrProvider {
 
   async #connect(): Promise<void> {
     const { protocol, network } = this.#options
-    this.#line = await openLine(protocol, {
+    let isLost = false
+    const line = await openLine(protocol, {
       network,
       signal: this.#end.signal,
       onNews: (news) => this.#hear(news),
-      onLost: (failure) => this.#lose(failure),
+      onLost: (failure) => {
+        isLost = true
+        this.#lose(failure)
+      },
     })
+    // A service can end a line in the same breath. What went there would be lost, and the next one is on its way.
+    if (isLost) return
+    this.#line = line
     this.#movedAt = steadyNow()
     this.#emit({ type: 'connected', at: Date.now() })
     void this.#send()
@@ -159,6 +167,7 @@ export class RealtimeAsrWebSocketProvider implements AsrProvider {
     for (const part of this.#parts) {
       if (part.final !== undefined) continue
       part.before = textOfPart(part)
+      if (!part.hasVoice && !part.before) part.chunks.splice(0, part.sent - SILENCE_KEPT_CHUNKS)
       Object.assign(part, { sent: 0, isCommitted: false, id: undefined, settled: '', open: '' })
     }
     if (!failure.isPassing || ++this.#fruitless > MAX_FRUITLESS_LINES) return void this.#fail(failure)
@@ -225,10 +234,10 @@ export class RealtimeAsrWebSocketProvider implements AsrProvider {
     if (text) this.#emit({ type: isStable ? 'stable' : 'partial', text, at: Date.now() })
   }
 
-  /** Whoever names no parts speaks of them in order. */
+  /** What is said without a name is about the first part that has none. */
   #partOf(id: string | undefined): Part | undefined {
     const open = this.#parts.filter((part) => part.final === undefined && part.sent > 0)
-    if (id === undefined) return open[0]
+    if (id === undefined) return open.find((one) => one.id === undefined)
     const part = open.find((one) => one.id === id) ?? open.find((one) => one.id === undefined)
     if (part) part.id = id
     return part

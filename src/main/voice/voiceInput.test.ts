@@ -56,31 +56,35 @@ async function openVoice() {
       await ask(window, channels.sendAudio, runId, sound.slice(at, at + 1280), {})
     }
   }
-  return { server, awake, ask, choose, speak, open: () => shell.windows.open({ label: 'main', route: '/' }) }
+  const open = () => shell.windows.open({ label: 'main', route: '/' })
+  return { server, awake, ask, choose, speak, open, windows: desktop.windows }
 }
 
 test('what was said in a page that has gone waits, whole and once, for the next one', async () => {
-  const { server, awake, ask, choose, speak, open } = await openVoice()
+  const { server, awake, ask, choose, speak, open, windows } = await openVoice()
   const [main, other] = [await open(), await open()]
   await choose(main, server.address, 'the-key')
   await ask(main, channels.start, 'run-1', 'draft-1')
-  await ask(other, channels.start, 'run-2', 'draft-2')
+  await ask(other, channels.start, 'run-2', 'new')
+  await ask(other, channels.moveToDraft, 'run-2', 'draft-2')
   expect(awake.count).toBe(2)
   await speak(main, 'run-1', ['one', 'two'])
   await speak(other, 'run-2', ['three'])
   // No window speaks for another one.
   await speak(main, 'run-2', ['four'])
   await other.close()
+  // The one that is left loads anew.
+  windows()[0]?.emit('ready')
   const left: LeftWords[] = []
   while (left.length < 2) {
-    left.push(...(await ask<LeftWords[]>(main, channels.takeLeftWords, [])))
+    left.push(...(await ask<LeftWords[]>(main, channels.takeLeftWords)))
     await wait(10)
   }
   expect(left.toSorted((a, b) => a.runId.localeCompare(b.runId))).toEqual([
     { runId: 'run-1', draftId: 'draft-1', text: 'one two' },
     { runId: 'run-2', draftId: 'draft-2', text: 'three' },
   ])
-  expect(await ask(main, channels.takeLeftWords, [])).toEqual([])
+  expect(await ask(main, channels.takeLeftWords)).toEqual([])
   expect(awake.count).toBe(0)
 })
 

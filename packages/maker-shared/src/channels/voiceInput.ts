@@ -17,12 +17,14 @@ export const voiceInputChannels = {
     /** Begins a run, under an id of the page's own, for the draft into which the words go. Sound may follow at once. */
     start: request<(runId: string, draftId: string) => void>('voice-input:start'),
     sendAudio: send<(runId: string, chunk: Uint8Array, trace: AudioTrace) => void>('voice-input:audio'),
+    /** What was begun in one draft goes on in another. */
+    moveToDraft: send<(runId: string, draftId: string) => void>('voice-input:move-to-draft'),
     /** Answers when all that was said has come as a text; false when some of it never will. */
     stop: request<(runId: string) => boolean>('voice-input:stop'),
     /** The words that are still missing are not wanted any more. */
     cancel: request<(runId: string) => void>('voice-input:cancel'),
-    /** Hands out, once, what was said in pages that are gone. `runIds` are the runs of the page that asks. */
-    takeLeftWords: request<(runIds: readonly string[]) => readonly LeftWords[]>('voice-input:take-left-words'),
+    /** Hands out, once, what was said in pages that are gone. */
+    takeLeftWords: request<() => readonly LeftWords[]>('voice-input:take-left-words'),
     onNews: push<VoiceRunNews>('voice-input:news'),
     onWordsLeft: push('voice-input:words-left'),
     /** The computer goes to sleep or is locked: the microphone has to be let go. */

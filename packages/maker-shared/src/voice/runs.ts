@@ -15,7 +15,7 @@ export type VoiceRunNews =
   | { readonly kind: 'text'; readonly runId: string; readonly segment: VoiceInputSegment }
   /** While the line is down, what is said waits. */
   | { readonly kind: 'line'; readonly runId: string; readonly isUp: boolean }
-  /** The line has been down for so long that no more sound can wait: the recording has to end. */
+  /** The line is down, or nobody speaks, for so long that no more sound can wait: the recording has to end. */
   | { readonly kind: 'full'; readonly runId: string }
   /** The run has ended before its page wanted that. What was understood has come as a text before. */
   | { readonly kind: 'failed'; readonly runId: string; readonly failure: VoiceFailure }

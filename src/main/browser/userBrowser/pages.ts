@@ -64,7 +64,7 @@ interface NavigationCheck {
 
 /**
  * After a deed: waits until the page has come to rest, at an address where it may be, as well as each tab that has opened.
- * Answers where the page is, unless it has closed.
+ * Answers where the page was last seen.
  */
 export async function verifyStableNavigation(call: CallTool, { pageId, before, check }: NavigationCheck) {
   let last: string | undefined

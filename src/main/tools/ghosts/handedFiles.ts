@@ -145,12 +145,7 @@ export async function grantNamedMedia(
   }
 }
 
-export function collectMarnuMediaUrls(
-  value: unknown,
-  found: Set<string>,
-  depth: number,
-  budget: { left: number } = { left: Number.POSITIVE_INFINITY },
-): void {
+function collectMarnuMediaUrls(value: unknown, found: Set<string>, depth: number, budget: { left: number }): void {
   if (typeof value === 'string') {
     if (value.startsWith('marnu-media://')) found.add(value)
     return

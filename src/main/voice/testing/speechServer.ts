@@ -18,6 +18,8 @@ export interface SpeechServer {
   readonly runs: readonly SpeechRun[]
   /** The lines that follow are cut after so many words, one after the other. */
   cutAfter(...words: readonly number[]): void
+  /** The next line ends with this error of the service as soon as it stands. */
+  failNext(code: string): void
   /** New lines get this status; undefined admits them again. */
   refuse(status: number | undefined): void
   /** The service's own error, on every line that stands. */
@@ -41,6 +43,7 @@ export async function speechServer(): Promise<SpeechServer> {
   const tongues = new Map<WebSocket, Tongue>()
   const cuts: number[] = []
   let refusal: number | undefined
+  let nextFailure: string | undefined
   const sockets = new WebSocketServer({ noServer: true })
   const server = http.createServer((_request, response) => response.writeHead(404).end())
   server.on('upgrade', (request, socket, head) => {
@@ -48,7 +51,7 @@ export async function speechServer(): Promise<SpeechServer> {
     else sockets.handleUpgrade(request, socket, head, (opened) => listen(opened, request))
   })
 
-  function listen(socket: WebSocket, { url = '', headers }: IncomingMessage): void {
+  function listen(socket: WebSocket, { url = '', headers, socket: wire }: IncomingMessage): void {
     const say = (message: object) => socket.send(JSON.stringify(message))
     const tongue = url.includes('/speech-to-text/') ? elevenLabs(say) : openAi(say)
     const key = String(headers['xi-api-key'] ?? headers.authorization ?? '').replace('Bearer ', '')
@@ -60,7 +63,11 @@ export async function speechServer(): Promise<SpeechServer> {
     runs.push(run)
     tongues.set(socket, tongue)
     socket.on('close', () => tongues.delete(socket))
+    wire.cork()
     tongue.greet()
+    if (nextFailure) tongue.fail(nextFailure)
+    nextFailure = undefined
+    wire.uncork()
     socket.on('message', (data) => {
       const { sound, isEnd } = tongue.read(JSON.parse(String(data)))
       if (typeof sound === 'string') {
@@ -86,6 +93,9 @@ export async function speechServer(): Promise<SpeechServer> {
     address: `ws://127.0.0.1:${port}/v1/realtime?intent=transcription`,
     runs,
     cutAfter: (...words) => void cuts.push(...words),
+    failNext: (code) => {
+      nextFailure = code
+    },
     refuse: (status) => {
       refusal = status
     },

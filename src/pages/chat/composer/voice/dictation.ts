@@ -25,6 +25,8 @@ interface Run {
   words: SpokenWords
   /** What is to stand there, also while an input method has the text. */
   latest?: { readonly text: string; readonly isOver: boolean }
+  /** An input method has it. */
+  isHeldUp?: boolean
   ended?: Promise<boolean>
 }
 
@@ -62,6 +64,8 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
       const shown = this.getSnapshot().get(from)
       if (!run || !shown) return
       run.draftId = to
+      voiceInput.moveToDraft(run.id, to)
+      composerDrafts.setComposerDraft(to, { ...composerDrafts.get(to), spoken: run.words }, { silent: true })
       this.#forget(from)
       this.#show(to, shown)
     })
@@ -146,7 +150,7 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
       log.error('the last words did not come', failure)
       return false
     })
-    this.#close(run)
+    await this.#close(run)
     return isWhole
   }
 
@@ -155,10 +159,12 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
     run.ended ??= this.#end(run)
   }
 
-  #close(run: Run): void {
-    if (!this.#runs.delete(run.id)) return
+  async #close(run: Run): Promise<void> {
     // Nothing changes them any more, whatever became of the others.
-    if (run.words.live) this.#write(run, { text: run.words.heard, isOver: true })
+    const { text, isOver } = run.latest ?? { text: run.words.heard, isOver: false }
+    if (text && !isOver) this.#write(run, { text, isOver: true })
+    while (run.isHeldUp) await new Promise((resolve) => setTimeout(resolve, COMPOSING_MS))
+    this.#runs.delete(run.id)
     // Somebody may speak there again by now.
     if (this.#runOf(run.draftId)) return
     const { spoken: _, ...draft } = composerDrafts.get(run.draftId)
@@ -181,11 +187,13 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
       return tr
     }
     const editor = this.#editors.get(run.draftId)?.()
+    run.isHeldUp = false
     if (!editor) {
       const doc = fromStored(composerDrafts.get(run.draftId).text)
       const { doc: next } = change(EditorState.create({ doc, selection: Selection.atEnd(doc) }))
       composerDrafts.updateDraftText(run.draftId, toStored(next))
     } else if (!editor.speak(run.id, change)) {
+      run.isHeldUp = true
       setTimeout(() => run.latest === latest && this.#write(run, latest), COMPOSING_MS)
       return
     }
@@ -195,7 +203,7 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
 
   /** What was said in a page that has gone belongs into its draft all the same. */
   async #takeLeftWords(): Promise<void> {
-    const left = await hostBridge.voiceInput.takeLeftWords([...this.#runs.keys()]).catch((failure: unknown) => {
+    const left = await hostBridge.voiceInput.takeLeftWords().catch((failure: unknown) => {
       log.warn('what was said in a former page is not known', failure)
       return []
     })
@@ -205,7 +213,7 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
       const run: Run = { id: runId, draftId, words, microphone: Promise.resolve(undefined) }
       this.#runs.set(runId, run)
       if (text) this.#write(run, { text, isOver: true })
-      this.#close(run)
+      await this.#close(run)
       if (failure) this.#explain(draftId, describeVoiceFailure(failure))
     }
   }

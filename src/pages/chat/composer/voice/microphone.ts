@@ -19,6 +19,8 @@ interface MicrophoneOptions {
 }
 
 let engine: Promise<AudioContext> | undefined
+/** Recordings share the engine. It rests while there is none. */
+let recordings = 0
 
 /** What turns sound into pieces must be there before the sound, or the first word is lost. It hears nothing by itself. */
 export function prepareMicrophone(): Promise<AudioContext> {
@@ -32,13 +34,23 @@ export function prepareMicrophone(): Promise<AudioContext> {
 async function loadEngine(): Promise<AudioContext> {
   const context = new AudioContext({ latencyHint: 'interactive' })
   await context.audioWorklet.addModule(processorUrl)
+  await context.suspend()
   return context
 }
 
 /** Opens the microphone for one recording. Opening it again takes so little time that it is never kept open. */
-export async function openMicrophone({ deviceId, onChunk, onLost }: MicrophoneOptions): Promise<Microphone> {
+export async function openMicrophone(options: MicrophoneOptions): Promise<Microphone> {
   const context = await prepareMicrophone()
-  const stream = await openStream(deviceId)
+  const stream = await openStream(options.deviceId)
+  try {
+    return listen(context, stream, options)
+  } catch (failure) {
+    closeStream(stream)
+    throw failure
+  }
+}
+
+function listen(context: AudioContext, stream: MediaStream, { onChunk, onLost }: MicrophoneOptions): Microphone {
   const processor = new AudioWorkletNode(context, 'pcm16k-worklet', {
     numberOfOutputs: 0,
     processorOptions: { timeOriginMs: Date.now() - context.currentTime * 1000 },
@@ -53,10 +65,11 @@ export async function openMicrophone({ deviceId, onChunk, onLost }: MicrophoneOp
     if (data === 'flushed') noteFlushed()
     else onChunk(data)
   }
-  const watch = setInterval(() => Date.now() - heardAt > STALL_LIMIT_MS && onLost(), STALL_CHECK_MS)
-  for (const track of stream.getTracks()) track.addEventListener('ended', onLost)
   const source = context.createMediaStreamSource(stream)
   source.connect(processor)
+  const watch = setInterval(() => Date.now() - heardAt > STALL_LIMIT_MS && onLost(), STALL_CHECK_MS)
+  for (const track of stream.getTracks()) track.addEventListener('ended', onLost)
+  recordings++
   // It may run without a click only while a microphone is open.
   void context.resume()
   return {
@@ -66,10 +79,14 @@ export async function openMicrophone({ deviceId, onChunk, onLost }: MicrophoneOp
       processor.port.postMessage('flush')
       await Promise.race([flushed, new Promise((resolve) => setTimeout(resolve, FLUSH_LIMIT_MS))])
       source.disconnect()
-      for (const track of stream.getTracks()) track.stop()
-      await context.suspend()
+      closeStream(stream)
+      if (--recordings === 0) await context.suspend()
     },
   }
+}
+
+function closeStream(stream: MediaStream): void {
+  for (const track of stream.getTracks()) track.stop()
 }
 
 async function openStream(deviceId: string | null): Promise<MediaStream> {

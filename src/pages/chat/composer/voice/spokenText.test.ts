@@ -29,6 +29,19 @@ function speak(start: string, ...steps: readonly (string | readonly [old: string
   return documentText(state.doc).text
 }
 
+test('whoever corrects a word keeps the caret there while more words come', () => {
+  let state = EditorState.create({ schema })
+  const hear = (words: SpokenWords, text: string) => {
+    const written = writeSpoken(state, words, text, false)
+    state = state.apply(written.tr)
+    return written.words
+  }
+  const words = hear(nothingHeard('run'), 'one too three')
+  state = state.apply(state.tr.setSelection(TextSelection.create(state.doc, 1 + 'one to'.length)))
+  hear(words, 'one too three four')
+  expect(state.selection.head).toBe(1 + 'one to'.length)
+})
+
 test.each([
   ['words grow, and change while they do', speak('|', 'one', 'one too', 'One, two.'), 'One, two.'],
   ['they stand at the caret', speak('say |please', 'one', 'one two'), 'say one two please'],

@@ -27,17 +27,23 @@ export function writeSpoken(
   const $from = doc.resolve(from)
   const before = doc.textBetween($from.start(), from, '\n', ' ').at(-1)
   const after = doc.textBetween(to, doc.resolve(to).end(), '\n', ' ').at(0)
-  if (next) {
-    // Blanks come with the first words. From then on the user may type beside them.
-    const isFirst = from === to
-    const words = [
-      ...(isFirst && needsBlank(before, next.charAt(0)) ? [schema.text(' ')] : []),
-      schema.text(next, isOver ? [] : [mark]),
-      ...(isFirst && needsBlank(next.at(-1), after) ? [schema.text(' ')] : []),
-    ]
-    tr.replaceWith(from, to, words)
-  } else if (from < to) tr.delete(from, to)
+  // Blanks come with the first words. From then on the user may type beside them.
+  const isFirst = from === to && next !== ''
+  const blank = isFirst && needsBlank(before, next.charAt(0)) ? ' ' : ''
+  const blankAfter = isFirst && needsBlank(next.at(-1), after) ? ' ' : ''
+  // What is the same stays in place, and so does the caret of somebody who corrects a word there.
+  const same = lengthOfSameStart(untouched, next)
+  const changed = blank + next.slice(same) + blankAfter
+  tr.replaceWith(from + same, to, changed ? schema.text(changed) : [])
+  const start = from + blank.length
+  if (next && !isOver) tr.addMark(start, start + next.length, mark)
   return { tr, words: { runId, heard: text, live: next } }
+}
+
+function lengthOfSameStart(one: string, other: string): number {
+  let length = 0
+  while (length < one.length && one.charAt(length) === other.charAt(length)) length++
+  return length
 }
 
 function findSpoken(doc: Node, runId: string): { readonly from: number; readonly to: number } | undefined {
