@@ -92,6 +92,7 @@ test('a package is read, installed, called, switched off in a project, updated a
   await page.getByRole('menuitem', { name: 'Remove' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click()
   await page.getByText('“Notes” is removed').waitFor()
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toMatch(/^Marnu GitHub/)
   await expect.poll(() => page.getByRole('button', { name: /^Notes/ }).count()).toBe(0)
   await model.close()
 })
@@ -112,4 +113,5 @@ test('a plug-in that came with the app goes, stays away, and comes back', async 
   await page.getByRole('button', { name: 'Bring back' }).click()
   await page.getByRole('switch', { name: 'Use “Marnu GitHub”' }).waitFor()
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('Marnu GitHub')
+  await page.getByRole('button', { name: 'Bring back' }).waitFor({ state: 'detached' })
 })

@@ -1,5 +1,6 @@
 import type { PermissionRequest, PermissionUpdate } from './interactions'
 import type { TextKey } from './texts'
+import { parseToolName } from './toolCalls/toolNames'
 import { visibleText } from './visibleText'
 
 type Translate = (key: TextKey, values?: Readonly<Record<string, string | number>>) => string
@@ -38,7 +39,10 @@ function wordsOf(
   }
   if (type !== 'addRules' || behavior !== 'allow') return []
   return rules.map(({ toolName, ruleContent }) => {
-    if (!ruleContent) return t('chat.permission.everyUse', { tool: toolName })
+    if (!ruleContent) {
+      const name = parseToolName(toolName)
+      return t('chat.permission.everyUse', { tool: name.kind === 'mcp' ? `${name.server}: ${name.tool}` : toolName })
+    }
     const folder = /^\/(\/.*)\/\*\*$/.exec(ruleContent)?.[1]?.replace(/\\([*?[\]\\])/g, '$1')
     if (toolName === 'Read' && folder) return t('chat.permission.readFolder', { folder })
     if (toolName === 'Edit' && folder) return t('chat.permission.editFolder', { folder })

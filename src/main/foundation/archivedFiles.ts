@@ -21,7 +21,7 @@ export class ArchiveError extends Error {
   /** What of the archive is at fault. */
   readonly entry: string | undefined
   constructor(code: ArchiveError['code'], entry?: string, cause?: unknown) {
-    super(`the archive is ${code}${entry ? `: ${entry}` : ''}`, { cause })
+    super(`the archive is ${code.replace('-', ' ')}${entry ? `: ${entry}` : ''}`, { cause })
     this.code = code
     this.entry = entry
   }

@@ -1,3 +1,4 @@
+import { ghostKeyOf } from '@marnu/maker-shared/ghosts/identity'
 import type { InstalledGhostView } from '@marnu/maker-shared/ghosts/types'
 import { isRecord } from '@marnu/maker-shared/records'
 import { hostBridge } from '../host'
@@ -14,6 +15,7 @@ export interface PluginScreen {
 }
 
 const MAX_ICON_CHARS = 20_000
+const MAX_NAMES = 500
 
 export interface PluginPlaces {
   /** By title. Those of last time until the host has answered. */
@@ -41,6 +43,24 @@ export const pluginPlaces = ownerPreference('pluginPlaces', (stored): PluginPlac
     ...{ shown: texts(shown), known: texts(known), unseen: texts(unseen), hasNews: hasNews === true },
   }
 })
+
+/** By key, also of those that are gone: conversations still tell of them. */
+const pluginNames = ownerPreference(
+  'pluginNames',
+  (stored): Readonly<Record<string, string>> =>
+    Object.fromEntries(
+      Object.entries(isRecord(stored) ? stored : {}).filter(
+        (one): one is [string, string] => typeof one[1] === 'string',
+      ),
+    ),
+)
+
+/** The name of the plug-in that an agent means, by its key or its id. */
+export function pluginNameOf(reference: string): string {
+  const names = pluginNames().getSnapshot()
+  const key = [reference, ghostKeyOf({ namespace: null, ghostId: reference })].find((one) => Object.hasOwn(names, one))
+  return (key !== undefined && names[key]) || reference
+}
 
 /** The first screens go into the sidebar by themselves; of those that come later the user decides. */
 export function placePlugins(
@@ -101,8 +121,13 @@ const LATER_MS = 4000
 /** Keeps them in step with what is installed until the answer is called. Without plug-ins in use nobody asks for any. */
 export function followPlugins(): () => void {
   const places = pluginPlaces()
-  const place = (ghosts: readonly InstalledGhostView[]) =>
+  const names = pluginNames()
+  const place = (ghosts: readonly InstalledGhostView[]) => {
     places.set(placePlugins(places.getSnapshot(), ghosts, document.documentElement.lang))
+    const known = Object.entries(names.getSnapshot())
+    const now = new Map([...known, ...ghosts.map(({ key, manifest }) => [key, manifest.name] as const)])
+    names.set(Object.fromEntries([...now].slice(-MAX_NAMES)))
+  }
   const ask = () =>
     hostBridge.ghosts
       .list()

@@ -25,7 +25,11 @@ test('what comes with the app is there and stays up to date, until the user remo
     })
     const builtin = createBuiltinGhosts({ shippedDir, ownerDir, installations, identity: () => null, log })
     await builtin.provideAll()
-    return { builtin, versions: () => installations.list().map(({ manifest }) => `${manifest.id} ${manifest.version}`) }
+    return {
+      builtin,
+      installations,
+      versions: () => installations.list().map(({ manifest }) => `${manifest.id} ${manifest.version}`),
+    }
   }
   expect((await start()).versions()).toEqual(['notes 1.0.0'])
   ship('notes', '1.1.0')
@@ -35,7 +39,10 @@ test('what comes with the app is there and stays up to date, until the user remo
   const after = await start()
   expect(after.versions()).toEqual([])
   expect((await after.builtin.restorable()).map(({ id }) => id)).toEqual(['notes'])
+  const asked: Promise<unknown>[] = []
+  after.installations.onChanged(() => asked.push(after.builtin.restorable()))
   await after.builtin.restore('notes')
+  expect(await Promise.all(asked)).toEqual([[]])
   expect((await start()).versions()).toEqual(['notes 1.1.0'])
   expect(await after.builtin.restorable()).toEqual([])
   await expect(after.builtin.restore('gone')).rejects.toThrow('brought back')

@@ -40,8 +40,8 @@ test('a package takes the place of the plug-in that is there, and only as both w
   expect(ghosts.update).toHaveBeenCalledWith('/a.marnu', { ...seen, expectedPackageSha256: 'sum' })
   expect(ghosts.install).not.toHaveBeenCalled()
   ghosts.inspect.mockResolvedValue(found('other'))
-  await installFromPackage('/b.marnu')
-  expect(ghosts.install).toHaveBeenCalledWith('/b.marnu', { enable: true, expectedPackageSha256: 'sum' })
+  await Promise.all([installFromPackage('/b.marnu'), installFromPackage('/b.marnu')])
+  expect(ghosts.install).toHaveBeenCalledExactlyOnceWith('/b.marnu', { enable: true, expectedPackageSha256: 'sum' })
   expect(told()).toEqual(['success', 'success'])
 })
 

@@ -13,8 +13,17 @@ const expected = ({ key, revision }: InstalledGhostView) => ({
   ...{ expectedInstalledInstanceId: key, expectedInstalledApproval: revision },
 })
 
-/** One that is there already is updated. The host asks the user before anything is changed. */
-export async function installFromPackage(filePath: string): Promise<InstalledGhostView | undefined> {
+/** By file. */
+const running = new Map<string, Promise<InstalledGhostView | undefined>>()
+
+/** One that is there already is updated. The host asks the user before anything is changed, and once for a double click. */
+export function installFromPackage(filePath: string): Promise<InstalledGhostView | undefined> {
+  const begun = running.get(filePath) ?? install(filePath).finally(() => running.delete(filePath))
+  running.set(filePath, begun)
+  return begun
+}
+
+async function install(filePath: string): Promise<InstalledGhostView | undefined> {
   return tellFailure(async () => {
     const found = await hostBridge.ghosts.inspect(filePath)
     const installed = (await hostBridge.ghosts.list()).find(

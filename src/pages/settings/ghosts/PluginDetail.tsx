@@ -22,6 +22,7 @@ import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { useStore } from '../../ui/useStore'
 import { listCapabilitySlots } from './capabilitySlots'
 import { DetailMetadata } from './DetailMetadata'
+import { HiddenTasks } from './HiddenTasks'
 import { PermissionsDialog } from './PermissionsDialog'
 import { PluginNotices } from './PluginNotices'
 import { PluginSwitches } from './PluginSwitches'
@@ -102,7 +103,7 @@ export function PluginDetail({ plugin, state, onClose }: PluginDetailProps) {
       <Titled title={t('settings.ghosts.detail.keys')}>
         <GhostKeys ghostKey={key} />
       </Titled>
-      {pages?.settings && (
+      {pages?.settings && !pages.hasFailed && (
         <Titled title={t('settings.ghosts.detail.ownSettings')}>
           <div className={styles.ownSettings}>
             <GhostFrame ghostKey={key} page="settings" />
@@ -129,6 +130,7 @@ export function PluginDetail({ plugin, state, onClose }: PluginDetailProps) {
         </SettingRow>
       </SettingGroup>
       <PluginTasks plugin={plugin} />
+      {manifest.agent && <HiddenTasks ghostKey={key} onRevealed={() => back.current?.focus()} />}
       <ToolsSection tools={tools} />
       <section aria-labelledby="plugin-contents">
         <h3 id="plugin-contents">{t('settings.ghosts.detail.contents')}</h3>

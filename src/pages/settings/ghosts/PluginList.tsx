@@ -115,6 +115,7 @@ function PluginRow({ plugin, state, news, onOpen }: PluginRowProps) {
             {problem ?? (visibleText(news?.summary ?? '') || (news && t('plugins.news')) || description)}
           </span>
         </span>
+        {news && <span className={styles.news}>{t('plugins.news')}</span>}
       </button>
       <Switch
         aria-label={t('settings.ghosts.switch', { name })}

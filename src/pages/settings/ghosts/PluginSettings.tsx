@@ -1,5 +1,5 @@
 import type { InstalledGhostView } from '@marnu/maker-shared/ghosts/types'
-import { type RefObject, useLayoutEffect, useRef } from 'react'
+import { type RefObject, useCallback, useLayoutEffect, useRef } from 'react'
 import { useSearchParams } from 'react-router'
 import { useFileDrop } from '../../common/useFileDrop'
 import { useHostAnswer } from '../../common/useHostAnswer'
@@ -74,30 +74,38 @@ function useListPlace(place: RefObject<HTMLElement | null>, shown: string | unde
   const left = useRef<{ readonly key: string; readonly top: number }>(undefined)
   const isWanted = useRef(false)
   const former = useRef(shown)
+  const comeBack = useCallback(() => {
+    const { key = '', top = 0 } = left.current ?? {}
+    const scroller = scrollerOf(place.current)
+    if (scroller) scroller.scrollTop = top
+    focusRow(place.current, key)
+  }, [place])
   useLayoutEffect(() => {
     const scroller = scrollerOf(place.current)
     if (former.current !== shown && scroller) {
-      const { key = '', top = 0 } = (!shown && isWanted.current && left.current) || {}
-      scroller.scrollTop = top
-      if (key) focusRow(place.current, key)
+      if (!shown && isWanted.current) comeBack()
+      else scroller.scrollTop = 0
       isWanted.current = false
     }
     former.current = shown
-  }, [place, shown])
+  }, [place, shown, comeBack])
   return {
     leave(key: string) {
       left.current = { key, top: scrollerOf(place.current)?.scrollTop ?? 0 }
     },
     restore() {
-      isWanted.current = true
+      // The list is there already after a removal.
+      if (former.current === undefined) comeBack()
+      else isWanted.current = true
     },
   }
 }
 
 /** The row of a plug-in that was removed has a neighbour. */
 function focusRow(place: HTMLElement | null, key: string): void {
-  const row = place?.querySelector<HTMLElement>(`[data-plugin="${CSS.escape(key)}"]`)
-  ;(row ?? place?.querySelector<HTMLElement>('[data-plugin], button'))?.focus()
+  const choices = [`[data-plugin="${CSS.escape(key)}"]`, '[data-plugin]', 'button']
+  const found = choices.map((choice) => place?.querySelector<HTMLElement>(choice))
+  found.find(Boolean)?.focus()
 }
 
 /** Screen and settings scroll as a whole. */

@@ -6,6 +6,9 @@ import { toolCallOf } from './toolCalls'
 
 vi.stubGlobal('window', Object.assign(new EventTarget(), { hostBridge: {} }))
 vi.stubGlobal('BroadcastChannel', class extends EventTarget {})
+vi.stubGlobal('localStorage', {
+  getItem: (key: string) => (key.includes('pluginNames') ? '{"_root__notes":"My notes"}' : null),
+})
 const { isToldWhole, summarizeWork } = await import('./phrases')
 
 type Meta = SessionMessage['agentMeta']
@@ -48,6 +51,19 @@ test.each([
     ['agent Docs (failed)'],
   ],
   ['one that was cut off', bash('sleep 9', {}), ['sleep 9 (cut-off)']],
+  [
+    'a plug-in that keeps many operations behind one tool',
+    activity('mcp__marnu__ghost_call', { ghost_id: 'notes', tool: 'call_tool', args: { name: 'find_items' } }, {}, {}),
+    ['pluginAsked My notes find items'],
+  ],
+  [
+    'a plug-in that has failed, and one that was installed',
+    [
+      ...activity('mcp:marnu:ghost_call', { ghost_id: 'notes', tool: 'add_item' }, {}, { isError: true }),
+      ...activity('mcp__marnu__ghost_forge_install', { dir: 'work/weather' }, {}, {}),
+    ],
+    ['pluginInstalled weather', 'My notes: add item (failed)'],
+  ],
   [
     'commands that the user has stopped, as each agent tells it',
     ["The user doesn't want to proceed with this tool use. The tool use was rejected", 'one\nCommand aborted'].flatMap(

@@ -1,5 +1,6 @@
 import { groupBy } from '@marnu/maker-shared/groupBy'
 import { baseName } from '@marnu/maker-shared/paths'
+import type { JsonRecord } from '@marnu/maker-shared/records'
 import type { TextKey } from '@marnu/maker-shared/texts'
 import type { CommandIntent } from '@marnu/maker-shared/toolCalls/commandIntents'
 import type { ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
@@ -7,7 +8,9 @@ import { visibleText } from '../../../common/visibleText'
 import type { Translate } from '../../../texts'
 import type { ToolActivity } from './activities'
 import { type FileDiff, toolCallDiffs } from './fileDiffs'
-import { type CallFault, faultOf, readToolCall } from './toolCalls'
+import { describePluginTool } from './pluginPhrases'
+import { readable } from './readable'
+import { type CallFault, faultOf, readToolCall, type ToolCall } from './toolCalls'
 
 /** A few words on what was done, with the lines that it added and removed. */
 export interface Phrase {
@@ -24,6 +27,9 @@ type Category = 'edit' | 'command' | 'web' | 'agent' | 'tool' | 'plan' | 'read' 
 
 /** What weighs most comes first. */
 const ORDER: readonly Category[] = ['edit', 'command', 'agent', 'web', 'tool', 'read', 'search', 'list', 'plan']
+
+/** The server of the app's own through which agents use plug-ins. */
+const PLUGIN_SERVER = 'marnu'
 
 const SEVERAL = {
   command: 'chat.work.ranCommands',
@@ -81,7 +87,7 @@ function summarizeFaults(activities: readonly ToolActivity[], t: Translate): rea
   }
   const byFault = groupBy([...calls.keys()], (call) => faultOf(call) ?? 'failed')
   return [...byFault].map(([fault, failed]) => {
-    const names = [...new Set(failed.map((call) => nameActivity(readToolCall(call.message).descriptor, t).text))]
+    const names = [...new Set(failed.map((call) => nameActivity(call, t).text))]
     const shown = names.slice(0, MAX_LISTED).join(', ') + (names.length > MAX_LISTED ? ' …' : '')
     return visible({ text: t(FAULT_COUNTS[fault], { count: failed.length, names: shown }) })
   })
@@ -105,13 +111,13 @@ const visible = ({ text, code, ...rest }: Phrase): Phrase => ({
 
 function phraseOf(activity: ToolActivity, t: Translate): Phrase {
   const { call, status, intentOverride } = activity
-  const { descriptor } = readToolCall(call.message)
+  const { descriptor, input } = readToolCall(call.message)
   const running = status === 'running'
   // What still waits for permission does nothing yet.
-  if (running && call.message.agentMeta?.awaitsPermission === true) return nameActivity(descriptor, t)
+  if (running && call.message.agentMeta?.awaitsPermission === true) return nameActivity(call, t)
   const state = running ? undefined : faultOf(call)
   // Subagents tell on a line of their own what has become of them.
-  if (state && descriptor.kind !== 'agent') return { ...nameActivity(descriptor, t), state }
+  if (state && descriptor.kind !== 'agent') return { ...nameActivity(call, t), state }
   const say = (done: TextKey, doing: TextKey, target = ''): Phrase => ({ text: t(running ? doing : done, { target }) })
   const intent = intentOverride ?? (descriptor.kind === 'command' ? descriptor.intent : undefined)
   switch (descriptor.kind) {
@@ -136,13 +142,17 @@ function phraseOf(activity: ToolActivity, t: Translate): Phrase {
       return say('chat.work.agent', 'chat.work.agent', descriptor.title)
     case 'plan':
       return { text: t('chat.work.plan') }
-    case 'generic':
+    case 'generic': {
+      const work = pluginWork(descriptor, input, t)
+      if (work) return { text: running ? work.doing : work.done }
       return say('chat.work.used', 'chat.work.using', toolTitle(descriptor))
+    }
   }
 }
 
 /** What an activity is about, without saying that it was done. */
-function nameActivity(descriptor: ToolDescriptor, t: Translate): Phrase {
+function nameActivity({ message }: ToolCall, t: Translate): Phrase {
+  const { descriptor, input } = readToolCall(message)
   switch (descriptor.kind) {
     case 'command': {
       const text = shownCommand(descriptor.command)
@@ -163,9 +173,16 @@ function nameActivity(descriptor: ToolDescriptor, t: Translate): Phrase {
     case 'plan':
       return { text: t('chat.work.plan') }
     case 'generic':
-      return { text: toolTitle(descriptor) }
+      return { text: pluginWork(descriptor, input, t)?.title ?? toolTitle(descriptor) }
   }
 }
+
+/** Undefined for what has nothing to do with plug-ins. */
+const pluginWork = (
+  { name, server }: ToolDescriptor & { readonly kind: 'generic' },
+  input: JsonRecord,
+  t: Translate,
+) => (server === PLUGIN_SERVER ? describePluginTool(name, input, t) : undefined)
 
 function toolTitle({ name, server }: { readonly name: string; readonly server?: string }): string {
   return server ? `${readable(server)}: ${readable(name)}` : readable(name)
@@ -287,9 +304,4 @@ export function categoryOf({ call, exploration }: ToolActivity): Category {
 
 function hostName(address: string): string {
   return URL.canParse(address) ? new URL(address).hostname : address
-}
-
-/** "create_issue" is "create issue". */
-function readable(name: string): string {
-  return name.replace(/[_-]+/g, ' ').trim()
 }

@@ -1,0 +1,4 @@
+/** "create_issue" is "create issue". */
+export function readable(name: string): string {
+  return name.replace(/[_-]+/g, ' ').trim()
+}
