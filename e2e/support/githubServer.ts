@@ -1,5 +1,6 @@
-import http from 'node:http'
+import http, { type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import type { Service } from '../../src/main/foundation/network/serviceProxy.testing'
 
 export interface ScriptedPullRequest {
   readonly title: string
@@ -22,6 +23,8 @@ export interface ScriptedIssue {
 
 export interface GithubServer {
   readonly url: string
+  /** The same for whoever comes by its name. */
+  readonly serve: Service
   /** What was asked for, and with which token. */
   readonly requests: { readonly path: string; readonly token: string }[]
   /** By path, such as "acme/garden/7". */
@@ -36,7 +39,7 @@ export async function githubServer(users: Readonly<Record<string, string>>): Pro
   const requests: GithubServer['requests'] = []
   const pulls: GithubServer['pulls'] = new Map()
   const issues: GithubServer['issues'] = []
-  const server = http.createServer(async (request, response) => {
+  const serve = async (request: IncomingMessage, response: ServerResponse) => {
     const path = request.url ?? ''
     const token = request.headers.authorization?.replace('Bearer ', '') ?? ''
     requests.push({ path, token })
@@ -70,10 +73,12 @@ export async function githubServer(users: Readonly<Record<string, string>>): Pro
     if (!pull) return answer(404, { message: 'Not Found' })
     const { title, state, draft = false, merged = false } = pull
     return answer(200, { title, state, draft, merged, merged_at: null, html_url: 'https://x', head: { ref: 'b' } })
-  })
+  }
+  const server = http.createServer(serve)
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    serve,
     requests,
     pulls,
     issues,

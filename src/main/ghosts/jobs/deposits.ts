@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { readBoundedFileFollowLinks } from '@marnu/host-files/boundedReads'
-import { parseBlobUrl, shownAddressOf } from '@marnu/maker-shared/mediaAddress'
+import { type Blob, blobUrl, parseBlobUrl, SERVED_MEDIA_PREFIX } from '@marnu/maker-shared/mediaAddress'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import { imageMediaType } from '@marnu/model-bridges/images/sizes'
 import type { OwnerWork } from '../../foundation/ownerWork'
@@ -15,8 +15,14 @@ const MAX_PICTURE_BYTES = 50_000_000
 interface KeptMedia {
   readonly hash: string
   /** On its own site. */
-  readonly url: string | undefined
+  readonly url: string
+  /** For cards and for what it answers agents. */
+  readonly address: string
 }
+
+const tellMedia = (blob: Blob): KeptMedia => ({
+  ...{ hash: blob.hash, url: `${SERVED_MEDIA_PREFIX}${blob.hash}${blob.ext}`, address: blobUrl(blob) },
+})
 
 export type GhostDeposits = ReturnType<typeof createGhostDeposits>
 
@@ -64,7 +70,7 @@ export function createGhostDeposits(owner: Pick<OwnerWork, 'db'>, files: Pick<Me
           )
         await repeatAfterLoss(note)
         await refer('ghost-deposit', ghostKey, hash, label)
-        return { hash, url: shownAddressOf(url) }
+        return tellMedia(blob)
       }),
     /** False when it holds no such file. The file itself goes once nothing names it any more. */
     async release(ghostKey: string, hash: string): Promise<boolean> {
@@ -79,7 +85,7 @@ export function createGhostDeposits(owner: Pick<OwnerWork, 'db'>, files: Pick<Me
       const blob = parseBlobUrl(address)
       if (!blob) throw new Error(`not an address of the media store: ${address}`)
       await refer('ghost-gallery', ghostKey, blob.hash, label)
-      return { hash: blob.hash, url: shownAddressOf(address) }
+      return tellMedia(blob)
     },
     /** A picture that the plug-in may show, by its address there. Undefined for every other. */
     async readPicture(ghostKey: string, address: string): Promise<ReferencePicture | undefined> {

@@ -130,7 +130,7 @@ test('a plug-in keeps files within its quota, changes only its own pictures, and
   const [{ key }, other] = [install('art', { marnu }), install('other', { marnu })]
   const deposit = { type: 'marnu-request', action: 'deposit_media', data: PICTURE, mimeType: 'image/gif' }
   const kept = await say(key, deposit)
-  expect(kept).toMatchObject({ ok: true, quotaUsedBytes: 42, url: expect.stringMatching(/^\/media\/blobs\/.*\.gif$/) })
+  expect(kept).toMatchObject({ ok: true, quotaUsedBytes: 42, url: expect.stringMatching(/^\/media\/\w+\.gif$/) })
   expect(await say(key, { ...deposit, data: 'AAAA' })).toMatchObject({ errorCode: 'UNSUPPORTED' })
 
   const edit = { type: 'marnu-request', action: 'edit_image', prompt: 'Red', pictures: [kept.url], mode: 'submit' }

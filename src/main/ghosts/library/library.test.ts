@@ -12,6 +12,7 @@ import {
 import http from 'node:http'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
+import { runInNewContext } from 'node:vm'
 import { crc32, deflateSync } from 'node:zlib'
 import type { JsonRecord } from '@marnu/maker-shared/records'
 import Sqlite from 'better-sqlite3'
@@ -66,6 +67,14 @@ const ask = (op: string, request: JsonRecord = {}, of = ghost) =>
   ghosts.slots.answer(of, { type: 'library-request', op, ...request }, new AbortController().signal)
 const refused = (errorCode: string) => expect.objectContaining({ ok: false, errorCode })
 const rootOf = ({ key }: InstalledGhost) => path.join(ghosts.dir, 'libraries', key)
+
+test('what the guide for authors does with a Library works as it stands there', async () => {
+  const guide = readFileSync('resources/forge/guide.md', 'utf8')
+  const example = guide.split('\n## 4.4 ')[1]?.split('```js\n')[1]?.split('```')[0] ?? ''
+  const marnu = { library: ({ op, ...request }: JsonRecord) => ask(String(op), request) }
+  const found = await runInNewContext(`(async () => { ${example}; return { content, rows } })()`, { marnu })
+  expect(found).toEqual({ content: '{}', rows: [{ name: 'x' }] })
+})
 
 test('files come and go whole, and are counted', async () => {
   expect(await ask('write', { path: 'a/ä 1.txt', content: 'Grüße' })).toEqual({ ok: true, path: 'a/ä 1.txt', bytes: 7 })

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isWithin, realPath } from '@marnu/host-files/places'
+import { operationOf } from '@marnu/maker-shared/ghosts/operation'
 import { toolNotFoundMessage } from '../../ghosts'
 import type { GhostCalls, InstalledGhost } from '../../ghosts/types'
 import type { MediaFiles } from '../../media/types'
@@ -135,11 +136,6 @@ export function createGhostCaller(deps: GhostCallerDeps) {
       sessionId && said?.type === 'text' && (await describeNamedFiles(said.text, { ghostKey: ghost.key, sessionId }))
     return named ? { ...answer, content: [...answer.content, { type: 'text', text: named }] } : answer
   }
-}
-
-/** What the user is asked about: many plug-ins keep all that they can do behind one tool. */
-function operationOf(tool: string, { name }: Readonly<Record<string, unknown>>): string {
-  return tool === 'call_tool' && typeof name === 'string' && /^[\w-]{1,64}$/.test(name) ? name : tool
 }
 
 async function findSaveFolder(wanted: string, caller: ToolCaller, rightsOf: ConsentDeps['rightsOf']) {

@@ -1,5 +1,6 @@
+import { operationOf } from '@marnu/maker-shared/ghosts/operation'
 import { baseName } from '@marnu/maker-shared/paths'
-import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
+import { type JsonRecord, recordOf, textOf } from '@marnu/maker-shared/records'
 import type { TextKey } from '@marnu/maker-shared/texts'
 import { pluginNameOf } from '../../../stores/pluginPlaces'
 import type { Translate } from '../../../texts'
@@ -30,12 +31,7 @@ export function describePluginTool(tool: string, input: JsonRecord, t: Translate
   if (!texts) return undefined
   const reference = textOf(input.ghost_id) ?? textOf(input.id)
   const name = reference ? pluginNameOf(reference) : (textOf(input.name) ?? baseName(textOf(input.dir) ?? ''))
-  const target = tool === 'ghost_call' ? readable(operationOf(input)) : ''
+  const target = tool === 'ghost_call' ? readable(operationOf(textOf(input.tool) ?? '', recordOf(input.args))) : ''
   const [done, doing] = texts.map((text) => t(text, { name, ...(target && { target }) })) as [string, string]
   return { done, doing, title: [name || t('plugins.title'), target].filter(Boolean).join(': ') }
-}
-
-/** Many plug-ins have all that they can do behind one tool. */
-function operationOf({ tool, args }: JsonRecord): string {
-  return (tool === 'call_tool' && isRecord(args) && textOf(args.name)) || (textOf(tool) ?? '')
 }
