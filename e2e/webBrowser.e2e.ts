@@ -216,10 +216,10 @@ test('the address stands there before its page has come, and a page that hung is
 test('a page gets the files that are chosen for it or dropped there, and is dark with the app', async () => {
   const site = http.createServer((_, response) => {
     response.setHeader('content-type', 'text/html')
-    response.end(`<title>Files</title><body style="margin:0"><input type="file" multiple style="display:block;height:60px">
+    response.end(`<title>Letter</title><body style="margin:0"><input type="file" multiple style="display:block;height:60px">
       <script>const dark = matchMedia('(prefers-color-scheme: dark)')
         const tell = (what) => { document.title = what + (dark.matches ? ' at night' : '') }
-        dark.onchange = () => tell('Files')
+        dark.onchange = () => tell('Letter')
         document.querySelector('input').onchange = ({ target }) => tell([...target.files].map(({ name }) => name).join(' and '))
       </script>`)
   })
@@ -236,7 +236,7 @@ test('a page gets the files that are chosen for it or dropped there, and is dark
   await page.getByRole('menuitem', { name: 'Browser' }).click()
   await page.getByRole('textbox', { name: 'Address' }).fill(`127.0.0.1:${(site.address() as AddressInfo).port}`)
   await page.keyboard.press('Enter')
-  await page.getByRole('tab', { name: 'Files', exact: true }).last().waitFor()
+  await page.getByRole('tab', { name: 'Letter' }).waitFor()
 
   await page.getByRole('application').click({ position: { x: 30, y: 30 } })
   const dialog = await until('the dialog', async () => app.pages().find((one) => one.url().includes('/dialog/')))
@@ -254,9 +254,9 @@ test('a page gets the files that are chosen for it or dropped there, and is dark
   expect(await page.getByRole('main').getByText('b.txt').count()).toBe(0)
 
   await page.emulateMedia({ colorScheme: 'dark' })
-  await page.getByRole('tab', { name: 'Files at night' }).waitFor()
+  await page.getByRole('tab', { name: 'Letter at night' }).waitFor()
   await page.emulateMedia({ colorScheme: 'light' })
-  await page.getByRole('tab', { name: 'Files at night' }).waitFor({ state: 'detached' })
+  await page.getByRole('tab', { name: 'Letter at night' }).waitFor({ state: 'detached' })
   await model.close()
   site.close()
 })
