@@ -74,7 +74,7 @@ test('all three agents work with the models of the account, and search the web',
     )
     await openConversation(page, address)
     await say(page, 'look it up')
-    await page.getByText('Because of the air.').waitFor({ timeout: 60_000 })
+    await page.getByRole('log').getByText('Because of the air.').waitFor({ timeout: 60_000 })
     await idle(page)
     await shoot(page, `agent ${agentKind}`)
   }
@@ -95,7 +95,7 @@ test('all three agents work with the models of the account, and search the web',
   await next.getByRole('button', { name: 'Model: Claude Opus 4.6' }).waitFor()
   cloud.gateway.script({ user: 'once more', answer: { text: 'Still the air.' } })
   await say(next, 'once more')
-  await next.getByText('Still the air.').waitFor({ timeout: 60_000 })
+  await next.getByRole('log').getByText('Still the air.').waitFor({ timeout: 60_000 })
 })
 
 test('credit and a plan are bought, changed for a smaller one, and the change is taken back', async () => {
