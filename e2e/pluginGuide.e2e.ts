@@ -7,7 +7,7 @@ import { installGhost } from './support/ghosts'
 import { modelServer } from './support/modelServer'
 
 /** What the app says to a plug-in, which answers something else. */
-const HEARD = ['tool-call', 'event', 'hook']
+const HEARD = ['tool-call', 'event', 'hook', 'node-message', 'card-action']
 
 /** Every message that the guide tells authors to send, without what would make it work. */
 function messagesOfGuide(): readonly object[] {
