@@ -260,7 +260,7 @@ test('a plug-in lets agents work for it, and the user finds what they do', async
   await sidebar.getByRole('link', { name: 'Plug-ins', exact: true }).waitFor()
   expect(await sidebar.getByText('water the trees').count()).toBe(0)
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/plugin-tasks.png`, fullPage: true })
-  await page.getByRole('button', { name: 'Show in the list' }).click()
+  await page.getByRole('button', { name: 'Show all in the list' }).click()
   await sidebar.getByText('water the trees').waitFor()
 })
 
