@@ -27,6 +27,7 @@ interface CardDeps extends Pick<QuestionsDeps, 'records' | 'workingDirOf' | 't'>
 export function createCards({ provider, connection, tasks, mayAllow, log, ...deps }: CardDeps) {
   /** By the id with which each was sent. */
   const cards = new Map<string, Card>()
+  const underWay = new Set<Promise<void>>()
 
   const write = (requestId: string, { title, body, buttons }: InteractiveCard, messageId: string | null) =>
     writeMessage(connection(), {
@@ -39,9 +40,13 @@ export function createCards({ provider, connection, tasks, mayAllow, log, ...dep
     kind: 'rich-card',
     maxTextChars: 4000,
     async sendInteractiveCard(requestId, card) {
-      const { opId, messageId } = await write(requestId, card, null)
-      cards.set(opId, { requestId, messageId, buttons: card.buttons })
-      return { messageId: opId }
+      const sending = write(requestId, card, null)
+      const known = sending.then(({ opId, messageId }) => {
+        cards.set(opId, { requestId, messageId, buttons: card.buttons })
+      })
+      underWay.add(known)
+      await known.finally(() => underWay.delete(known))
+      return { messageId: (await sending).opId }
     },
     async updateInteractiveCard(opId, card) {
       const known = cards.get(opId)
@@ -72,7 +77,9 @@ export function createCards({ provider, connection, tasks, mayAllow, log, ...dep
     onShown: async () => {},
   })
   return {
-    press({ requestId, interactionId, buttonId }: InteractionDecisionMessage): void {
+    async press({ requestId, interactionId, buttonId }: InteractionDecisionMessage): Promise<void> {
+      // Whoever is quick presses before the relay's word that the card has arrived is read.
+      if (!cards.has(interactionId)) await Promise.allSettled(underWay)
       const card = cards.get(interactionId)
       const button = card?.buttons[/^\d{1,3}$/.test(buttonId) ? Number(buttonId) : -1]
       if (!card || card.requestId !== requestId || !button) {
