@@ -27,7 +27,7 @@ interface CardDeps extends Pick<QuestionsDeps, 'records' | 'workingDirOf' | 't'>
 export function createCards({ provider, connection, tasks, mayAllow, log, ...deps }: CardDeps) {
   /** By the id with which each was sent. */
   const cards = new Map<string, Card>()
-  const underWay = new Set<Promise<void>>()
+  const underWay = new Set<Promise<unknown>>()
 
   const write = (requestId: string, { title, body, buttons }: InteractiveCard, messageId: string | null) =>
     writeMessage(connection(), {
@@ -40,13 +40,12 @@ export function createCards({ provider, connection, tasks, mayAllow, log, ...dep
     kind: 'rich-card',
     maxTextChars: 4000,
     async sendInteractiveCard(requestId, card) {
-      const sending = write(requestId, card, null)
-      const known = sending.then(({ opId, messageId }) => {
+      const sending = write(requestId, card, null).then(({ opId, messageId }) => {
         cards.set(opId, { requestId, messageId, buttons: card.buttons })
+        return { messageId: opId }
       })
-      underWay.add(known)
-      await known.finally(() => underWay.delete(known))
-      return { messageId: (await sending).opId }
+      underWay.add(sending)
+      return sending.finally(() => underWay.delete(sending))
     },
     async updateInteractiveCard(opId, card) {
       const known = cards.get(opId)
