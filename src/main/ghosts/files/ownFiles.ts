@@ -1,10 +1,10 @@
-import type { Dirent } from 'node:fs'
-import { mkdir, readdir, rm, stat } from 'node:fs/promises'
+import { mkdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { assertSafeToRemove, openWorkspaceRoot } from '@marnu/host-files/boundary'
 import { FsSafeError } from '@marnu/host-files/fsSafeError'
 import { listDirectoryInRoot, openFileInRoot, readOpenedFile, writeFileInRoot } from '@marnu/host-files/rootFiles'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
+import { scanUsage, type Usage } from '../library/usage'
 import { GHOST_FS_DATA_MAX_BYTES, GHOST_FS_DATA_MAX_FILES, GHOST_FS_WRITE_MAX_BYTES } from './limits'
 import { decodeContent } from './relativePath'
 
@@ -76,29 +76,5 @@ export function createOwnFiles(dataRoot: string) {
   }
 }
 
-export interface DirUsage {
-  readonly files: number
-  readonly bytes: number
-  /** There is more than anybody counts. */
-  readonly tripped: boolean
-}
-
-export async function dirUsage(dir: string): Promise<DirUsage> {
-  const folders = [dir]
-  let [files, bytes, seen] = [0, 0, 0]
-  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
-    const entries: readonly Dirent[] = await readdir(folder, { withFileTypes: true }).catch(() => [])
-    for (const entry of entries) {
-      if (++seen > 4 * GHOST_FS_DATA_MAX_FILES) return { files, bytes, tripped: true }
-      const place = path.join(folder, entry.name)
-      if (entry.isDirectory()) folders.push(place)
-      if (!entry.isFile()) continue
-      files++
-      bytes += await stat(place).then(
-        ({ size }) => size,
-        () => 0,
-      )
-    }
-  }
-  return { files, bytes, tripped: false }
-}
+/** How much lies there already. */
+export const dirUsage = (dir: string): Promise<Usage> => scanUsage(dir, null, 4 * GHOST_FS_DATA_MAX_FILES)

@@ -17,7 +17,7 @@ async function* readEntries(folder: string): AsyncGenerator<Dirent> {
 }
 
 /** What lies below a folder, but for one name at its top. Links are not followed. */
-export async function scanUsage(root: string, skipped: string, fuse: number): Promise<Usage> {
+export async function scanUsage(root: string, skipped: string | null, fuse: number): Promise<Usage> {
   const waiting = [root]
   let [seen, files, bytes] = [0, 0, 0]
   for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {

@@ -1,19 +1,11 @@
 import { EventEmitter } from 'node:events'
 import { Readable, Writable } from 'node:stream'
 import { MAX_STDIN_CHUNK_CHARS } from '../limits'
-import type { ChildStream, FromProgram } from '../messages'
+import type { FromProgram, ToProgram } from '../messages'
 
 const CHUNK_BYTES = MAX_STDIN_CHUNK_CHARS / 4
 
-type ChildMessage =
-  | { readonly type: 'child-stdin-taken'; readonly childId: string }
-  | { readonly type: 'child-output'; readonly childId: string; readonly stream: ChildStream; readonly b64: string }
-  | {
-      readonly type: 'child-exit'
-      readonly childId: string
-      readonly code: number | null
-      readonly signal: string | null
-    }
+type ChildMessage = Extract<ToProgram, { readonly type: 'child-stdin-taken' | 'child-output' | 'child-exit' }>
 
 /** Another program of the plug-in, as the one that has started it sees it: much like a child process of Node's. */
 class ChildEntry extends EventEmitter {
