@@ -1,10 +1,10 @@
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { readVoicePreferences } from '@marnu/maker-shared/voice/preferences'
 import type { VoiceFailure } from '@marnu/maker-shared/voice/recognition'
 import {
   VOICE_SERVICES,
   type VoiceConnectionTest,
   type VoiceInputSettings,
-  type VoicePreferences,
   validateVoiceInputCustomAsrConfig,
 } from '@marnu/maker-shared/voice/services'
 import { createWorkQueue } from '@marnu/maker-shared/workQueue'
@@ -36,12 +36,13 @@ export function createChosenService({ settings, secrets, network, log, onChosen 
   const inTurn = createWorkQueue()
 
   function current(): VoiceInputSettings {
-    const { service, customAsr, language, microphoneDeviceId } = settings.read()
+    const stored = settings.read()
+    const { customAsr } = stored
     const withKey = VOICE_SERVICES.filter((one) => {
       const found = findService({ service: one, customAsr })
       return found !== undefined && keys.of(found.address) !== null
     })
-    return { service, customAsr, language, microphoneDeviceId, withKey }
+    return { ...stored, withKey }
   }
 
   /** Why nobody can be asked, or how it is done. */
@@ -81,12 +82,9 @@ export function createChosenService({ settings, secrets, network, log, onChosen 
       return choice ? protocolFor(choice) : { reason: 'noService' }
     },
     changePreferences(change: unknown): VoiceInputSettings {
-      const { language, microphoneDeviceId } = requireObject(change, 'change')
-      const patch: Partial<VoicePreferences> = {
-        ...(language === undefined ? {} : { language: requireString(language, 'language', { maxLength: 40 }) }),
-        ...(microphoneDeviceId === undefined ? {} : { microphoneDeviceId: readDevice(microphoneDeviceId) }),
-      }
-      settings.writePatch(patch)
+      const { preferences, wrong } = readVoicePreferences(requireObject(change, 'change'))
+      if (wrong.length) throwIpcError('INVALID_PARAMS', `what ${wrong.join(', ')} should be is not known`)
+      settings.writePatch(preferences)
       return current()
     },
     choose(wanted: unknown): VoiceInputSettings {
@@ -117,9 +115,6 @@ export function createChosenService({ settings, secrets, network, log, onChosen 
       }),
   }
 }
-
-const readDevice = (value: unknown): string | null =>
-  value === null ? null : requireString(value, 'microphoneDeviceId', { maxLength: 500 })
 
 function readChoice(value: unknown): Choice {
   const { service: wanted, apiKey, customAsr } = requireObject(value, 'choice')

@@ -1,6 +1,7 @@
+import type { VoicePreferences } from '../voice/preferences'
 import type { AudioTrace } from '../voice/recognition'
 import type { LeftWords, VoiceRunNews } from '../voice/runs'
-import type { VoiceConnectionTest, VoiceInputSettings, VoicePreferences, VoiceServiceChoice } from '../voice/services'
+import type { VoiceConnectionTest, VoiceInputSettings, VoiceServiceChoice } from '../voice/services'
 import { push, request, send } from './define'
 
 /** Speaking instead of typing. */

@@ -1,4 +1,5 @@
 import { isRecord } from '../records'
+import type { VoicePreferences } from './preferences'
 import type { VoiceFailure } from './recognition'
 
 /** Who can turn speech into text. The last one is a server of the user's own. */
@@ -16,13 +17,6 @@ export interface VoiceServiceChoice {
   readonly service: VoiceService
   readonly apiKey?: string
   readonly customAsr?: CustomAsr
-}
-
-export interface VoicePreferences {
-  /** The language that is spoken, as a tag; "auto" lets the service find out. */
-  readonly language: string
-  /** Null is the system's own choice. */
-  readonly microphoneDeviceId: string | null
 }
 
 /** What pages know of the settings. No key is among them. */

@@ -1,4 +1,4 @@
-import { textOf } from '@marnu/maker-shared/records'
+import { DEFAULT_VOICE_PREFERENCES, readVoicePreferences } from '@marnu/maker-shared/voice/preferences'
 import {
   VOICE_SERVICES,
   type VoiceInputSettings,
@@ -13,16 +13,17 @@ type StoredVoiceSettings = Omit<VoiceInputSettings, 'withKey'>
 export const voiceInput: SettingsGroup<StoredVoiceSettings> = {
   name: 'voice-input',
   whose: 'owner',
-  defaults: { service: null, customAsr: null, language: 'auto', microphoneDeviceId: null },
+  defaults: { ...DEFAULT_VOICE_PREFERENCES, service: null, customAsr: null },
   parse(stored) {
-    const { service, customAsr, language, microphoneDeviceId } = membersOf(stored)
+    const members = membersOf(stored)
+    const { service, customAsr } = members
     const custom = validateVoiceInputCustomAsrConfig(customAsr)
     const chosen = VOICE_SERVICES.find((known) => known === service) ?? null
     return {
+      ...DEFAULT_VOICE_PREFERENCES,
+      ...readVoicePreferences(members).preferences,
       service: chosen === 'custom-realtime-asr' && !custom.ok ? null : chosen,
       customAsr: custom.ok ? custom.value : null,
-      language: textOf(language) ?? 'auto',
-      microphoneDeviceId: textOf(microphoneDeviceId) ?? null,
     }
   },
 }

@@ -1,4 +1,5 @@
-import type { VoiceInputSettings, VoicePreferences } from '@marnu/maker-shared/voice/services'
+import type { VoicePreferences } from '@marnu/maker-shared/voice/preferences'
+import type { VoiceInputSettings } from '@marnu/maker-shared/voice/services'
 import { useEffect, useState } from 'react'
 import { hostBridge } from '../../host'
 import { currentLocale, describeFailure, useText } from '../../texts'

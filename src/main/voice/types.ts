@@ -1,0 +1,48 @@
+/** A word that somebody uses, and what services hear in its place. */
+export interface DictionaryAliasHint {
+  readonly term: string
+  readonly frequency: number
+  readonly aliases: readonly { readonly text: string; readonly count: number }[]
+}
+
+/** What a correction teaches. */
+export interface DictionaryLearningAction {
+  readonly action: 'add_candidate' | 'add_entry' | 'update_entry'
+  readonly term: string
+  readonly aliases: readonly string[]
+}
+
+/** The words of the user's own work. */
+export interface VoiceDictionary {
+  terms(): readonly string[]
+  aliasHints(): readonly DictionaryAliasHint[]
+  /** Answers the terms that are new since. */
+  learn(actions: readonly DictionaryLearningAction[]): readonly string[]
+}
+
+/** What a text that is to be tidied belongs to. */
+export interface RefinementContext {
+  readonly selectionBefore?: string
+  readonly selectedText?: string
+  readonly selectionAfter?: string
+  readonly replyToMessage?: string
+}
+
+/** Makes of what was heard what somebody would have written. */
+export interface TextRefiner {
+  /** Fails when nobody can; what was heard stands then as it is. Each `onText` replaces the last. */
+  refine(
+    heard: string,
+    context: RefinementContext,
+    run: {
+      readonly signal: AbortSignal
+      readonly onText: (text: string) => void
+    },
+  ): Promise<string>
+}
+
+/** What changes around a recording: the sound of other programs, for one. */
+export interface RecordingSurroundings {
+  /** Called before the first sound; what it answers puts all back. */
+  begin(): Promise<() => Promise<void>>
+}
