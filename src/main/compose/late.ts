@@ -22,6 +22,7 @@ import { connectComputer } from './computer'
 import type { Core } from './core'
 import { serveCustomizations } from './customizations'
 import type { Data } from './data'
+import { connectDeviceLink } from './deviceLink'
 import { connectGateway, connectWebSearch } from './gateway'
 import { connectGatewayMedia } from './gatewayMedia'
 import { connectGhosts } from './ghosts'
@@ -125,6 +126,7 @@ export function serveOnDemand(
   connectGhosts(core, data, sessions, github, ghostWork, cloud, lookWhatIsInUse)
   serveLocalModels(core, sessions, models)
   connectSystemIntegration(core)
+  connectDeviceLink(core)
   connectVoice(core, models, lookWhatIsInUse)
   return { onScheduleNews, tellChats }
 }

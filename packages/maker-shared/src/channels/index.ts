@@ -14,6 +14,7 @@ import { customizationChannels } from './customizations'
 import { databaseChannels } from './database'
 import { type BridgeOf, type ChannelTree, isChannel } from './define'
 import { desktopCommandChannels } from './desktopCommands'
+import { deviceLinkChannels } from './deviceLink'
 import { draftChannels } from './drafts'
 import { fileBrowserChannels } from './fileBrowser'
 import { fileChannels } from './files'
@@ -79,6 +80,7 @@ export * from './customizations'
 export * from './database'
 export * from './define'
 export * from './desktopCommands'
+export * from './deviceLink'
 export * from './drafts'
 export * from './fileBrowser'
 export * from './files'
@@ -159,6 +161,7 @@ const families = [
   historyChannels,
   referenceChannels,
   desktopCommandChannels,
+  deviceLinkChannels,
   permissionReviewChannels,
   utilityModelChannels,
   spendingChannels,

@@ -1,0 +1,28 @@
+import type { DeviceEntry, DeviceLinkState, RemotePush } from '../deviceLink/devices'
+import { push, request } from './define'
+
+/** The other devices of the account, and what they let this one do. */
+export const deviceLinkChannels = {
+  deviceLink: {
+    getState: request<() => DeviceLinkState>('device-link:state'),
+    onStateChanged: push<DeviceLinkState>('device-link:state-changed'),
+    listDevices: request<() => { readonly devices: readonly DeviceEntry[] }>('device-link:devices:list'),
+    /** Something in the list has changed: a device came, went, or has another name. */
+    onDevicesChanged: push('device-link:devices-changed'),
+    /** Null gives it back the name that it has itself. */
+    renameDevice: request<(deviceId: string, name: string | null) => void>('device-link:devices:rename'),
+    setControlEnabled: request<(deviceId: string, enabled: boolean) => DeviceLinkState>('device-link:devices:control'),
+    setRemoteControlEnabled: request<(enabled: boolean) => DeviceLinkState>('device-link:remote-control:set'),
+    setKeepAwake: request<(enabled: boolean) => DeviceLinkState>('device-link:keep-awake:set'),
+    revokeController: request<(deviceId: string) => DeviceLinkState>('device-link:controllers:revoke'),
+    restoreController: request<(deviceId: string) => DeviceLinkState>('device-link:controllers:restore'),
+    /** What a page would ask of its own host, asked of another computer. Fails with that computer's own error. */
+    invoke: request<(deviceId: string, channel: string, args: readonly unknown[]) => unknown>('device-link:invoke'),
+    /** Has a device tell what happens: "sessions", or "session:" and an id. Once for each that wants it. */
+    subscribe: request<(deviceId: string, topics: readonly string[]) => void>('device-link:subscribe'),
+    unsubscribe: request<(deviceId: string, topics: readonly string[]) => void>('device-link:unsubscribe'),
+    onRemotePush: push<RemotePush>('device-link:remote-push'),
+    /** Something that the device has told was lost on its way: what is shown of these topics has to be read anew. */
+    onReadAnew: push<{ readonly deviceId: string; readonly topics: readonly string[] }>('device-link:read-anew'),
+  },
+}

@@ -1,0 +1,37 @@
+/** A device on which the same account is signed in. */
+export interface DeviceEntry {
+  readonly deviceId: string
+  /** What the user calls it, or else what it calls itself. */
+  readonly name: string
+  readonly platform: string
+  readonly appVersion: string | null
+  readonly online: boolean
+  readonly lastSeenAt: number | null
+  /** It lets the account's other devices work on it. */
+  readonly remoteControlEnabled: boolean
+  readonly isSelf: boolean
+  /** This computer may work on it; the user can switch that off for each. */
+  readonly controlEnabled: boolean
+}
+
+export type DeviceLinkStatus = 'stopped' | 'connecting' | 'online'
+
+export interface DeviceLinkState {
+  readonly linkStatus: DeviceLinkStatus
+  /** Why the line doesn't stand, where that is known. */
+  readonly issue: 'unstable' | 'auth-failed' | 'elsewhere' | null
+  readonly selfDeviceId: string | null
+  readonly remoteControlEnabled: boolean
+  readonly keepAwake: boolean
+  /** Devices on which this computer is not to work. */
+  readonly disabledControlDeviceIds: readonly string[]
+  /** Devices that may not work on this computer any more. */
+  readonly revokedControllers: readonly string[]
+}
+
+/** What a device tells the windows of another one. */
+export interface RemotePush {
+  readonly deviceId: string
+  readonly channel: string
+  readonly payload: unknown
+}
