@@ -103,9 +103,7 @@ export function createBot(host: ImHost, events: ImEvents, platform: Platform) {
   }
 
   const common: Common = {
-    get botContextId() {
-      return botId
-    },
+    botContextId: () => botId,
     getStatus: () => status,
     async init() {
       const credentials = readCredentials()

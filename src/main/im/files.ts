@@ -2,6 +2,7 @@ import { readFile, stat } from 'node:fs/promises'
 import { readBoundedBytes } from '../foundation/boundedText'
 import { errorText } from '../foundation/errorCode'
 import { timeLimit } from '../foundation/timeLimit'
+import type { Logger } from '../foundation/types'
 import type { FileSendResult, ImAttachment, ImHost, ImInboundMessage, SentFile, StagedFile } from './types'
 
 const DOWNLOAD_MS = 60_000
@@ -63,6 +64,29 @@ export async function fetchSentFile(
   const response = await network.fetch(url, { signal: signal ? AbortSignal.any([signal, limit]) : limit })
   if (!response.ok) throw new Error(`the platform answers ${response.status}`)
   return readBoundedBytes(response, maxBytes, () => new Error('it is too large'))
+}
+
+interface OutgoingFile {
+  readonly absPath: string
+  readonly maxBytes: number
+  readonly log: Pick<Logger, 'warn'>
+  /** The platform has said so, whatever is known here. */
+  readonly isTooLarge?: (error: unknown) => boolean
+}
+
+/** Sends all of a file. Never rejects: whoever waits for it hears why it did not go. */
+export async function sendWholeFile(
+  { absPath, maxBytes, log, isTooLarge }: OutgoingFile,
+  send: (bytes: Buffer) => Promise<{ readonly messageId: string }>,
+): Promise<FileSendResult> {
+  const file = await readOutgoing(absPath, maxBytes)
+  if (!file.ok) return file
+  try {
+    return { ok: true, messageId: (await send(file.bytes)).messageId }
+  } catch (error) {
+    log.warn('a file was not sent', { error: errorText(error) })
+    return { ok: false, reason: isTooLarge?.(error) ? 'TOO_LARGE' : 'UPLOAD_FAIL' }
+  }
 }
 
 /** All of a file that is to leave, or why the platform won't take it. */

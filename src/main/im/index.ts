@@ -96,7 +96,9 @@ export function createIm(options: ImOptions) {
   }
 
   /** Nobody needs any more what others have said to a bot that another one has replaced. */
-  function forgetReplaced({ channel, botContextId }: ImConnector): void {
+  function forgetReplaced(connector: ImConnector): void {
+    const { channel } = connector
+    const botContextId = connector.botContextId()
     const before = botIds.get(channel)
     if (botContextId) botIds.set(channel, botContextId)
     if (!before || !botContextId || before === botContextId) return
@@ -192,7 +194,8 @@ export function createIm(options: ImOptions) {
           requireBoolean(isOnline, 'isOnline') ? connector.goOnline() : connector.goOffline(),
         ),
         remove: change(async (connector) => {
-          const { botContextId, channel } = connector
+          const { channel } = connector
+          const botContextId = connector.botContextId()
           await connector.remove()
           notices.forget(channel)
           await (await botOf(channel)).orchestrator.forgetGroups(botContextId)

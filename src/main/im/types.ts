@@ -245,7 +245,7 @@ export interface ImEvents {
 export interface ImConnector {
   readonly channel: ImChannel
   /** Names the account of the bot; empty while there is none. */
-  readonly botContextId: string
+  botContextId(): string
   readonly output: RichOutput | ChunkedOutput
   getStatus(): ImConnectorStatus
   describe(): {

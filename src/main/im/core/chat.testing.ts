@@ -92,7 +92,7 @@ export async function startChat(
   let events: ImEvents | undefined
   const connector = {
     channel: 'telegram',
-    botContextId: 'bot',
+    botContextId: () => 'bot',
     output: { ...output, ...script.output, kind: hasButtons ? 'rich-card' : 'chunked-text' },
     getStatus: () => ({ kind: 'connected', appId: 'bot' }),
     describe: () => (ownerId === undefined ? { ownerCode: 'CODE' } : { ownerId }),

@@ -48,10 +48,10 @@ export function createOrchestrator(deps: OrchestratorDeps) {
   const stopListening = conversations.onChanged((sessionId) => questions.follow(sessionId))
 
   const conversationOf = (userId: string, scopeKey = ''): Conversation => ({
-    ...{ channel, botContextId: connector.botContextId, userId, scopeKey },
+    ...{ channel, botContextId: connector.botContextId(), userId, scopeKey },
   })
 
-  let served = { botContextId: connector.botContextId, ownerId: connector.describe().ownerId }
+  let served = { botContextId: connector.botContextId(), ownerId: connector.describe().ownerId }
 
   /** Of the owner, or of a group in which he speaks. */
   const isServed = (conversation: Conversation) =>
@@ -212,7 +212,7 @@ export function createOrchestrator(deps: OrchestratorDeps) {
     /** The bot may have another owner. For the former one nothing goes on. */
     async noteOwner(): Promise<void> {
       const { ownerId, ownerCode } = connector.describe()
-      const { botContextId } = connector
+      const botContextId = connector.botContextId()
       const before = served
       // Without a code to become the owner, he is only out of sight: his name can't be read.
       const isKnown = ownerId !== undefined || ownerCode !== undefined || !botContextId
@@ -227,7 +227,7 @@ export function createOrchestrator(deps: OrchestratorDeps) {
       questions.resume()
       replies.hurry()
       for (const reply of await openReplies.list()) {
-        if (reply.channel !== channel || reply.botContextId !== connector.botContextId) continue
+        if (reply.channel !== channel || reply.botContextId !== connector.botContextId()) continue
         await goOn(reply).catch((error) => log.warn('a chat does not hear of its message', { error: errorText(error) }))
       }
     },

@@ -84,7 +84,7 @@ export function createQuestions(deps: QuestionsDeps) {
     const { sessionId, request } = asked
     const conversation = await conversations.of(sessionId)
     const key = keyOf(sessionId, request)
-    if (conversation?.channel !== connector.channel || conversation.botContextId !== connector.botContextId) return
+    if (conversation?.channel !== connector.channel || conversation.botContextId !== connector.botContextId()) return
     if (!open.has(key) || shown.has(key)) return
     const entry: Shown = {
       ...{ key, sessionId, request, conversation, place: threadOf(conversation) },

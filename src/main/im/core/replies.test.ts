@@ -250,7 +250,7 @@ test('what others have said to a bot goes when another one takes its place', asy
   events()?.onChange()
   await settled()
   expect(await kept()).toHaveLength(1)
-  Object.assign(connector, { botContextId: 'another' })
+  Object.assign(connector, { botContextId: () => 'another' })
   events()?.onChange()
   await vi.waitFor(async () => expect(await kept()).toEqual([]), 5000)
 })

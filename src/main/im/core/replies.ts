@@ -339,7 +339,7 @@ export function createReplies(deps: RepliesDeps) {
   /** Words from the desk are for the user alone: in a group others would read them. */
   async function findPrivateChat(sessionId: string): Promise<Conversation | undefined> {
     const conversation = await conversations.of(sessionId)
-    const isOwn = conversation?.channel === connector.channel && conversation.botContextId === connector.botContextId
+    const isOwn = conversation?.channel === connector.channel && conversation.botContextId === connector.botContextId()
     return isOwn && isPrivate(connector, conversation) ? conversation : undefined
   }
 

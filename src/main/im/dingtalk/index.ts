@@ -8,7 +8,7 @@ import { readBoundedText } from '../../foundation/boundedText'
 import { errorText } from '../../foundation/errorCode'
 import { timeLimit } from '../../foundation/timeLimit'
 import { type Credentials, createBot, type Link } from '../bot'
-import { fetchSentFile, readOutgoing } from '../files'
+import { fetchSentFile, sendWholeFile } from '../files'
 import { groupOf, groupUserId } from '../groups'
 import { receiveParts } from '../messageParts'
 import { pictureTypeOf } from '../pictureType'
@@ -272,28 +272,19 @@ export function createDingTalkConnector(host: ImHost, events: ImEvents): ImConne
       } else await sendAsRobot(userId, 'sampleMarkdown', markdown)
       return { messageId }
     },
-    async sendFile(userId, absPath, { name: fileName = path.basename(absPath) } = {}) {
-      const file = await readOutgoing(absPath, MAX_MEDIA_BYTES)
-      if (!file.ok) return file
-      const isPhoto = PHOTO_TYPES.includes(pictureTypeOf(file.bytes) ?? '')
-      try {
-        const mediaId = await upload(file.bytes, fileName, isPhoto ? 'image' : 'file')
+    sendFile: (userId, absPath, { name: fileName = path.basename(absPath) } = {}) =>
+      sendWholeFile({ absPath, maxBytes: MAX_MEDIA_BYTES, log }, async (bytes) => {
+        const isPhoto = PHOTO_TYPES.includes(pictureTypeOf(bytes) ?? '')
+        const mediaId = await upload(bytes, fileName, isPhoto ? 'image' : 'file')
         const fileType = path.extname(fileName).slice(1).toLowerCase()
         if (isPhoto) await sendAsRobot(userId, 'sampleImageMsg', { photoURL: mediaId })
         else await sendAsRobot(userId, 'sampleFile', { mediaId, fileName, fileType })
-        return { ok: true, messageId: crypto.randomUUID() }
-      } catch (error) {
-        log.warn('a file was not sent', { error: errorText(error) })
-        return { ok: false, reason: 'UPLOAD_FAIL' }
-      }
-    },
+        return { messageId: crypto.randomUUID() }
+      }),
   }
 
   return {
     ...bot.common,
-    get botContextId() {
-      return bot.common.botContextId
-    },
     channel: 'dingtalk',
     output,
     describe: bot.describeOwner,

@@ -142,9 +142,6 @@ export function createDiscordConnector(host: ImHost, events: ImEvents): ImConnec
     `/channels/${messageId.replace(':', '/messages/')}/reactions/${encodeURIComponent(emoji)}/@me`
   return {
     ...bot.common,
-    get botContextId() {
-      return bot.common.botContextId
-    },
     channel: 'discord',
     output,
     describe: () => ({

@@ -1,8 +1,7 @@
 import path from 'node:path'
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
-import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
-import { readOutgoing } from '../files'
+import { sendWholeFile } from '../files'
 import { groupOf } from '../groups'
 import { growingMessage } from '../streaming'
 import type { RichOutput, SendPlace } from '../types'
@@ -25,6 +24,9 @@ interface OutgoingDeps {
   readonly answers: () => Answers | undefined
   readonly log: Logger
 }
+
+const isTooLarge = (error: unknown) =>
+  error instanceof DiscordError && (error.status === 413 || [40005, 50045].includes(error.code))
 
 /** All that the bot writes. */
 export function createOutgoing({ ask, cards, answers, log }: OutgoingDeps) {
@@ -93,23 +95,14 @@ export function createOutgoing({ ask, cards, answers, log }: OutgoingDeps) {
       await edit(messageId, cards.message(card))
     },
     patchMarkdownCard: async (messageId, markdown) => void (await edit(messageId, asText(markdown))),
-    async sendFile(userId, absPath, { name: fileName = path.basename(absPath) } = {}) {
-      const file = await readOutgoing(absPath, MAX_OUTBOUND_BYTES)
-      if (!file.ok) return file
-      try {
+    sendFile: (userId, absPath, { name: fileName = path.basename(absPath) } = {}) =>
+      sendWholeFile({ absPath, maxBytes: MAX_OUTBOUND_BYTES, log, isTooLarge }, async (bytes) => {
         const form = new FormData()
         form.set('payload_json', JSON.stringify({ attachments: [{ id: 0, filename: fileName }] }))
-        form.set('files[0]', new Blob([file.bytes]), fileName)
+        form.set('files[0]', new Blob([bytes]), fileName)
         const channel = await channelOf(userId)
-        const sent = await ask<DiscordMessage>('POST', `/channels/${channel}/messages`, form)
-        return { ok: true, ...noteSent(channel, sent) }
-      } catch (error) {
-        log.warn('a file was not sent', { error: errorText(error) })
-        const isTooLarge =
-          error instanceof DiscordError && (error.status === 413 || [40005, 50045].includes(error.code))
-        return { ok: false, reason: isTooLarge ? 'TOO_LARGE' : 'UPLOAD_FAIL' }
-      }
-    },
+        return noteSent(channel, await ask<DiscordMessage>('POST', `/channels/${channel}/messages`, form))
+      }),
   }
   return { output, channelOf, noteChannel: (userId: string, channel: string) => void channels.set(userId, channel) }
 }

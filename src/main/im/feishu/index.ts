@@ -43,8 +43,8 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
   const { output } = outgoing
   const messages = createMessages(requireApi, host.files)
   const groups = createGroups({
-    ...{ requireApi, messages, log, bot: () => ({ appId: bot.common.botContextId, name }) },
-    onRefused: createHistoryNotice({ t, log, tellOwner, region: () => region, appId: () => bot.common.botContextId }),
+    ...{ requireApi, messages, log, bot: () => ({ appId: bot.common.botContextId(), name }) },
+    onRefused: createHistoryNotice({ t, log, tellOwner, region: () => region, appId: () => bot.common.botContextId() }),
   })
 
   const bot = createBot(host, events, {
@@ -167,7 +167,7 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
       ...(isGroup && (await aboutGroup(chatId, senderId))),
     }
     await orDiscard(received.attachments, () => events.onMessage(inbound))
-    if (!isGroup) void others.look(requireApi(), bot.common.botContextId, message)
+    if (!isGroup) void others.look(requireApi(), bot.common.botContextId(), message)
   }
 
   async function aboutGroup(
@@ -198,7 +198,7 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
       return {
         ...{ messageId: parent_id, author: members?.get(authorId) ?? '', isBot, text: asText(content) },
         files: messages.filesOf(parent_id, content),
-        isOwn: authorId === bot.common.botContextId || bot.owner.isOwner(authorId),
+        isOwn: authorId === bot.common.botContextId() || bot.owner.isOwner(authorId),
       }
     } catch (error) {
       log.info('the message that is answered is not there', { error: errorText(error) })
@@ -232,9 +232,6 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
 
   return {
     ...bot.common,
-    get botContextId() {
-      return bot.common.botContextId
-    },
     channel: 'feishu',
     output,
     groupArchive: groups.archive,

@@ -1,12 +1,11 @@
 import path from 'node:path'
 import { type JsonRecord, recordOf, textOf } from '@marnu/maker-shared/records'
-import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
-import { readOutgoing } from '../files'
+import { sendWholeFile } from '../files'
 import { groupOf } from '../groups'
 import { pictureTypeOf } from '../pictureType'
 import { growingMessage } from '../streaming'
-import type { FileSendResult, RichOutput, SendPlace } from '../types'
+import type { RichOutput, SendPlace } from '../types'
 import { type FeishuApi, FeishuError } from './api'
 import { buildInteractiveCardV1, type CardPlace, markdownCard, plainCard } from './cards'
 
@@ -115,22 +114,6 @@ export function createOutgoing({ requireApi, onSent, log }: OutgoingDeps) {
     }
   }
 
-  async function sendFile(
-    userId: string,
-    absPath: string,
-    { name = path.basename(absPath), ...place }: SendPlace & { readonly name?: string } = {},
-  ): Promise<FileSendResult> {
-    const file = await readOutgoing(absPath, MAX_FILE_BYTES)
-    if (!file.ok) return file
-    const fail = (reason: 'UPLOAD_FAIL' | 'SEND_FAIL') => (error: unknown) => {
-      log.warn('a file was not sent', { error: errorText(error) })
-      return { ok: false, reason } as const
-    }
-    const uploaded = await upload(file.bytes, name).catch(fail('UPLOAD_FAIL'))
-    if ('ok' in uploaded) return uploaded
-    return post(userId, ...uploaded, place).then((sent) => ({ ok: true, ...sent }) as const, fail('SEND_FAIL'))
-  }
-
   const output: RichOutput = {
     kind: 'rich-card',
     maxTextChars: MAX_TEXT_CHARS,
@@ -148,7 +131,10 @@ export function createOutgoing({ requireApi, onSent, log }: OutgoingDeps) {
       await edit(messageId, await buildInteractiveCardV1(card, cardPlaceOf(messageId)))
     },
     patchMarkdownCard: async (messageId, markdown) => void (await change(messageId, markdown)),
-    sendFile,
+    sendFile: (userId, absPath, { name = path.basename(absPath), ...place } = {}) =>
+      sendWholeFile({ absPath, maxBytes: MAX_FILE_BYTES, log }, async (bytes) =>
+        post(userId, ...(await upload(bytes, name)), place),
+      ),
   }
 
   return {

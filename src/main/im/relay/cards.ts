@@ -64,7 +64,7 @@ export function createCards({ provider, connection, tasks, mayAllow, log, ...dep
   const questions = createQuestions({
     ...deps,
     ...{ mayAllow, log },
-    connector: { ...place, output, describe: () => ({}) },
+    connector: { channel: provider, botContextId: () => RELAY_CONTEXT, output, describe: () => ({}) },
     conversations: {
       async of(sessionId) {
         // On X everybody would read what the agent is about to do.

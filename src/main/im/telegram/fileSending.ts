@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
-import { readOutgoing } from '../files'
+import { readOutgoing, sendWholeFile } from '../files'
 import { pictureTypeOf } from '../pictureType'
 import type { RichOutput, SendPlace } from '../types'
 import { TelegramApiError, type TelegramMessage } from './api'
@@ -16,30 +16,23 @@ const MAX_ALBUM = 10
 /** Files, and pictures as such. */
 export function createFileSending(send: Send, log: Logger): Required<Pick<RichOutput, 'sendFile' | 'sendAlbum'>> {
   return {
-    async sendFile(userId, absPath, { name: fileName = path.basename(absPath), ...place } = {}) {
-      const file = await readOutgoing(absPath, MAX_OUTBOUND_BYTES)
-      if (!file.ok) return file
-      const bytes = new Blob([file.bytes])
-      const upload = (kind: 'photo' | 'document') => {
-        const form = formFor(userId, place)
-        form.set(kind, bytes, fileName)
-        const method = kind === 'photo' ? 'sendPhoto' : 'sendDocument'
-        return send((api, signal) => api.callForm<TelegramMessage>(method, form, signal))
-      }
-      try {
+    sendFile: (userId, absPath, { name: fileName = path.basename(absPath), ...place } = {}) =>
+      sendWholeFile({ absPath, maxBytes: MAX_OUTBOUND_BYTES, log, isTooLarge }, async (buffer) => {
+        const bytes = new Blob([buffer])
+        const upload = (kind: 'photo' | 'document') => {
+          const form = formFor(userId, place)
+          form.set(kind, bytes, fileName)
+          const method = kind === 'photo' ? 'sendPhoto' : 'sendDocument'
+          return send((api, signal) => api.callForm<TelegramMessage>(method, form, signal))
+        }
         // Very wide or tall pictures are taken as files alone.
         const refused = (error: unknown) => {
           if (error instanceof TelegramApiError && error.errorCode === 400) return upload('document')
           throw error
         }
-        const sent = isPhoto(file.bytes) ? await upload('photo').catch(refused) : await upload('document')
-        return { ok: true, messageId: idOf(sent) }
-      } catch (error) {
-        log.warn('a file was not sent', { error: errorText(error) })
-        const isTooLarge = error instanceof TelegramApiError && error.errorCode === 413
-        return { ok: false, reason: isTooLarge ? 'TOO_LARGE' : 'UPLOAD_FAIL' }
-      }
-    },
+        const sent = isPhoto(buffer) ? await upload('photo').catch(refused) : await upload('document')
+        return { messageId: idOf(sent) }
+      }),
     async sendAlbum(userId, files, place) {
       const photos = await readPhotos(files)
       if (photos.length < 2) return 0
@@ -57,6 +50,8 @@ export function createFileSending(send: Send, log: Logger): Required<Pick<RichOu
     },
   }
 }
+
+const isTooLarge = (error: unknown) => error instanceof TelegramApiError && error.errorCode === 413
 
 const isPhoto = (bytes: Buffer) => bytes.length <= MAX_PHOTO_BYTES && PHOTO_TYPES.includes(pictureTypeOf(bytes) ?? '')
 

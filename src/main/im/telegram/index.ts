@@ -44,7 +44,7 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
   const { output, call } = outgoing
   const incoming = createIncoming({
     ...{ host, events, bot, buttons, outgoing, onNewOwner: showCommands },
-    names: () => ({ username, firstName, botId: bot.common.botContextId }),
+    names: () => ({ username, firstName, botId: bot.common.botContextId() }),
   })
 
   function requireConnection(): Connection {
@@ -63,7 +63,7 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
     firstName = me?.first_name ?? firstName
     canFollowGroups = me?.can_read_all_group_messages ?? true
     showCommands()
-    const botId = bot.common.botContextId
+    const botId = bot.common.botContextId()
     const inbox = openInbox({ notes, log, botId, signal, handle: incoming.handle, onGivenUp: incoming.giveUp })
     await pollUpdates({
       ...{ api: client, signal, offset: inbox.offset, host, keep: inbox.add },
@@ -94,9 +94,6 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
   return {
     ...bot.common,
     // Spreading would freeze what it was at first.
-    get botContextId() {
-      return bot.common.botContextId
-    },
     channel: 'telegram',
     output,
     describe: () => ({

@@ -197,9 +197,6 @@ export function createWechatConnector(host: WechatHost, events: ImEvents): ImCon
 
   return {
     ...bot.common,
-    get botContextId() {
-      return bot.common.botContextId
-    },
     channel: 'wechat',
     output,
     describe() {

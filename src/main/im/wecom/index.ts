@@ -7,7 +7,7 @@ import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import { errorText } from '../../foundation/errorCode'
 import { timeLimit } from '../../foundation/timeLimit'
 import { type Credentials, createBot, type Link } from '../bot'
-import { fetchSentFile, readOutgoing } from '../files'
+import { fetchSentFile, sendWholeFile } from '../files'
 import { groupOf, groupUserId } from '../groups'
 import { receiveParts } from '../messageParts'
 import { pictureTypeOf } from '../pictureType'
@@ -216,21 +216,14 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
       await request('aibot_send_msg', { chatid: chatOf(userId), msgtype: 'markdown', markdown: { content } })
       return { messageId: crypto.randomUUID() }
     },
-    async sendFile(userId, absPath, { name: filename = path.basename(absPath) } = {}) {
-      const file = await readOutgoing(absPath, MAX_MEDIA_BYTES)
-      if (!file.ok) return file
-      try {
-        const { bytes } = file
+    sendFile: (userId, absPath, { name: filename = path.basename(absPath) } = {}) =>
+      sendWholeFile({ absPath, maxBytes: MAX_MEDIA_BYTES, log }, async (bytes) => {
         const isImage = /^image\/(?:png|jpeg)$/.test(pictureTypeOf(bytes) ?? '') && bytes.length <= MAX_IMAGE_BYTES
         const type = isImage ? 'image' : 'file'
         const media_id = await upload(bytes, filename, type)
         await request('aibot_send_msg', { chatid: chatOf(userId), msgtype: type, [type]: { media_id } })
-        return { ok: true, messageId: crypto.randomUUID() }
-      } catch (error) {
-        log.warn('a file was not sent', { error: errorText(error) })
-        return { ok: false, reason: 'UPLOAD_FAIL' }
-      }
-    },
+        return { messageId: crypto.randomUUID() }
+      }),
   }
 
   async function upload(bytes: Buffer, filename: string, type: 'image' | 'file'): Promise<unknown> {
@@ -256,9 +249,6 @@ export function createWecomConnector(host: ImHost, events: ImEvents): ImConnecto
     dispose: afterLastWords(bot.common.dispose),
     goOffline: afterLastWords(bot.common.goOffline),
     remove: afterLastWords(bot.common.remove),
-    get botContextId() {
-      return bot.common.botContextId
-    },
     channel: 'wecom',
     output,
     describe: () => ({ ...bot.describeOwner(), ...(isUsedElsewhere && { hint: 'used-elsewhere' as const }) }),
