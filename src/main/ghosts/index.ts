@@ -126,6 +126,7 @@ export async function createGhosts(deps: GhostDeps) {
     ...{ ...deps, owner, installations: installed, builtin, runtime, preferences, visibility },
     loginNotices: (ghost) => projectOauthNotices(logins, ghost),
     approveTasks: work.askForTasks,
+    forbidTasks: work.forbidTasks,
   })
   logins.onChanged(requests.tellViews)
 

@@ -58,6 +58,7 @@ export const ghostChannels = {
       ),
     /** Asks the user whether it may start tasks of its own. */
     requestTaskApproval: request<(key: string) => { readonly granted: boolean }>('ghosts:request-task-approval'),
+    withdrawTaskApproval: request<(key: string) => void>('ghosts:withdraw-task-approval'),
     /** Those that came with the app and were removed. */
     listRestorable: request<() => readonly RestorableGhost[]>('ghosts:builtin-status'),
     restoreBuiltin: request<(ghostId: string) => void>('ghosts:restore-builtin'),

@@ -250,6 +250,11 @@ export async function createGhostInstallations({ ownerDir, language, stop, remov
         if (!receipt.taskCapabilityApproved) await keep(key, { ...receipt, taskCapabilityApproved: true })
         return true
       }),
+    withdrawTaskCapability: (key: string): Promise<void> =>
+      change(async () => {
+        const { taskCapabilityApproved, ...receipt } = approved.get(key) ?? {}
+        if (taskCapabilityApproved) await keep(key, receipt as GhostInstallReceipt)
+      }),
   }
 
   const ghosts: InstalledGhosts = { list, find, onChanged: (listener) => listeners.add(listener) }

@@ -45,7 +45,8 @@ export interface GhostWorkOptions extends Pick<GhostHooksOptions, 'showCard'> {
   readonly host: GhostWorkHost
   readonly owner: OwnerWork
   readonly ownerDir: string
-  readonly installed: InstalledGhosts & Pick<GhostInstallations, 'approveTaskCapability' | 'isLeftOut'>
+  readonly installed: InstalledGhosts &
+    Pick<GhostInstallations, 'approveTaskCapability' | 'withdrawTaskCapability' | 'isLeftOut'>
   readonly runtime: GhostRuntime
   readonly calls: GhostCalls
   readonly slots: GhostSlots
@@ -110,7 +111,7 @@ export function createGhostWork(options: GhostWorkOptions) {
   })
   const tasks = createPluginTasks({
     ...{ owner, installed, slots, sessions, readCause, records, coordinator, readSession, readAnswer, log },
-    ...{ ask: windows.askForTasks, approve: installed.approveTaskCapability },
+    ...{ ask: windows.askForTasks, approve: installed.approveTaskCapability, forget: installed.withdrawTaskCapability },
   })
   stops.add(tasks.dispose)
 
@@ -178,7 +179,7 @@ export function createGhostWork(options: GhostWorkOptions) {
     /** For a click on something of a plug-in's: by it the plug-in may say one thing in that session. */
     issueUserActionToken: clicks.issueUserActionToken,
     /** Asks the user whether a plug-in may start tasks, also where he has refused before. */
-    askForTasks: tasks.askAnew,
+    ...{ askForTasks: tasks.askAnew, forbidTasks: tasks.withdraw },
     /** What the app has to say about a plug-in. */
     notice: windows.notice,
     /** The session in which the user works; null for none. */

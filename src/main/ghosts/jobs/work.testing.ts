@@ -65,6 +65,10 @@ export async function startGhostWork(
       if (ghost) ghosts.set(key, { ...ghost, taskCapabilityApproved: true })
       return ghost !== undefined
     },
+    async withdrawTaskCapability(key: string) {
+      const ghost = ghosts.get(key)
+      if (ghost) ghosts.set(key, { ...ghost, taskCapabilityApproved: false })
+    },
   }
 
   const slots = createGhostSlots(log)
@@ -129,7 +133,7 @@ export async function startGhostWork(
 
   const options = { agentKind: 'claude-code', model: 'fake-model', effort: null } as const
   return {
-    ...{ work, records, coordinator, agent, client, calls, pushes, told, ask, dir, running, sessionHost },
+    ...{ work, installed, records, coordinator, agent, client, calls, pushes, told, ask, dir, running, sessionHost },
     /** Its logic gets every message; without one it doesn't start. */
     install(id: string, manifest: Partial<GhostManifest>, act?: (message: Told) => unknown) {
       const ghost = makeGhost(id, manifest)

@@ -36,6 +36,7 @@ export interface GhostRequestsDeps {
   readonly loginNotices: (ghost: InstalledGhost) => LoginNotices
   /** Lets a plug-in start tasks, if the user agrees. */
   readonly approveTasks: (ghost: InstalledGhost) => Promise<boolean>
+  readonly forbidTasks: (ghost: InstalledGhost) => Promise<void>
   /** Another set of plug-ins can be used, everywhere or in a project. Agents learn of that when their process starts. */
   readonly onAccessChanged: () => void
   readonly log: Logger
@@ -179,6 +180,7 @@ export function createGhostRequests(deps: GhostRequestsDeps) {
         async requestTaskApproval(_, key) {
           return { granted: await deps.approveTasks(requireGhost(key)) }
         },
+        withdrawTaskApproval: (_, key) => deps.forbidTasks(requireGhost(key)),
 
         listRestorable: builtin.restorable,
         async restoreBuiltin(_, id) {

@@ -51,6 +51,7 @@ async function start() {
     dialogs: { openFile: async () => null },
     loginNotices: () => ({}),
     approveTasks: async () => false,
+    forbidTasks: async () => {},
   })
   ends.push(requests.dispose, dispose)
 

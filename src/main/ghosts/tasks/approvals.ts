@@ -5,10 +5,11 @@ export interface ApprovalOptions {
   readonly ask: (ghost: InstalledGhost, signal?: AbortSignal) => Promise<boolean>
   /** Remembers it with what the user has agreed to at the installation. */
   readonly approve: (key: string, revision: string) => Promise<boolean>
+  readonly forget: (key: string) => Promise<void>
 }
 
 /** Whether a plug-in may begin turns by itself. The user is asked once: who has refused isn't asked again by the same one. */
-export function createTaskApprovals({ ask, approve }: ApprovalOptions) {
+export function createTaskApprovals({ ask, approve, forget }: ApprovalOptions) {
   const answers = new Map<string, { readonly revision: string; readonly answer: Promise<boolean> }>()
 
   async function decide(ghost: InstalledGhost, signal?: AbortSignal): Promise<boolean> {
@@ -27,6 +28,11 @@ export function createTaskApprovals({ ask, approve }: ApprovalOptions) {
   return {
     /** For the user who has thought about it again. */
     askAnew,
+    /** Like a no: the plug-in itself can't ask again. */
+    async withdraw({ key, revision }: InstalledGhost): Promise<void> {
+      answers.set(key, { revision, answer: Promise.resolve(false) })
+      await forget(key)
+    },
     mayBegin(ghost: InstalledGhost, signal?: AbortSignal): Promise<boolean> {
       if (ghost.taskCapabilityApproved) return Promise.resolve(true)
       const known = answers.get(ghost.key)

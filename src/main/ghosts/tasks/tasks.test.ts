@@ -93,6 +93,19 @@ test('who is refused is not asked again, and nobody gets at the tasks of others'
   }
 })
 
+test('what the user has taken back holds at once, and the plug-in can not ask again', async () => {
+  const { key, callId, say: tell, answerQuestion, work, installed, told } = await startCalled('ask')
+  const create = { type: 'task-request', action: 'create', prompt: 'Look', callId }
+  const made = tell(key, create)
+  await answerQuestion(true)
+  expect(await made).toMatchObject({ ok: true })
+  const ghost = installed.find(key)
+  if (ghost) await work.forbidTasks(ghost)
+  expect(installed.find(key)?.taskCapabilityApproved).toBe(false)
+  expect(await tell(key, create)).toMatchObject({ errorCode: 'PERMISSION_DENIED' })
+  expect(told(onQuestion.name)).toHaveLength(1)
+})
+
 test('an errand of a call works beside it and leaves nothing; one of a click speaks once, where that was', async () => {
   const turns = [[], [say('42'), done()]]
   const { key, caller, callId, say: tell, work, client, heardIn, agent } = await startCalled('auto', { turns })

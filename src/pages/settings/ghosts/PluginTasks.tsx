@@ -14,6 +14,7 @@ import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { Select } from '../../ui/Select'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
+import { Switch } from '../../ui/Switch'
 
 const AS_USUAL = 'as-usual'
 
@@ -49,18 +50,18 @@ export function PluginTasks({
     <SettingGroup title={t('settings.ghosts.tasks.title')}>
       {agent?.tasks && (
         <SettingRow label={t('settings.ghosts.tasks.own')} hint={t('settings.ghosts.tasks.ownHint')}>
-          {(label) =>
-            mayStartTasks ? (
-              t('settings.ghosts.tasks.allowed')
-            ) : (
-              <Button
-                aria-describedby={label}
-                onClick={() => void tellFailure(() => hostBridge.ghosts.requestTaskApproval(key))}
-              >
-                {t('settings.ghosts.tasks.allow')}
-              </Button>
-            )
-          }
+          {(label) => (
+            <Switch
+              aria-labelledby={label}
+              checked={mayStartTasks}
+              // It moves once the user has agreed to what that means.
+              onCheckedChange={(isAllowed) =>
+                void tellFailure(() =>
+                  isAllowed ? hostBridge.ghosts.requestTaskApproval(key) : hostBridge.ghosts.withdrawTaskApproval(key),
+                )
+              }
+            />
+          )}
         </SettingRow>
       )}
       <SettingRow label={t('settings.ghosts.tasks.model')} hint={t('settings.ghosts.tasks.modelHint')}>
