@@ -1,13 +1,11 @@
-import fs from 'node:fs'
-import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { speechServer } from '../src/main/voice/testing/speechServer'
-import { TONE_WORDS, toneFile } from '../src/main/voice/testing/tones'
-import { browserProgram } from '../src/shell/findBrowser'
+import { TONE_WORDS } from '../src/main/voice/testing/tones'
 import { freshHome, startApp, until } from './support/app'
 import { openConversation, openSession } from './support/conversation'
 import { modelServer } from './support/modelServer'
+import { speakingBrowser } from './support/speakingBrowser'
 
 test('a message is spoken over a line that breaks twice, corrected and sent; no word is lost by a reload or in another session', async () => {
   const [speech, model] = await Promise.all([speechServer(), modelServer()])
@@ -80,13 +78,3 @@ test('a message is spoken over a line that breaks twice, corrected and sent; no 
   await until('the last words', async () => (await text.innerText()).trim() === TONE_WORDS.join(' '))
   await Promise.all([speech.close(), model.close()])
 }, 150_000)
-
-/** The browser of the app, for whose microphone these words are spoken. It begins anew whenever it is opened. */
-async function speakingBrowser(home: string, words: readonly string[]): Promise<string> {
-  const sound = path.join(home, 'words.wav')
-  fs.writeFileSync(sound, toneFile(words, 44_100))
-  const program = path.join(home, 'speaking-browser')
-  const flags = `--use-fake-device-for-media-stream "--use-file-for-fake-audio-capture=${sound}%noloop"`
-  fs.writeFileSync(program, `#!/bin/sh\nexec "${await browserProgram(process.env)}" ${flags} "$@"\n`, { mode: 0o755 })
-  return program
-}

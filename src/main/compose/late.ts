@@ -127,6 +127,6 @@ export function serveOnDemand(
   serveLocalModels(core, sessions, models)
   connectSystemIntegration(core)
   connectDeviceLink(core)
-  connectVoice(core, models, lookWhatIsInUse)
+  connectVoice(core, models, cloud, lookWhatIsInUse)
   return { onScheduleNews, tellChats }
 }

@@ -1,12 +1,18 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { voiceInputChannels } from '@marnu/maker-shared/channels'
+import type { Cloud } from '../cloud'
 import { createLogger } from '../foundation/logger'
 import type { Core } from './core'
 import type { Models } from './models'
 import { createOnDemand } from './onDemand'
 
 /** Speaking instead of typing, once a service is chosen that listens. */
-export function connectVoice(core: Core, { providers }: Models, lookWhatIsInUse: () => Promise<void>): void {
+export function connectVoice(
+  core: Core,
+  { providers }: Models,
+  cloud: (() => Promise<Cloud>) | null,
+  lookWhatIsInUse: () => Promise<void>,
+): void {
   const { shell, router, accounts, settings, network } = core
   const { read, write, remove, providerKeys, readCustomProviderKey } = accounts.secrets
 
@@ -22,6 +28,29 @@ export function connectVoice(core: Core, { providers }: Models, lookWhatIsInUse:
     return null
   }
 
+  function accountAddress(): string {
+    try {
+      const isSignedIn = accounts.getAppCapabilities().canUseMarnuAccountServices
+      return isSignedIn ? network.getClientEndpoint('voiceApiBaseUrl') : ''
+    } catch {
+      return '' // the addresses of the account's realm are not known yet
+    }
+  }
+  const account = cloud && {
+    isOffered: () => accountAddress() !== '',
+    clientVersion: shell.facts.version,
+    async ask(path: string, body: object, timeoutMs: number) {
+      const { serverApiFetch } = await cloud()
+      return serverApiFetch(path, {
+        method: 'POST',
+        body,
+        baseUrl: accountAddress,
+        timeoutMs,
+        redactErrorDetails: true,
+      })
+    },
+  }
+
   createOnDemand(core)(
     'voice input',
     voiceInputChannels,
@@ -31,6 +60,7 @@ export function connectVoice(core: Core, { providers }: Models, lookWhatIsInUse:
       return createVoiceInput({
         ...{ router, network, log, power: shell.power, settings: settings.voiceInput },
         secrets: { read, write, remove, keyOfProvider },
+        ...(account && { account }),
         delaySleep: () => delaySleep(log),
         onChosen: () => void lookWhatIsInUse(),
       })

@@ -11,8 +11,8 @@ import { createStops } from '../foundation/stops'
 import type { Logger } from '../foundation/types'
 import { type ChosenServiceOptions, createChosenService } from './chosenService'
 import { VoiceInputController } from './controller'
+import { FallbackAsrProvider } from './fallbackProvider'
 import { MAX_CHUNK_BYTES } from './limits'
-import { RealtimeAsrWebSocketProvider } from './realtimeProvider'
 
 export { delaySleep } from './delaySleep'
 
@@ -50,15 +50,15 @@ export function createVoiceInput(options: VoiceInputOptions) {
 
   function begin(window: AppWindow, runId: string, draftId: string): void {
     if (runs.has(runId)) throwIpcError('ALREADY_EXISTS', 'this run has begun already')
-    const protocol = chosen.protocol()
-    if ('reason' in protocol) {
-      router.pushTo(window, channels.onNews, { kind: 'failed', runId, failure: protocol })
+    const candidates = chosen.candidates()
+    if (!candidates.length) {
+      router.pushTo(window, channels.onNews, { kind: 'failed', runId, failure: { reason: 'noService' } })
       return
     }
     const controller = new VoiceInputController({
       runId,
       log,
-      asr: new RealtimeAsrWebSocketProvider({ protocol, network, log }),
+      asr: new FallbackAsrProvider({ candidates, network, log, onOutcome: chosen.noteOutcome }),
       callbacks: {
         onDraftChanged: (segment) => run.isLeft || tell(run, { kind: 'text', runId, segment }),
         onLineChanged: (isUp) => tell(run, { kind: 'line', runId, isUp }),
@@ -113,7 +113,8 @@ export function createVoiceInput(options: VoiceInputOptions) {
       voiceInput: {
         getSettings: chosen.settings,
         changePreferences: (_caller, change) => chosen.changePreferences(change),
-        chooseService: (_caller, choice) => chosen.choose(choice),
+        chooseService: (_caller, choice, replaced) => chosen.choose(choice, replaced),
+        arrangeServices: (_caller, order) => chosen.arrange(order),
         testConnection: (_caller, choice) => chosen.test(choice),
         start(caller, runId, draftId) {
           assertTrustedAppRendererEvent(caller)

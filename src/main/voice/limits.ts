@@ -2,6 +2,11 @@
 export const MAX_WAITING_MS = 10 * 60_000
 /** A line that takes longer to stand is tried anew. */
 export const CONNECT_TIMEOUT_MS = 15_000
+/** While others can listen, nobody waits longer than this for one that is slow to begin. */
+export const HEDGE_DELAY_MS = 3_000
+/** Nor longer than this for the text of a part that was spoken. */
+export const GIVE_WAY_AFTER_MS = 8_000
+export const MAX_MESSAGE_BYTES = 4 * 1024 * 1024
 /** Nothing has come for so long: the line is dead, though nobody has said so. */
 export const PING_MS = 4_000
 /** Between two tries, which double up to the longest. */

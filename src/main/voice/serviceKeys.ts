@@ -11,6 +11,10 @@ export type VoiceSecrets = Pick<Secrets, 'read' | 'write' | 'remove'> & {
 /** Keys by the origin for which they were entered. They are read for no other. */
 export function createServiceKeys({ read, write, remove, keyOfProvider }: VoiceSecrets) {
   const stored = () => parseJsonRecord(read(SECRET)) ?? {}
+  function storedFor(addresses: readonly string[]) {
+    const origins = new Set(addresses.map((address) => new URL(address).origin))
+    return Object.fromEntries(Object.entries(stored()).filter(([origin]) => origins.has(origin)))
+  }
   return {
     /** Whoever uses models of the same server already needs no second key. */
     of: (address: string): string | null => {
@@ -18,11 +22,13 @@ export function createServiceKeys({ read, write, remove, keyOfProvider }: VoiceS
       return textOf(stored()[origin]) ?? keyOfProvider(origin.replace(/^ws/, 'http'))
     },
     /** Keeps a new key and those of the other addresses that are named. False when it can't be kept encrypted. */
-    keep(address: string, key: string, others: readonly string[]): boolean {
-      const kept = others.map((other) => new URL(other).origin)
-      const rest = Object.entries(stored()).filter(([origin]) => kept.includes(origin))
-      return write(SECRET, JSON.stringify({ ...Object.fromEntries(rest), [new URL(address).origin]: key }))
+    keep: (address: string, key: string, others: readonly string[]): boolean =>
+      write(SECRET, JSON.stringify({ ...storedFor(others), [new URL(address).origin]: key })),
+    /** Forgets the keys of all other addresses. */
+    keepOnly(addresses: readonly string[]): void {
+      const kept = storedFor(addresses)
+      // What can't be written anew can only go as a whole.
+      if (!Object.keys(kept).length || !write(SECRET, JSON.stringify(kept))) remove(SECRET)
     },
-    forget: () => remove(SECRET),
   }
 }

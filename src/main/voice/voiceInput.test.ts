@@ -1,7 +1,12 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { voiceInputChannels } from '@marnu/maker-shared/channels'
 import type { LeftWords } from '@marnu/maker-shared/voice/runs'
-import type { VoiceInputSettings, VoiceServiceChoice } from '@marnu/maker-shared/voice/services'
+import type {
+  CustomAsr,
+  VoiceInputSettings,
+  VoiceService,
+  VoiceServiceChoice,
+} from '@marnu/maker-shared/voice/services'
 import { afterEach, expect, test } from 'vitest'
 import type { AppWindow } from '../../shell/types'
 import { createNetwork } from '../foundation/network'
@@ -16,6 +21,8 @@ const ends: (() => unknown)[] = []
 afterEach(async () => {
   for (const end of ends.splice(0).reverse()) await end()
 })
+
+const ownServer = (websocketUrl: string): CustomAsr => ({ websocketUrl, model: 'tones' })
 
 async function openVoice() {
   const [server, desktop] = [await speechServer(), createFakeShell()]
@@ -47,7 +54,7 @@ async function openVoice() {
   const ask = <T>(window: AppWindow, { name }: { readonly name: string }, ...args: readonly unknown[]) =>
     Promise.resolve(router.dispatch({ kind: 'window', window }, name, args) as T)
   const choose = (window: AppWindow, websocketUrl: string, apiKey?: string) => {
-    const choice: VoiceServiceChoice = { service: 'custom-realtime-asr', customAsr: { websocketUrl, model: 'tones' } }
+    const choice: VoiceServiceChoice = { service: 'custom-realtime-asr', customAsr: ownServer(websocketUrl) }
     return ask<VoiceInputSettings>(window, channels.chooseService, apiKey ? { ...choice, apiKey } : choice)
   }
   const speak = async (window: AppWindow, runId: string, words: readonly string[]) => {
@@ -93,10 +100,11 @@ test('a key goes only to the server for which it was entered', async () => {
   const second = await speechServer()
   ends.push(second.close)
   const window = await open()
-  const test = (choice?: VoiceServiceChoice) => ask(window, channels.testConnection, choice)
+  const test = (choice: VoiceServiceChoice = { service: 'custom-realtime-asr' }) =>
+    ask(window, channels.testConnection, choice)
   await choose(window, server.address, 'the-key')
   expect(await test()).toEqual({ ok: true })
-  const customAsr = { websocketUrl: second.address, model: 'tones' }
+  const customAsr = ownServer(second.address)
   expect(await test({ service: 'custom-realtime-asr', customAsr })).toEqual({ ok: true })
   expect((await choose(window, second.address)).withKey).toEqual([])
   // The old server's key is of no use any more, wherever it would go.
@@ -105,4 +113,25 @@ test('a key goes only to the server for which it was entered', async () => {
   expect(await test()).toEqual({ ok: true })
   expect([server.runs.map(({ key }) => key), second.runs.map(({ key }) => key)]).toEqual([['the-key', ''], ['']])
   expect(await test({ service: 'elevenlabs' })).toEqual({ ok: false, failure: { reason: 'key' } })
+})
+
+test('services are asked in their order; one that goes takes its key along', async () => {
+  const { server, ask, choose, open } = await openVoice()
+  const window = await open()
+  const order = ({ service, standIns }: VoiceInputSettings) => [service, ...standIns]
+  const add = (service: VoiceService, replaced?: VoiceService) =>
+    ask<VoiceInputSettings>(window, channels.chooseService, { service, apiKey: `key-${service}` }, replaced)
+  const arrange = (...services: VoiceService[]) => ask<VoiceInputSettings>(window, channels.arrangeServices, services)
+  await choose(window, server.address, 'the-key')
+  await add('openai')
+  expect(order(await add('qwen'))).toEqual(['custom-realtime-asr', 'openai', 'qwen'])
+  expect(order(await add('volcengine', 'openai'))).toEqual(['custom-realtime-asr', 'volcengine', 'qwen'])
+  expect(order(await arrange('qwen', 'custom-realtime-asr', 'qwen', 'elevenlabs'))).toEqual([
+    'qwen',
+    'custom-realtime-asr',
+  ])
+  const { withKey, servers } = await arrange('qwen')
+  expect([withKey, servers]).toEqual([['qwen'], {}])
+  expect(order(await arrange())).toEqual([null])
+  expect(await ask(window, channels.getSettings)).toMatchObject({ withKey: [] })
 })

@@ -1,7 +1,7 @@
 import type { VoicePreferences } from '../voice/preferences'
 import type { AudioTrace } from '../voice/recognition'
 import type { LeftWords, VoiceRunNews } from '../voice/runs'
-import type { VoiceConnectionTest, VoiceInputSettings, VoiceServiceChoice } from '../voice/services'
+import type { VoiceConnectionTest, VoiceInputSettings, VoiceService, VoiceServiceChoice } from '../voice/services'
 import { push, request, send } from './define'
 
 /** Speaking instead of typing. */
@@ -9,12 +9,14 @@ export const voiceInputChannels = {
   voiceInput: {
     getSettings: request<() => VoiceInputSettings>('voice-input:settings:get'),
     changePreferences: request<(change: Partial<VoicePreferences>) => VoiceInputSettings>('voice-input:settings:set'),
-    /** Null: nobody listens any more, and the keys are forgotten. */
-    chooseService: request<(choice: VoiceServiceChoice | null) => VoiceInputSettings>(
+    /** It takes the place of another service, or stands in for all that are there. The first one listens. */
+    chooseService: request<(choice: VoiceServiceChoice, replaced?: VoiceService) => VoiceInputSettings>(
       'voice-input:model-selection:set',
     ),
-    /** Without a choice the one that counts is tried. Nothing is stored. */
-    testConnection: request<(choice?: VoiceServiceChoice) => VoiceConnectionTest>('voice-input:test-connection'),
+    /** Who is asked first, and who then. Those that are left out are forgotten, with their keys. */
+    arrangeServices: request<(order: readonly VoiceService[]) => VoiceInputSettings>('voice-input:services:arrange'),
+    /** What the choice leaves open is as it is stored. Nothing is stored. */
+    testConnection: request<(choice: VoiceServiceChoice) => VoiceConnectionTest>('voice-input:test-connection'),
     /** Begins a run, under an id of the page's own, for the draft into which the words go. Sound may follow at once. */
     start: request<(runId: string, draftId: string) => void>('voice-input:start'),
     sendAudio: send<(runId: string, chunk: Uint8Array, trace: AudioTrace) => void>('voice-input:audio'),

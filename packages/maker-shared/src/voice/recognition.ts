@@ -1,3 +1,5 @@
+import type { VoiceService } from './services'
+
 /** What belongs to a piece of sound on its way from the microphone. */
 export interface AudioTrace {
   /** When its last sample was heard, and when it became bytes; both in milliseconds of the page's clock. */
@@ -44,11 +46,14 @@ export const VOICE_FAILURE_REASONS = [
   'refused',
   'unreachable',
   'silent',
+  'account',
   'noService',
 ] as const
 export type VoiceFailureReason = (typeof VOICE_FAILURE_REASONS)[number]
 
 export interface VoiceFailure {
+  /** Whose it is. */
+  readonly service?: VoiceService
   readonly reason: VoiceFailureReason
   /** The service's own code for it, such as "HTTP 400". Never what somebody has said. */
   readonly detail?: string

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { validateVoiceInputCustomAsrConfig } from './services'
+import { liteLlmRealtimeUrl, validateVoiceInputCustomAsrConfig } from './services'
 
 test.each([
   ['wss://speech.example/v1/realtime?Intent=transcription', undefined],
@@ -14,11 +14,21 @@ test.each([
   ['wss://speech.example/#', 'fragment'],
   [`wss://speech.example/${'a'.repeat(2048)}`, 'at most 2048'],
 ])('of %s it is said: %s', (websocketUrl, problem) => {
-  const result = validateVoiceInputCustomAsrConfig({ websocketUrl, model: ' tones ' })
+  const result = validateVoiceInputCustomAsrConfig({ protocol: 'qwen-realtime', websocketUrl, model: ' tones ' })
   if (problem) expect(result).toMatchObject({ ok: false, error: expect.stringContaining(problem) })
-  else expect(result).toEqual({ ok: true, value: { websocketUrl, model: 'tones' } })
+  else expect(result).toEqual({ ok: true, value: { protocol: 'qwen-realtime', websocketUrl, model: 'tones' } })
 })
 
 test.each(['', 'a\tb', 'a'.repeat(201)])('%j is no model', (model) => {
-  expect(validateVoiceInputCustomAsrConfig({ websocketUrl: 'wss://speech.example/', model }).ok).toBe(false)
+  const asr = { protocol: 'openai-realtime', websocketUrl: 'wss://speech.example/', model }
+  expect(validateVoiceInputCustomAsrConfig(asr).ok).toBe(false)
+})
+
+test.each([
+  ['https://litellm.example', 'wss://litellm.example/v1/realtime?intent=transcription'],
+  ['http://127.0.0.1:4000/proxy/v1/', 'ws://127.0.0.1:4000/proxy/v1/realtime?intent=transcription'],
+  ['wss://litellm.example/v1/realtime?model=whisper', 'wss://litellm.example/v1/realtime?model=whisper'],
+  ['litellm', 'litellm'],
+])('a proxy at %s takes speech at %s', (base, address) => {
+  expect(liteLlmRealtimeUrl(base)).toBe(address)
 })

@@ -2,12 +2,32 @@ import { isRecord } from '../records'
 import type { VoicePreferences } from './preferences'
 import type { VoiceFailure } from './recognition'
 
-/** Who can turn speech into text. The last one is a server of the user's own. */
-export const VOICE_SERVICES = ['elevenlabs', 'openai', 'custom-realtime-asr'] as const
+/** Who can turn speech into text. The first one comes with an account, the last two are servers that the user names. */
+export const VOICE_SERVICES = [
+  'marnu',
+  'elevenlabs',
+  'openai',
+  'qwen',
+  'qwen-intl',
+  'volcengine',
+  'litellm',
+  'custom-realtime-asr',
+] as const
 export type VoiceService = (typeof VOICE_SERVICES)[number]
 
-/** A server that speaks OpenAI's realtime transcription. */
+export const NAMED_SERVERS = ['litellm', 'custom-realtime-asr'] as const satisfies readonly VoiceService[]
+export type NamedServer = (typeof NAMED_SERVERS)[number]
+export const isNamedServer = (service: VoiceService): service is NamedServer =>
+  NAMED_SERVERS.some((named) => named === service)
+
+/** Whose realtime transcription a server speaks. */
+export const ASR_PROTOCOLS = ['openai-realtime', 'qwen-realtime'] as const
+export type AsrProtocolName = (typeof ASR_PROTOCOLS)[number]
+
+/** A server that the user names. */
 export interface CustomAsr {
+  /** OpenAI's, unless it is named. */
+  readonly protocol?: AsrProtocolName
   readonly websocketUrl: string
   readonly model: string
 }
@@ -16,16 +36,30 @@ export interface CustomAsr {
 export interface VoiceServiceChoice {
   readonly service: VoiceService
   readonly apiKey?: string
+  /** Where a server is that the user names. Without it the stored one counts. */
   readonly customAsr?: CustomAsr
 }
 
 /** What pages know of the settings. No key is among them. */
 export interface VoiceInputSettings extends VoicePreferences {
+  /** Who listens. */
   readonly service: VoiceService | null
-  readonly customAsr: CustomAsr | null
+  /** Who listens in its place when it can't, in this order. */
+  readonly standIns: readonly VoiceService[]
+  readonly servers: Readonly<Partial<Record<NamedServer, CustomAsr>>>
   /** Those for which a key is there already. */
   readonly withKey: readonly VoiceService[]
+  /** Why some didn't listen when they were last asked, until they do. */
+  readonly refusals: Readonly<Partial<Record<VoiceService, VoiceFailure>>>
+  /** Those that can be chosen. */
+  readonly offered: readonly VoiceService[]
 }
+
+/** Who is asked, one after the other: each once, and whoever was chosen first. */
+export const resolveProviderChain = (
+  head: VoiceService | null,
+  standIns: readonly VoiceService[],
+): readonly VoiceService[] => (head ? [...new Set([head, ...standIns])] : [])
 
 export type VoiceConnectionTest = { readonly ok: true } | { readonly ok: false; readonly failure: VoiceFailure }
 
@@ -58,6 +92,9 @@ type Validated = { readonly ok: true; readonly value: CustomAsr } | { readonly o
 
 export function validateVoiceInputCustomAsrConfig(value: unknown): Validated {
   if (!isRecord(value)) return { ok: false, error: 'customAsr must be an object' }
+  const { protocol: wanted = ASR_PROTOCOLS[0] } = value
+  const protocol = ASR_PROTOCOLS.find((known) => known === wanted)
+  if (!protocol) return { ok: false, error: `customAsr.protocol must be ${ASR_PROTOCOLS.join(' or ')}` }
   const websocketUrl = typeof value.websocketUrl === 'string' ? value.websocketUrl.trim() : ''
   const error = validateVoiceInputCustomAsrWebsocketUrl(websocketUrl)
   if (error) return { ok: false, error }
@@ -65,8 +102,20 @@ export function validateVoiceInputCustomAsrConfig(value: unknown): Validated {
   if (!model || model.length > MAX_MODEL_LENGTH || /\p{Cc}/u.test(model)) {
     return { ok: false, error: `customAsr.model is required and must be at most ${MAX_MODEL_LENGTH} characters` }
   }
-  return { ok: true, value: { websocketUrl, model } }
+  return { ok: true, value: { protocol, websocketUrl, model } }
 }
 
 /** The parser has written the host in its one form already. */
 const isLoopback = (host: string) => host === 'localhost' || host === '[::1]' || /^127(?:\.\d{1,3}){3}$/.test(host)
+
+/** Where a LiteLLM proxy takes speech, by the address that its users know. What is no address stays as it is. */
+export function liteLlmRealtimeUrl(base: string): string {
+  if (!URL.canParse(base)) return base
+  const url = new URL(base)
+  const steps = url.pathname.split('/').filter(Boolean)
+  url.protocol = url.protocol.replace('http', 'ws')
+  if (steps.at(-1) === 'realtime') return url.href
+  url.pathname = [...(steps.at(-1) === 'v1' ? steps.slice(0, -1) : steps), 'v1', 'realtime'].join('/')
+  url.search = 'intent=transcription'
+  return url.href
+}

@@ -11,6 +11,7 @@ import { createGatewayState, gatewayRoutes } from './gateway'
 import { createGatewayMediaState, gatewayMediaRoutes } from './gatewayMedia'
 import { releaseRoutes } from './releases'
 import { type AskedRequest, createCloudState, type Realm, type Routes, refuse } from './state'
+import { voiceRoutes } from './voice'
 
 export { EVERY_PATH, type Fault } from './faults'
 export type { Membership, Organization, Person, Realm } from './state'
@@ -32,6 +33,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
   const billing = createBillingState()
   const baseUrlOf = ({ realm }: AskedRequest) => urls[realm] ?? ''
   const published = releaseRoutes(urls)
+  const speech = voiceRoutes(state)
   const routes = compile({
     ...addresses.routes,
     ...accountRoutes(state, controls),
@@ -39,6 +41,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     ...billingRoutes(state, billing, baseUrlOf),
     ...reports.routes,
     ...published.routes,
+    ...speech.routes,
   })
 
   const media = createGatewayMediaState(gateway)
@@ -77,6 +80,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     gateway,
     billing,
     releases: published.releases,
+    voice: speech.voice,
     fail: faults.plan,
     heal: faults.takeBack,
     count: (path: string) => requests.filter((request) => request.path === path).length,

@@ -1,7 +1,7 @@
 import { textOf } from '@marnu/maker-shared/records'
 import { VOICE_SAMPLE_RATE } from '@marnu/maker-shared/voice/recognition'
 import { elevenLabsLanguageCode } from './languageCodes'
-import { type AsrFailure, type AsrProtocol, codeOf } from './types'
+import { type AsrFailure, type AsrProtocol, codeOf, toBase64 } from './types'
 
 export const ELEVENLABS_ORIGIN = 'wss://api.elevenlabs.io'
 const SCRIBE_REALTIME_MODEL = 'scribe_v2_realtime'
@@ -32,7 +32,7 @@ export function buildElevenLabsScribeRealtimeUrl(sourceLanguage: string): string
 export function elevenLabs(apiKey: string, sourceLanguage: string): AsrProtocol {
   const chunk = (pcm: Uint8Array, commit: boolean) => ({
     message_type: 'input_audio_chunk',
-    audio_base_64: Buffer.from(pcm.buffer, pcm.byteOffset, pcm.byteLength).toString('base64'),
+    audio_base_64: toBase64(pcm),
     commit,
     sample_rate: VOICE_SAMPLE_RATE,
   })

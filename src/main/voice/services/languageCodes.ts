@@ -23,3 +23,19 @@ export function elevenLabsLanguageCode(language: string): string | undefined {
   const code = openAiLanguageCode(language)
   return code === 'zh' ? 'zho' : code
 }
+
+/** Those that this service wants to be told. Chinese with its dialects and English it finds out by itself. */
+const SAUC_CODES: Readonly<Record<string, string>> = {
+  ar: 'ar-SA',
+  de: 'de-DE',
+  es: 'es-MX',
+  fr: 'fr-FR',
+  id: 'id-ID',
+  ja: 'ja-JP',
+  ko: 'ko-KR',
+  pt: 'pt-BR',
+  th: 'th-TH',
+}
+
+export const volcengineSaucLanguageCode = (language: string): string | undefined =>
+  SAUC_CODES[openAiLanguageCode(language) ?? '']

@@ -1,28 +1,32 @@
 import type { Duplex } from 'node:stream'
-import { type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
+import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { WebSocket } from 'ws'
 import { errorCode } from '../../foundation/errorCode'
 import type { Network } from '../../foundation/network'
-import { CONNECT_TIMEOUT_MS, PING_MS } from '../limits'
-import { type AsrFailure, type AsrNews, type AsrProtocol, codeOf, VoiceFailureError } from './types'
+import type { Logger } from '../../foundation/types'
+import { MAX_MESSAGE_BYTES, PING_MS } from '../limits'
+import { type AsrFailure, type AsrMessage, type AsrNews, type AsrProtocol, codeOf, VoiceFailureError } from './types'
 
-const MAX_MESSAGE_BYTES = 4 * 1024 * 1024
-
-/** It ends with its signal. */
+/** It ends with its signal, too. */
 export interface Line {
-  send(message: JsonRecord): void
+  send(message: AsrMessage): void
+  close(): void
 }
 
 interface LineOptions {
   readonly network: Pick<Network, 'connect'>
+  readonly log: Pick<Logger, 'info'>
   readonly signal: AbortSignal
+  /** How long it may take until the service listens. */
+  readonly limitMs: number
   readonly onNews: (news: AsrNews) => void
   /** It stood, and has ended without anybody here wanting that. */
   readonly onLost: (failure: AsrFailure) => void
 }
 
 /** One connection to a service. Resolves when the service listens; fails with a `VoiceFailureError`. */
-export function openLine(protocol: AsrProtocol, { network, signal, onNews, onLost }: LineOptions): Promise<Line> {
+export function openLine(protocol: AsrProtocol, options: LineOptions): Promise<Line> {
+  const { network, log, signal, limitMs, onNews, onLost } = options
   return new Promise((resolve, reject) => {
     const socket = new WebSocket(protocol.url, {
       headers: protocol.headers,
@@ -36,7 +40,7 @@ export function openLine(protocol: AsrProtocol, { network, signal, onNews, onLos
     let isReady = false
     let isOver = false
     let isHeard = true
-    const late = setTimeout(() => end({ reason: 'silent', isPassing: true }), CONNECT_TIMEOUT_MS)
+    const late = setTimeout(() => end({ reason: 'silent', isPassing: true }), limitMs)
     const pulse = setInterval(() => {
       if (socket.readyState !== WebSocket.OPEN) return
       if (!isHeard) return end({ reason: 'unreachable', isPassing: true })
@@ -56,13 +60,27 @@ export function openLine(protocol: AsrProtocol, { network, signal, onNews, onLos
       else if (failure) onLost(failure)
     }
     const close = () => end()
-    const send = (message: JsonRecord) => {
-      if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message))
+    const send = (message: AsrMessage) => {
+      if (socket.readyState !== WebSocket.OPEN) return
+      socket.send(message instanceof Uint8Array ? message : JSON.stringify(message))
+    }
+    function begin(): void {
+      if (isReady) return
+      isReady = true
+      clearTimeout(late)
+      resolve({ send, close })
     }
 
     if (signal.aborted) return end()
     signal.addEventListener('abort', close, { once: true })
-    socket.on('open', () => protocol.greeting && send(protocol.greeting))
+    socket.on('upgrade', ({ headers }) => {
+      const lineId = codeOf(headers[protocol.lineIdHeader ?? ''])
+      if (lineId) log.info('a line to the speech service stands', { lineId })
+    })
+    socket.on('open', () => {
+      if (protocol.greeting) send(protocol.greeting)
+      if (protocol.isReadyAtOnce) begin()
+    })
     socket.on('pong', () => {
       isHeard = true
     })
@@ -74,15 +92,13 @@ export function openLine(protocol: AsrProtocol, { network, signal, onNews, onLos
     socket.on('close', (code) => end({ reason: 'unreachable', isPassing: true, detail: `closed ${code}` }))
     socket.on('message', (data) => {
       isHeard = true
-      const message = isOver ? undefined : parseJsonRecord(String(data))
+      if (isOver) return
+      const message = protocol.unpack ? protocol.unpack(data as Buffer) : parseJsonRecord(String(data))
       const news = message && protocol.read(message)
       if (!news) return
       if (news.kind === 'failure') return isReady && news.isHarmless ? undefined : end(news.failure)
-      if (news.kind !== 'ready') return onNews(news)
-      if (isReady) return
-      isReady = true
-      clearTimeout(late)
-      resolve({ send })
+      if (news.kind === 'ready') begin()
+      else onNews(news)
     })
   })
 }
@@ -93,7 +109,7 @@ const detailOf = (code: unknown) => {
 }
 
 /** What the status of a refused connection means for the user. */
-function refusalOf(status: number): AsrFailure {
+export function refusalOf(status: number): AsrFailure {
   const detail = `HTTP ${status}`
   if (status === 401 || status === 403) return { reason: 'key', detail }
   if (status === 402) return { reason: 'quota', detail }

@@ -1,7 +1,7 @@
 import { type JsonRecord, recordOf, textOf } from '@marnu/maker-shared/records'
 import type { CustomAsr } from '@marnu/maker-shared/voice/services'
 import { openAiLanguageCode } from './languageCodes'
-import { type AsrFailure, type AsrNews, type AsrProtocol, codeOf } from './types'
+import { type AsrFailure, type AsrNews, type AsrProtocol, codeOf, toBase64 } from './types'
 
 const SAMPLE_RATE = 24_000
 /** Writes while one speaks; others wait for the end of a part. */
@@ -16,7 +16,7 @@ const REASONS: Readonly<Record<string, AsrFailure['reason']>> = {
   insufficient_quota: 'quota',
 }
 const PASSING: ReadonlySet<string> = new Set(['session_expired', 'server_error', 'rate_limit_exceeded'])
-const ABOUT_A_PART = 'conversation.item.input_audio_transcription.'
+export const ABOUT_A_PART = 'conversation.item.input_audio_transcription.'
 
 export function buildSessionUpdateMessage(model: string, sourceLanguage: string): JsonRecord {
   const language = openAiLanguageCode(sourceLanguage)
@@ -25,17 +25,14 @@ export function buildSessionUpdateMessage(model: string, sourceLanguage: string)
   return { type: 'session.update', session: { type: 'transcription', audio: { input } } }
 }
 
-/** OpenAI's realtime transcription, which servers of the user's own speak, too. */
+/** OpenAI's realtime transcription, which many other servers speak, too. */
 export function openAiRealtime({ websocketUrl, model }: CustomAsr, apiKey: string, language: string): AsrProtocol {
   return {
     url: websocketUrl,
     headers: apiKey ? { authorization: `Bearer ${apiKey}` } : {},
     sampleRate: SAMPLE_RATE,
     greeting: buildSessionUpdateMessage(model, language),
-    append: (pcm) => ({
-      type: 'input_audio_buffer.append',
-      audio: Buffer.from(pcm.buffer, pcm.byteOffset, pcm.byteLength).toString('base64'),
-    }),
+    append: (pcm) => ({ type: 'input_audio_buffer.append', audio: toBase64(pcm) }),
     commit: () => ({ type: 'input_audio_buffer.commit' }),
     read(message) {
       const type = textOf(message.type) ?? ''
@@ -60,7 +57,7 @@ export function openAiRealtime({ websocketUrl, model }: CustomAsr, apiKey: strin
   }
 }
 
-function readError({ type, code }: JsonRecord): AsrNews {
+export function readError({ type, code }: JsonRecord): AsrNews {
   const detail = codeOf(code) ?? codeOf(type)
   // There was nothing to end: the server had ended the part itself.
   if (detail === 'input_audio_buffer_commit_empty') return { kind: 'final', text: '' }

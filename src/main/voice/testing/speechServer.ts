@@ -1,5 +1,6 @@
 import http, { type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { gunzipSync, gzipSync } from 'node:zlib'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { createToneEar } from './tones'
 
@@ -11,6 +12,18 @@ export interface SpeechRun {
   readonly words: string[]
 }
 
+/** What goes wrong on one line. */
+export interface Trouble {
+  /** It is cut when more words than this were said. */
+  readonly cutAfter?: number
+  /** It ends with this error of the service as soon as it stands. */
+  readonly error?: string
+  /** The service is late to say that it listens. */
+  readonly delayMs?: number
+  /** The service takes the sound and says nothing of it. */
+  readonly isSilent?: boolean
+}
+
 export interface SpeechServer {
   readonly port: number
   /** What a server of the user's own is reached by. */
@@ -18,12 +31,16 @@ export interface SpeechServer {
   readonly runs: readonly SpeechRun[]
   /** The lines that follow are cut after so many words, one after the other. */
   cutAfter(...words: readonly number[]): void
-  /** The next line ends with this error of the service as soon as it stands. */
-  failNext(code: string): void
+  /** What befalls the lines that follow, one after the other. */
+  trouble(...troubles: readonly Trouble[]): void
   /** New lines get this status; undefined admits them again. */
   refuse(status: number | undefined): void
   /** The service's own error, on every line that stands. */
   fail(code: string): void
+  /** Words that it takes for others. */
+  mishear(words: Readonly<Record<string, string>>): void
+  /** Takes a web socket that was opened elsewhere, such as at the name of a service. */
+  listen(socket: WebSocket, request: IncomingMessage): void
   close(): Promise<void>
 }
 
@@ -34,16 +51,16 @@ interface Tongue {
   grow(part: number, words: readonly string[]): void
   end(part: number, words: readonly string[]): void
   fail(code: string): void
-  read(message: Record<string, unknown>): { readonly sound?: unknown; readonly isEnd?: boolean }
+  read(data: Buffer): { readonly sound?: Uint8Array | undefined; readonly isEnd?: boolean }
 }
 
 /** Stands for the services that turn speech into text. They understand tones, each of which is a word. */
 export async function speechServer(): Promise<SpeechServer> {
   const runs: SpeechRun[] = []
   const tongues = new Map<WebSocket, Tongue>()
-  const cuts: number[] = []
+  const troubles: Trouble[] = []
   let refusal: number | undefined
-  let nextFailure: string | undefined
+  let misheard: Readonly<Record<string, string>> = {}
   const sockets = new WebSocketServer({ noServer: true })
   const server = http.createServer((_request, response) => response.writeHead(404).end())
   server.on('upgrade', (request, socket, head) => {
@@ -52,35 +69,36 @@ export async function speechServer(): Promise<SpeechServer> {
   })
 
   function listen(socket: WebSocket, { url = '', headers, socket: wire }: IncomingMessage): void {
-    const say = (message: object) => socket.send(JSON.stringify(message))
-    const tongue = url.includes('/speech-to-text/') ? elevenLabs(say) : openAi(say)
-    const key = String(headers['xi-api-key'] ?? headers.authorization ?? '').replace('Bearer ', '')
-    const run: SpeechRun = { url, key, soundMs: 0, words: [] }
+    const { cutAfter = Number.POSITIVE_INFINITY, error, delayMs = 0, isSilent = false } = troubles.shift() ?? {}
+    const tongue = tongueFor(url, socket)
+    const key = String(headers['xi-api-key'] ?? headers['x-api-access-key'] ?? headers.authorization ?? '')
+    const run: SpeechRun = { url, key: key.replace('Bearer ', ''), soundMs: 0, words: [] }
     const hear = createToneEar(tongue.rate)
-    const cut = cuts.shift() ?? Number.POSITIVE_INFINITY
     let part = 0
     let open: string[] = []
     runs.push(run)
     tongues.set(socket, tongue)
     socket.on('close', () => tongues.delete(socket))
-    wire.cork()
-    tongue.greet()
-    if (nextFailure) tongue.fail(nextFailure)
-    nextFailure = undefined
-    wire.uncork()
+    const begin = () => {
+      wire.cork()
+      tongue.greet()
+      if (error) tongue.fail(error)
+      wire.uncork()
+    }
+    if (delayMs) setTimeout(begin, delayMs)
+    else begin()
     socket.on('message', (data) => {
-      const { sound, isEnd } = tongue.read(JSON.parse(String(data)))
-      if (typeof sound === 'string') {
-        const pcm = Buffer.from(sound, 'base64')
-        run.soundMs += pcm.length / 2 / (tongue.rate / 1000)
-        for (const word of hear(pcm)) {
+      const { sound, isEnd } = tongue.read(data as Buffer)
+      if (sound) {
+        run.soundMs += sound.length / 2 / (tongue.rate / 1000)
+        for (const word of hear(sound)) {
           run.words.push(word)
-          open.push(word)
-          if (run.words.length > cut) return socket.terminate()
-          tongue.grow(part, open)
+          open.push(misheard[word] ?? word)
+          if (run.words.length > cutAfter) return socket.terminate()
+          if (!isSilent) tongue.grow(part, open)
         }
       }
-      if (!isEnd) return
+      if (!isEnd || isSilent) return
       tongue.end(part++, open)
       open = []
     })
@@ -92,10 +110,12 @@ export async function speechServer(): Promise<SpeechServer> {
     port,
     address: `ws://127.0.0.1:${port}/v1/realtime?intent=transcription`,
     runs,
-    cutAfter: (...words) => void cuts.push(...words),
-    failNext: (code) => {
-      nextFailure = code
+    cutAfter: (...words) => void troubles.push(...words.map((cutAfter) => ({ cutAfter }))),
+    trouble: (...next) => void troubles.push(...next),
+    mishear: (words) => {
+      misheard = words
     },
+    listen,
     refuse: (status) => {
       refusal = status
     },
@@ -111,7 +131,16 @@ export async function speechServer(): Promise<SpeechServer> {
   }
 }
 
+function tongueFor(url: string, socket: WebSocket): Tongue {
+  const say = (message: object) => socket.send(JSON.stringify(message))
+  if (url.includes('/speech-to-text/')) return elevenLabs(say)
+  if (url.includes('/api-ws/')) return qwen(say)
+  return url.includes('/sauc/') ? volcengine((frame) => socket.send(frame)) : openAi(say)
+}
+
 type Say = (message: object) => unknown
+
+const soundIn = (value: unknown) => (typeof value === 'string' ? Buffer.from(value, 'base64') : undefined)
 
 const elevenLabs = (say: Say): Tongue => ({
   rate: 16_000,
@@ -119,23 +148,81 @@ const elevenLabs = (say: Say): Tongue => ({
   grow: (_part, words) => say({ message_type: 'partial_transcript', text: words.join(' ') }),
   end: (_part, words) => say({ message_type: 'committed_transcript', text: words.join(' ') }),
   fail: (code) => say({ message_type: code, error: 'no' }),
-  read: ({ audio_base_64: sound, commit }) => ({ sound, isEnd: commit === true }),
+  read(data) {
+    const { audio_base_64: sound, commit } = JSON.parse(String(data))
+    return { sound: soundIn(sound), isEnd: commit === true }
+  },
 })
 
-const openAi = (say: Say): Tongue => {
-  const about = 'conversation.item.input_audio_transcription'
+const ABOUT = 'conversation.item.input_audio_transcription'
+
+const openAi = (say: Say): Tongue => ({
+  rate: 24_000,
+  greet: () => say({ type: 'session.created' }),
+  grow: (part, words) => say({ type: `${ABOUT}.delta`, item_id: `item_${part}`, delta: ` ${words.at(-1)}` }),
+  end(part, words) {
+    say({ type: 'input_audio_buffer.committed', item_id: `item_${part}` })
+    say({ type: `${ABOUT}.completed`, item_id: `item_${part}`, transcript: words.join(' ') })
+  },
+  fail: (code) => say({ type: 'error', error: { type: 'server_error', code, message: 'no' } }),
+  read(data) {
+    const message = JSON.parse(String(data))
+    if (message.type === 'session.update') say({ type: 'session.updated' })
+    return { sound: soundIn(message.audio), isEnd: message.type === 'input_audio_buffer.commit' }
+  },
+})
+
+const SENTENCE = 3
+
+/** Ends a sentence by itself after some words, and the session when it is told to. */
+const qwen = (say: Say): Tongue => {
+  const about = (kind: string, more: object) => say({ type: `${ABOUT}.${kind}`, item_id: 'item', ...more })
+  const sentence = (words: readonly string[]) => words.slice(words.length - (words.length % SENTENCE || SENTENCE))
   return {
-    rate: 24_000,
+    rate: 16_000,
     greet: () => say({ type: 'session.created' }),
-    grow: (part, words) => say({ type: `${about}.delta`, item_id: `item_${part}`, delta: ` ${words.at(-1)}` }),
-    end(part, words) {
-      say({ type: 'input_audio_buffer.committed', item_id: `item_${part}` })
-      say({ type: `${about}.completed`, item_id: `item_${part}`, transcript: words.join(' ') })
+    grow(_part, words) {
+      const now = sentence(words)
+      about('text', { text: now.slice(0, -1).join(' '), stash: ` ${now.at(-1)}` })
+      if (now.length === SENTENCE) about('completed', { transcript: now.join(' ') })
     },
-    fail: (code) => say({ type: 'error', error: { type: 'server_error', code, message: 'no' } }),
-    read(message) {
+    end(_part, words) {
+      if (words.length % SENTENCE) about('completed', { transcript: sentence(words).join(' ') })
+      say({ type: 'session.finished' })
+    },
+    fail: (code) => say({ type: 'error', error: { code, message: 'no' } }),
+    read(data) {
+      const message = JSON.parse(String(data))
       if (message.type === 'session.update') say({ type: 'session.updated' })
-      return { sound: message.audio, isEnd: message.type === 'input_audio_buffer.commit' }
+      return { sound: soundIn(message.audio), isEnd: message.type === 'session.finish' }
+    },
+  }
+}
+
+/** Frames of its own: four bytes of what follows, a number, a length, and something packed. */
+const volcengine = (send: (frame: Uint8Array) => unknown): Tongue => {
+  const say = (kind: number, words: readonly string[]) => {
+    const text = words.join(' ')
+    const utterances = [{ text: words[0] ?? '', definite: kind === 0x93 }]
+    const payload = gzipSync(JSON.stringify({ result: { utterances, text }, audio_info: { duration: 1 } }))
+    const head = Buffer.from([0x11, kind, 0x11, 0, 0, 0, 0, 1, 0, 0, 0, 0])
+    head.writeUInt32BE(payload.length, 8)
+    send(Buffer.concat([head, payload]))
+  }
+  return {
+    rate: 16_000,
+    greet: () => {},
+    grow: (_part, words) => say(0x91, words),
+    end: (_part, words) => say(0x93, words),
+    fail(code) {
+      const frame = Buffer.from([0x11, 0xf0, 0x10, 0, 0, 0, 0, 0, 0, 0, 0, 2, 0x6e, 0x6f])
+      frame.writeUInt32BE(Number(code), 4)
+      send(frame)
+    },
+    read(data) {
+      const payload = gunzipSync(data.subarray(12, 12 + data.readUInt32BE(8)))
+      const isSound = data.readUInt8(1) >> 4 === 2
+      return { sound: isSound ? payload : undefined, isEnd: data.readInt32BE(4) < 0 }
     },
   }
 }

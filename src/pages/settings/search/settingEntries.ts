@@ -118,7 +118,10 @@ const rows: readonly SettingsSearchEntry[] = [
       descriptionKey: 'voice.settings.hint',
       aliases: ['dictation', 'speech', 'speak', '听写', '聽寫', '口述', '받아쓰기'],
     },
-    { titleKey: 'voice.settings.service', aliases: ['elevenlabs', 'openai', 'whisper', 'transcription'] },
+    {
+      titleKey: 'voice.settings.service',
+      aliases: ['elevenlabs', 'openai', 'qwen', 'volcengine', 'litellm', 'whisper', 'transcription'],
+    },
     { titleKey: 'voice.settings.language' },
     { titleKey: 'voice.settings.microphone' },
   ]),

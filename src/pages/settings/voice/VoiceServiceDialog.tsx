@@ -1,53 +1,87 @@
 import type { VoiceFailureReason } from '@marnu/maker-shared/voice/recognition'
 import {
-  VOICE_SERVICES,
+  ASR_PROTOCOLS,
+  type CustomAsr,
+  isNamedServer,
+  liteLlmRealtimeUrl,
   type VoiceInputSettings,
+  type VoiceService,
   type VoiceServiceChoice,
   validateVoiceInputCustomAsrWebsocketUrl,
 } from '@marnu/maker-shared/voice/services'
 import { useState } from 'react'
 import { hostBridge } from '../../host'
 import { useText } from '../../texts'
-import { TextField } from '../../ui/Field'
+import { Field, TextField } from '../../ui/Field'
 import { FormDialog, type FormProblems } from '../../ui/FormDialog'
-import { SegmentedControl } from '../../ui/SegmentedControl'
+import { Select } from '../../ui/Select'
+import { ServiceChoice } from './ServiceChoice'
 
-type FieldName = 'address' | 'model' | 'key'
+type FieldName = 'address' | 'model' | 'appId' | 'key'
 
 interface VoiceServiceDialogProps {
   readonly settings: VoiceInputSettings
+  /** Whose place is given away or kept. */
+  readonly current?: VoiceService
+  /** Those that have a place already. */
+  readonly taken: readonly VoiceService[]
   readonly choose: (choice: VoiceServiceChoice) => Promise<void>
   readonly onClosed: () => void
 }
 
-const KEYS_AT = { elevenlabs: 'elevenlabs.io', openai: 'platform.openai.com' } as const
+const KEYS_AT: Readonly<Partial<Record<VoiceService, string>>> = {
+  elevenlabs: 'elevenlabs.io',
+  openai: 'platform.openai.com',
+  qwen: 'bailian.console.aliyun.com',
+  'qwen-intl': 'modelstudio.console.alibabacloud.com',
+  volcengine: 'console.volcengine.com',
+}
+
+const NO_SERVER: CustomAsr = { websocketUrl: '', model: '' }
 
 /** Who is to listen. It counts only once the service has answered. */
-export function VoiceServiceDialog({ settings, choose, onClosed }: VoiceServiceDialogProps) {
+export function VoiceServiceDialog({ settings, current, taken, choose, onClosed }: VoiceServiceDialogProps) {
   const t = useText()
-  const [service, setService] = useState(settings.service ?? VOICE_SERVICES[0])
-  const [address, setAddress] = useState(settings.customAsr?.websocketUrl ?? '')
-  const [model, setModel] = useState(settings.customAsr?.model ?? '')
+  const offered = settings.offered.filter((one) => !taken.includes(one))
+  const [service, setService] = useState(current ?? offered[0] ?? 'custom-realtime-asr')
+  const [servers, setServers] = useState(settings.servers)
+  const [appId, setAppId] = useState('')
   const [key, setKey] = useState('')
   const [problems, setProblems] = useState<FormProblems<FieldName>>({})
-  const isOwn = service === 'custom-realtime-asr'
-  // The key of another server is of no use to this one.
+  const isNamed = isNamedServer(service)
+  const server = (isNamed && servers[service]) || NO_SERVER
+  const change = (patch: Partial<CustomAsr>) => setServers({ ...servers, [service]: { ...server, ...patch } })
+  const address = service === 'litellm' ? liteLlmRealtimeUrl(server.websocketUrl.trim()) : server.websocketUrl.trim()
   const hasKey =
-    settings.withKey.includes(service) && (!isOwn || isSameOrigin(address, settings.customAsr?.websocketUrl))
+    settings.withKey.includes(service) &&
+    // The key of another server is of no use to this one.
+    (!isNamed || isSameOrigin(address, settings.servers[service]?.websocketUrl))
+  const scheme = service === 'litellm' ? 'https' : 'wss'
+  const wantsAppId = service === 'volcengine'
 
   const check = (): FormProblems<FieldName> => {
     const missing = t('voice.settings.missing')
-    if (!isOwn) return key.trim() || hasKey ? {} : { key: missing }
+    if (isNamed) {
+      return {
+        ...(validateVoiceInputCustomAsrWebsocketUrl(address)
+          ? { address: t('voice.settings.addressWrong', { scheme }) }
+          : {}),
+        ...(server.model.trim() ? {} : { model: missing }),
+      }
+    }
+    if (service === 'marnu' || (hasKey && !key.trim() && !appId.trim())) return {}
     return {
-      ...(validateVoiceInputCustomAsrWebsocketUrl(address) ? { address: t('voice.settings.addressWrong') } : {}),
-      ...(model.trim() ? {} : { model: missing }),
+      ...(key.trim() ? {} : { key: missing }),
+      ...(wantsAppId && !appId.trim() ? { appId: missing } : {}),
     }
   }
   const save = async () => {
+    // The two belong together, and are kept as one.
+    const apiKey = wantsAppId && key.trim() ? `${appId.trim()}:${key.trim()}` : key.trim()
     const choice: VoiceServiceChoice = {
       service,
-      ...(key.trim() ? { apiKey: key.trim() } : {}),
-      ...(isOwn ? { customAsr: { websocketUrl: address.trim(), model: model.trim() } } : {}),
+      ...(apiKey ? { apiKey } : {}),
+      ...(isNamed ? { customAsr: { ...server, websocketUrl: address, model: server.model.trim() } } : {}),
     }
     const answer = await hostBridge.voiceInput.testConnection(choice)
     if (!answer.ok) throw new RefusedChoice(answer.failure.reason, answer.failure.detail)
@@ -57,7 +91,11 @@ export function VoiceServiceDialog({ settings, choose, onClosed }: VoiceServiceD
     if (!(failure instanceof RefusedChoice)) return undefined
     const { reason, detail = '' } = failure
     const words = t(`voice.settings.refusal.${reason}`, { detail })
-    return { [reason === 'key' ? 'key' : reason === 'address' && isOwn ? 'address' : 'other']: words }
+    return { [reason === 'key' ? 'key' : reason === 'address' && isNamed ? 'address' : 'other']: words }
+  }
+  const keyHint = () => {
+    if (hasKey) return t('voice.settings.keyStored')
+    return isNamed ? t('voice.settings.keyOptional') : t('voice.settings.keyFrom', { place: KEYS_AT[service] ?? '' })
   }
   return (
     <FormDialog
@@ -72,46 +110,63 @@ export function VoiceServiceDialog({ settings, choose, onClosed }: VoiceServiceD
       save={save}
       onClosed={onClosed}
     >
-      <SegmentedControl
-        aria-label={t('voice.settings.service')}
+      <ServiceChoice
         value={service}
-        onValueChange={setService}
-        options={VOICE_SERVICES.map((value) => ({ value, label: t(`voice.settings.names.${value}`) }))}
+        offered={offered}
+        onValueChange={(next) => {
+          setService(next)
+          // It is somebody else's.
+          setKey('')
+          setProblems({})
+        }}
       />
-      {isOwn && (
+      {isNamed && (
         <>
           <TextField
             label={t('voice.settings.address')}
-            hint={t('voice.settings.addressHint')}
+            hint={t(service === 'litellm' ? 'voice.settings.liteLlmHint' : 'voice.settings.addressHint')}
             error={problems.address}
-            placeholder="wss://"
-            value={address}
-            onValueChange={setAddress}
+            placeholder={`${scheme}://`}
+            value={server.websocketUrl}
+            onValueChange={(websocketUrl) => change({ websocketUrl })}
           />
+          {service === 'custom-realtime-asr' && (
+            <Field label={t('voice.settings.protocol')}>
+              {(attributes) => (
+                <Select
+                  {...attributes}
+                  value={server.protocol ?? ASR_PROTOCOLS[0]}
+                  onValueChange={(protocol) => change({ protocol })}
+                  options={ASR_PROTOCOLS.map((value) => ({ value, label: t(`voice.settings.protocols.${value}`) }))}
+                />
+              )}
+            </Field>
+          )}
           <TextField
             label={t('voice.settings.model')}
             error={problems.model}
             placeholder="gpt-4o-transcribe"
-            value={model}
-            onValueChange={setModel}
+            value={server.model}
+            onValueChange={(model) => change({ model })}
           />
         </>
       )}
-      <TextField
-        label={t('voice.settings.key')}
-        hint={
-          hasKey
-            ? t('voice.settings.keyStored')
-            : isOwn
-              ? t('voice.settings.keyOptional')
-              : t('voice.settings.keyFrom', { place: KEYS_AT[service] })
-        }
-        error={problems.key}
-        type="password"
-        autoComplete="off"
-        value={key}
-        onValueChange={setKey}
-      />
+      {wantsAppId && (
+        <TextField label={t('voice.settings.appId')} error={problems.appId} value={appId} onValueChange={setAppId} />
+      )}
+      {service === 'marnu' ? (
+        <p>{t('voice.settings.withAccount')}</p>
+      ) : (
+        <TextField
+          label={t(wantsAppId ? 'voice.settings.accessToken' : 'voice.settings.key')}
+          hint={keyHint()}
+          error={problems.key}
+          type="password"
+          autoComplete="off"
+          value={key}
+          onValueChange={setKey}
+        />
+      )}
     </FormDialog>
   )
 }

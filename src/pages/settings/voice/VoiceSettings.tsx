@@ -1,13 +1,11 @@
 import type { VoicePreferences } from '@marnu/maker-shared/voice/preferences'
-import type { VoiceInputSettings } from '@marnu/maker-shared/voice/services'
 import { useEffect, useState } from 'react'
 import { hostBridge } from '../../host'
-import { currentLocale, describeFailure, useText } from '../../texts'
-import { Button } from '../../ui/Button'
+import { currentLocale, useText } from '../../texts'
 import { Select } from '../../ui/Select'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { useSettingsGroup } from '../useSettingsGroup'
-import { VoiceServiceDialog } from './VoiceServiceDialog'
+import { ServiceRows } from './ServiceRows'
 
 const { voiceInput } = hostBridge
 
@@ -19,7 +17,7 @@ export function VoiceSettings() {
   const change = (patch: Partial<VoicePreferences>) => void accept(voiceInput.changePreferences(patch))
   return (
     <SettingGroup hint={t('voice.settings.hint')}>
-      <ServiceRow settings={settings} accept={accept} />
+      <ServiceRows settings={settings} accept={accept} />
       {settings.service && (
         <>
           <LanguageRow language={settings.language} onChange={(language) => change({ language })} />
@@ -30,72 +28,6 @@ export function VoiceSettings() {
         </>
       )}
     </SettingGroup>
-  )
-}
-
-interface ServiceRowProps {
-  readonly settings: VoiceInputSettings
-  readonly accept: (answer: Promise<VoiceInputSettings>) => Promise<boolean>
-}
-
-function ServiceRow({ settings, accept }: ServiceRowProps) {
-  const t = useText()
-  const { service, customAsr } = settings
-  const [isOpen, setOpen] = useState(false)
-  const [isTesting, setTesting] = useState(false)
-  const [result, setResult] = useState<{ readonly failure?: string }>()
-  const test = async () => {
-    setTesting(true)
-    setResult(undefined)
-    try {
-      const answer = await voiceInput.testConnection()
-      const { reason, detail = '' } = answer.ok ? {} : answer.failure
-      setResult(reason ? { failure: t(`voice.settings.refusal.${reason}`, { detail }) } : {})
-    } catch (failure) {
-      setResult({ failure: describeFailure(failure) })
-    }
-    setTesting(false)
-  }
-  const own = customAsr ? new URL(customAsr.websocketUrl).host : ''
-  const place = service === 'custom-realtime-asr' ? own : service ? t(`voice.settings.names.${service}`) : ''
-  const words = service ? t('voice.settings.goesTo', { place }) : t('voice.settings.none')
-  return (
-    <SettingRow
-      label={t('voice.settings.service')}
-      hint={<span role="status">{result && !result.failure ? t('voice.settings.works') : words}</span>}
-      error={result?.failure}
-      actions={
-        service && (
-          <Button variant="quiet" onClick={() => void accept(voiceInput.chooseService(null))}>
-            {t('voice.settings.remove')}
-          </Button>
-        )
-      }
-    >
-      {(label) => (
-        <>
-          {service && (
-            <Button aria-describedby={label} busy={isTesting} onClick={() => void test()}>
-              {t('voice.settings.test')}
-            </Button>
-          )}
-          <Button aria-describedby={label} onClick={() => setOpen(true)}>
-            {t(service ? 'voice.settings.change' : 'voice.settings.setUp')}
-          </Button>
-          {isOpen && (
-            <VoiceServiceDialog
-              settings={settings}
-              choose={async (choice) => {
-                const chosen = await voiceInput.chooseService(choice)
-                setResult({})
-                await accept(Promise.resolve(chosen))
-              }}
-              onClosed={() => setOpen(false)}
-            />
-          )}
-        </>
-      )}
-    </SettingRow>
   )
 }
 

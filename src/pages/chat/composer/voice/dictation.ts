@@ -236,7 +236,10 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
   }
 }
 
-export const describeVoiceFailure = ({ reason, detail = '' }: VoiceFailure): string =>
-  translate(`voice.failure.${reason}`, { detail })
+export const describeVoiceFailure = ({ reason, detail = '', service }: VoiceFailure): string =>
+  translate(`voice.failure.${reason}`, {
+    detail,
+    service: translate(service ? `voice.settings.names.${service}` : 'voice.settings.service'),
+  })
 
 export const dictation = new DictationStore()
