@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { voiceInputChannels } from '@marnu/maker-shared/channels'
 import type { Cloud } from '../cloud'
@@ -55,12 +56,14 @@ export function connectVoice(
     'voice input',
     voiceInputChannels,
     async () => {
+      const dictionaryFile = path.join(accounts.ownSettingsDir(), 'voice-dictionary.json')
       const { createVoiceInput, delaySleep } = await import('../voice')
       const log = createLogger('voice-input')
       return createVoiceInput({
         ...{ router, network, log, power: shell.power, settings: settings.voiceInput },
         secrets: { read, write, remove, keyOfProvider },
         ...(account && { account }),
+        dictionaryFile,
         delaySleep: () => delaySleep(log),
         onChosen: () => void lookWhatIsInUse(),
       })

@@ -11,6 +11,7 @@ import { createStops } from '../foundation/stops'
 import type { Logger } from '../foundation/types'
 import { type ChosenServiceOptions, createChosenService } from './chosenService'
 import { VoiceInputController } from './controller'
+import { createVoiceDictionary } from './dictionary'
 import { FallbackAsrProvider } from './fallbackProvider'
 import { MAX_CHUNK_BYTES } from './limits'
 
@@ -22,6 +23,8 @@ export interface VoiceInputOptions extends ChosenServiceOptions {
   readonly power: Pick<ShellPower, 'on'>
   /** Has the computer wait before it sleeps, until the answer is called. */
   readonly delaySleep: () => () => void
+  /** Where the dictionary of the data owner lies. */
+  readonly dictionaryFile: string
   readonly log: Pick<Logger, 'info' | 'warn' | 'error'>
 }
 
@@ -42,6 +45,10 @@ export function createVoiceInput(options: VoiceInputOptions) {
   const { router, network, power, delaySleep, log } = options
   const { voiceInput: channels } = voiceInputChannels
   const chosen = createChosenService(options)
+  const dictionary = createVoiceDictionary({
+    filePath: options.dictionaryFile,
+    onChanged: () => router.push(channels.dictionary.onChanged, undefined),
+  })
   const runs = new Map<string, Run>()
   const left: LeftWords[] = []
   const stops = createStops(log)
@@ -116,6 +123,7 @@ export function createVoiceInput(options: VoiceInputOptions) {
         chooseService: (_caller, choice, replaced) => chosen.choose(choice, replaced),
         arrangeServices: (_caller, order) => chosen.arrange(order),
         testConnection: (_caller, choice) => chosen.test(choice),
+        dictionary: dictionary.requests,
         start(caller, runId, draftId) {
           assertTrustedAppRendererEvent(caller)
           begin(

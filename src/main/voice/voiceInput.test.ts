@@ -33,6 +33,7 @@ async function openVoice() {
   const network = createNetwork({ userDataDir, env: {}, systemProxy: async () => 'DIRECT' })
   const voice = createVoiceInput({
     ...{ router, network, power: { on: () => () => {} }, onChosen: () => {} },
+    dictionaryFile: `${userDataDir}/dictionary.json`,
     settings: createSmallSettings({ userDataDir, ownerDir: () => null }).voiceInput,
     secrets: {
       read: (key) => stored.get(key) ?? null,

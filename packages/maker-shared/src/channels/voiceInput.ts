@@ -1,3 +1,4 @@
+import type { VoiceDictionaryEdit, VoiceDictionaryImport, VoiceDictionaryView } from '../voice/dictionary/entries'
 import type { VoicePreferences } from '../voice/preferences'
 import type { AudioTrace } from '../voice/recognition'
 import type { LeftWords, VoiceRunNews } from '../voice/runs'
@@ -17,6 +18,17 @@ export const voiceInputChannels = {
     arrangeServices: request<(order: readonly VoiceService[]) => VoiceInputSettings>('voice-input:services:arrange'),
     /** What the choice leaves open is as it is stored. Nothing is stored. */
     testConnection: request<(choice: VoiceServiceChoice) => VoiceConnectionTest>('voice-input:test-connection'),
+    /** The words that are to be spelt right. */
+    dictionary: {
+      get: request<() => VoiceDictionaryView>('voice-input:dictionary:get'),
+      save: request<(edit: VoiceDictionaryEdit) => void>('voice-input:dictionary:save'),
+      /** By ids or texts. What was learned is then never learned again. */
+      remove: request<(terms: readonly string[]) => void>('voice-input:dictionary:remove'),
+      importManualDictionaryEntries: request<(texts: readonly string[]) => VoiceDictionaryImport>(
+        'voice-input:dictionary:import',
+      ),
+      onChanged: push('voice-input:dictionary:changed'),
+    },
     /** Begins a run, under an id of the page's own, for the draft into which the words go. Sound may follow at once. */
     start: request<(runId: string, draftId: string) => void>('voice-input:start'),
     sendAudio: send<(runId: string, chunk: Uint8Array, trace: AudioTrace) => void>('voice-input:audio'),

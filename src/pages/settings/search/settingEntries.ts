@@ -124,6 +124,11 @@ const rows: readonly SettingsSearchEntry[] = [
     },
     { titleKey: 'voice.settings.language' },
     { titleKey: 'voice.settings.microphone' },
+    {
+      titleKey: 'voice.dictionary.title',
+      descriptionKey: 'voice.dictionary.hint',
+      aliases: ['vocabulary', 'names', 'spelling', 'csv'],
+    },
   ]),
   ...inSection('agents', 'settings.agents.title', [
     { titleKey: 'settings.agents.version', aliases: ['update', 'claude code', 'codex', 'pi'] },

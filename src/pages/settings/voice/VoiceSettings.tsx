@@ -5,6 +5,7 @@ import { currentLocale, useText } from '../../texts'
 import { Select } from '../../ui/Select'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { useSettingsGroup } from '../useSettingsGroup'
+import { DictionarySettings } from './dictionary'
 import { ServiceRows } from './ServiceRows'
 
 const { voiceInput } = hostBridge
@@ -16,18 +17,21 @@ export function VoiceSettings() {
   if (!settings) return null
   const change = (patch: Partial<VoicePreferences>) => void accept(voiceInput.changePreferences(patch))
   return (
-    <SettingGroup hint={t('voice.settings.hint')}>
-      <ServiceRows settings={settings} accept={accept} />
-      {settings.service && (
-        <>
-          <LanguageRow language={settings.language} onChange={(language) => change({ language })} />
-          <MicrophoneRow
-            deviceId={settings.microphoneDeviceId}
-            onChange={(microphoneDeviceId) => change({ microphoneDeviceId })}
-          />
-        </>
-      )}
-    </SettingGroup>
+    <>
+      <SettingGroup hint={t('voice.settings.hint')}>
+        <ServiceRows settings={settings} accept={accept} />
+        {settings.service && (
+          <>
+            <LanguageRow language={settings.language} onChange={(language) => change({ language })} />
+            <MicrophoneRow
+              deviceId={settings.microphoneDeviceId}
+              onChange={(microphoneDeviceId) => change({ microphoneDeviceId })}
+            />
+          </>
+        )}
+      </SettingGroup>
+      {settings.service && <DictionarySettings />}
+    </>
   )
 }
 
