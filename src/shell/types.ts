@@ -300,11 +300,20 @@ export interface ShellAppearance {
 type IdleState = 'active' | 'idle' | 'locked' | 'unknown'
 export type PowerEvent = 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen'
 
+/** While it is held the computer doesn't sleep by itself; its screen may go dark. */
+export interface Wakefulness {
+  /** False also when something else has ended it. */
+  isHeld(): boolean
+  release(): void
+}
+
 export interface ShellPower {
   idleState(thresholdSeconds: number): Promise<IdleState>
   /** Null where the system doesn't tell. */
   idleSeconds(): Promise<number | null>
   on(event: PowerEvent, listener: () => void): Unsubscribe
+  /** Null where the system can't be asked for it. People can read the reason in the system's own lists. */
+  keepAwake(reason: string): Promise<Wakefulness | null>
 }
 
 export interface StringEncryption {

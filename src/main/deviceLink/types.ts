@@ -24,6 +24,17 @@ export interface DeviceLinkEnvelope {
 export interface RemoteRequest {
   readonly channel: string
   readonly args: readonly unknown[]
+  /** Goes ahead of long messages that wait, and has room when all is full: for whatever stops something. */
+  readonly isUrgent?: boolean
+}
+
+/** A push by which a device says of which topics it had to drop something: `{ topics }`. */
+export const READ_ANEW_CHANNEL = 'device-link:topics-lost'
+
+export interface ConnectionIssue {
+  /** "elsewhere": another app speaks for this device. */
+  readonly kind: 'unstable' | 'auth-failed' | 'elsewhere'
+  readonly at: number
 }
 
 export type RemoteInvokeResult =
@@ -45,22 +56,32 @@ export interface DeviceLinkClient {
   connectNow(reason: string): void
   getStatus(): DeviceLinkStatus
   onStatusChange(listener: (status: DeviceLinkStatus) => void): Unsubscribe
-  getConnectionIssue(): { readonly kind: 'unstable' | 'auth-failed'; readonly at: number } | undefined
+  getConnectionIssue(): ConnectionIssue | undefined
   getSelfDeviceId(): string | undefined
   sendPresence(presence: { readonly remoteControlEnabled: boolean }): void
   /** The relay tells of a device that comes, goes or changes. */
   onPresence(listener: (deviceId: string, isOnline: boolean) => void): Unsubscribe
+  /** From then on the line opens it again by itself after each cut, until it is closed or refused. */
   openLink(peer: PeerKey, hello: LinkHello): Promise<void>
   isLinkReady(peer: PeerKey): boolean
   closeLink(peer: PeerKey, reason: string, direction?: 'inbound' | 'outbound'): void
-  /** Answers what the other device has answered, its refusals too. Sent again after a cut, it counts there once. */
+  /**
+   * Answers what the other device has answered, its refusals too. Sent again after a cut, it counts there once. An error that
+   * is `inFlight` leaves open whether it counted: so ends what was on its way when the other app began anew (PEER_RESET).
+   */
   invoke(peer: PeerKey, request: RemoteRequest, timeoutMs?: number): Promise<RemoteInvokeResult>
-  /** Goes out in order and arrives once. False: too much waits, and it was dropped. */
-  push(peer: PeerKey, channel: string, payload: unknown): boolean
+  /**
+   * Goes out in order and arrives once. False: too much waits, and it was dropped. With a topic, the device is told by
+   * `READ_ANEW_CHANNEL` as soon as there is room, and nothing else of that topic leaves before.
+   */
+  push(peer: PeerKey, channel: string, payload: unknown, topic?: string): boolean
   /** Accepts a link that another device has opened, or refuses it. */
   answerLinkOpen(peer: PeerKey, id: string, answer: RemoteInvokeResult): void
   answerInvoke(peer: PeerKey, id: string, answer: RemoteInvokeResult): void
-  /** "link-open", "link-close", "invoke" and "push" of other devices, each once and in the order of its sender. */
+  /**
+   * "link-open", "link-close", "invoke" and "push" of other devices, each once and in the order of its sender. A device opens
+   * its link anew after each cut. A "link-close" has `{ reason, by }`: closed "by" the "controller" or the "host" of the link.
+   */
   onFrame(listener: (envelope: DeviceLinkEnvelope & { readonly src: PeerKey }) => void): Unsubscribe
   /** The way to a device is cut, or stands again. */
   onRouteChange(listener: (peer: PeerKey, isUp: boolean) => void): Unsubscribe

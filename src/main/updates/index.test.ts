@@ -54,6 +54,7 @@ async function startInstalled({ isIdle }: { readonly isIdle: () => boolean }) {
         idleState: async () => (isIdle() ? 'idle' : 'active'),
         idleSeconds: async () => 99_999,
         on: () => () => {},
+        keepAwake: async () => null,
       },
     },
     ...{ router, fetch, settings, quit, onNotInstalled, userDataDir: home },

@@ -2,6 +2,7 @@ import type { PowerEvent, ShellPower } from '../types'
 import type { Buses } from './buses'
 import { dictionary, readProperty } from './busValues'
 import type { Bus } from './dbus'
+import { keepAwake } from './keepAwake'
 import type { DesktopDeps } from './types'
 
 const login = { destination: 'org.freedesktop.login1', path: '/org/freedesktop/login1' }
@@ -12,7 +13,8 @@ export interface Power extends ShellPower {
   dispose(): void
 }
 
-export function createPower({ env, log }: DesktopDeps, buses: Buses): Power {
+export function createPower(deps: DesktopDeps, buses: Buses): Power {
+  const { env, log } = deps
   const listeners = new Map<PowerEvent, Set<() => void>>()
   let locked = false
   let idleUnit: Promise<IdleUnit> | null = null
@@ -113,6 +115,7 @@ export function createPower({ env, log }: DesktopDeps, buses: Buses): Power {
       listeners.set(event, set.add(listener))
       return () => set.delete(listener)
     },
+    keepAwake: (reason) => keepAwake(deps, reason),
     dispose: () => listeners.clear(),
   }
 }

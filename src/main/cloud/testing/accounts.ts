@@ -33,7 +33,7 @@ export function accountRoutes(state: CloudState, controls: AccountControls): Rou
     person.isBeingDeleted = false
     const { passportId, memberships } = person
     const accountRefreshToken = state.issueGrant({ kind: 'account', person, deviceId: String(deviceId) })
-    const accountToken = state.issueAccess(person)
+    const accountToken = state.issueAccess(person, undefined, String(deviceId))
     return { body: { accountToken, accountRefreshToken, passportId, memberships, deletionRestored } }
   }
 
@@ -43,7 +43,7 @@ export function accountRoutes(state: CloudState, controls: AccountControls): Rou
     const grant = { kind: 'resource', person, membershipId: membership.id, deviceId: String(deviceId) } as const
     return {
       body: {
-        accessToken: state.issueAccess(person, membership.id),
+        accessToken: state.issueAccess(person, membership.id, String(deviceId)),
         expiresIn: state.accessLifetime,
         refreshToken: state.issueGrant(grant),
         membership,
@@ -145,7 +145,7 @@ export function accountRoutes(state: CloudState, controls: AccountControls): Rou
       if (grant.kind === 'resource') return openSession(grant.person, grant.membershipId, grant.deviceId)
       const { person, deviceId } = grant
       const accountRefreshToken = state.issueGrant({ kind: 'account', person, deviceId })
-      return { body: { accountToken: state.issueAccess(person), accountRefreshToken } }
+      return { body: { accountToken: state.issueAccess(person, undefined, deviceId), accountRefreshToken } }
     },
     'POST /api/auth/logout': (request) => whoIs(request, () => ({ body: {} })),
     'GET /api/user/feature-flags': (request) =>

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import type { IncomingMessage, Server } from 'node:http'
+import type { IncomingMessage } from 'node:http'
+import type { Duplex } from 'node:stream'
 import type { BehaviorPatch, PrefsPatch, WorkspacePrefs } from '@marnu/slack-hook-protocol/bindings'
 import {
   type DesktopMessage,
@@ -215,17 +216,17 @@ export function chatRelays(
         endpoints[ENDPOINTS[provider]] = `${urls.global?.replace(/^http/, 'ws')}/hook/${provider}`
       }
     },
-    serve(server: Server): void {
-      server.on('upgrade', (request: IncomingMessage, connection, head) => {
-        const relay = RELAY_PROVIDERS.map((provider) => relays[provider]).find(
-          ({ provider }) => request.url === `/hook/${provider}`,
-        )
-        if (!relay) return void connection.destroy()
-        sockets.handleUpgrade(request, connection, head, (opened) => {
-          if (relay.refuses || !state.whoAsks(request)) opened.close(TOKEN_REFUSED, 'token refused')
-          else relay.accept(opened)
-        })
+    /** False for a socket that is none of theirs. */
+    accept(request: IncomingMessage, connection: Duplex, head: Buffer): boolean {
+      const relay = RELAY_PROVIDERS.map((provider) => relays[provider]).find(
+        ({ provider }) => request.url === `/hook/${provider}`,
+      )
+      if (!relay) return false
+      sockets.handleUpgrade(request, connection, head, (opened) => {
+        if (relay.refuses || !state.whoAsks(request)) opened.close(TOKEN_REFUSED, 'token refused')
+        else relay.accept(opened)
       })
+      return true
     },
     close(): void {
       for (const opened of sockets.clients) opened.terminate()

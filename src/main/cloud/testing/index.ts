@@ -6,6 +6,7 @@ import { addressRoutes } from './addresses'
 import { billingRoutes, createBillingState } from './billing'
 import { chatRelays } from './chatRelays'
 import { collectors } from './collectors'
+import { linkedDevices } from './deviceLink'
 import { createFaults, send } from './faults'
 import { createGatewayState, gatewayRoutes } from './gateway'
 import { createGatewayMediaState, gatewayMediaRoutes } from './gatewayMedia'
@@ -29,6 +30,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
   const addresses = addressRoutes(urls)
   const reports = collectors(urls)
   const relays = chatRelays(state, addresses.endpoints, urls)
+  const devices = linkedDevices(state)
   const gateway = await createGatewayState(state)
   const billing = createBillingState()
   const baseUrlOf = ({ realm }: AskedRequest) => urls[realm] ?? ''
@@ -42,6 +44,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     ...reports.routes,
     ...published.routes,
     ...speech.routes,
+    ...devices.routes,
   })
 
   const media = createGatewayMediaState(gateway)
@@ -60,7 +63,9 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
         requests.push(request)
         await send(response, faults.next(url.pathname), () => answerBy([...routes, ...mediaRoutes], request))
       })
-      relays.serve(server)
+      server.on('upgrade', (...opened) => {
+        if (!relays.accept(...opened) && !devices.accept(...opened)) opened[1].destroy()
+      })
       await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
       urls[realm] = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
       return server
@@ -77,6 +82,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     endpoints: addresses.endpoints,
     collectors: reports,
     chatRelays: relays,
+    deviceLink: devices,
     gateway,
     billing,
     releases: published.releases,
@@ -98,6 +104,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     async close(): Promise<void> {
       await gateway.model.close()
       relays.close()
+      devices.end()
       for (const server of servers) {
         server.close()
         server.closeAllConnections()

@@ -44,6 +44,8 @@ export interface Grant {
 interface Access {
   readonly person: Person
   readonly membershipId?: string
+  /** What it has signed in on. */
+  readonly deviceId?: string
   readonly expiresAt: number
 }
 
@@ -95,10 +97,10 @@ export function createCloudState() {
     /** Seconds. */
     accessLifetime: 3600,
 
-    issueAccess(person: Person, membershipId?: string): string {
+    issueAccess(person: Person, membershipId?: string, deviceId?: string): string {
       const token = secret('access')
       const expiresAt = state.now() + state.accessLifetime * 1000
-      access.set(token, { person, expiresAt, ...(membershipId && { membershipId }) })
+      access.set(token, { person, expiresAt, ...(membershipId && { membershipId }), ...(deviceId && { deviceId }) })
       return token
     },
     issueGrant(grant: Omit<Grant, 'isUsed'>): string {
