@@ -5,7 +5,7 @@ import { TONE_WORDS } from '../src/main/voice/testing/tones'
 import { freshHome, startApp, until } from './support/app'
 import { openConversation, openSession } from './support/conversation'
 import { modelServer } from './support/modelServer'
-import { speakingBrowser } from './support/speakingBrowser'
+import { speakingBrowser } from './support/speaking'
 
 test('a message is spoken over a line that breaks twice, corrected and sent; no word is lost by a reload or in another session', async () => {
   const [speech, model] = await Promise.all([speechServer(), modelServer()])

@@ -7,7 +7,7 @@ import { freshHome, startApp, until } from './support/app'
 import { openConversation, openSession } from './support/conversation'
 import { modelServer } from './support/modelServer'
 import { signIn } from './support/signIn'
-import { speakingBrowser } from './support/speakingBrowser'
+import { speakingBrowser } from './support/speaking'
 
 test('a message is spoken while the first service dies in mid-speech: another one hears the rest, and no key goes astray', async () => {
   const [own, openAi, model] = await Promise.all([speechServer(), speechServer(), modelServer()])

@@ -127,6 +127,6 @@ export function serveOnDemand(
   serveLocalModels(core, sessions, models)
   connectSystemIntegration(core)
   connectDeviceLink(core)
-  connectVoice(core, models, cloud, lookWhatIsInUse)
+  connectVoice(core, data, models, sessions, { cloud, requestText, lookWhatIsInUse })
   return { onScheduleNews, tellChats }
 }

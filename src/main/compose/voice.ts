@@ -3,16 +3,29 @@ import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { voiceInputChannels } from '@marnu/maker-shared/channels'
 import type { Cloud } from '../cloud'
 import { createLogger } from '../foundation/logger'
+import type { RequestText } from '../providers'
+import { readLastAnswer } from '../sessions/rows/said'
+import type { ReadDraft } from '../voice'
 import type { Core } from './core'
+import type { Data } from './data'
 import type { Models } from './models'
 import { createOnDemand } from './onDemand'
+import type { Sessions } from './sessions'
+
+interface VoiceHelpers {
+  readonly cloud: (() => Promise<Cloud>) | null
+  /** Tidies what was heard. */
+  readonly requestText: RequestText
+  readonly lookWhatIsInUse: () => Promise<void>
+}
 
 /** Speaking instead of typing, once a service is chosen that listens. */
 export function connectVoice(
   core: Core,
+  { captureOwner }: Data,
   { providers }: Models,
-  cloud: (() => Promise<Cloud>) | null,
-  lookWhatIsInUse: () => Promise<void>,
+  { records }: Sessions,
+  { cloud, requestText, lookWhatIsInUse }: VoiceHelpers,
 ): void {
   const { shell, router, accounts, settings, network } = core
   const { read, write, remove, providerKeys, readCustomProviderKey } = accounts.secrets
@@ -52,6 +65,15 @@ export function connectVoice(
     },
   }
 
+  /** Nothing for what is to become a session. */
+  const readDraft: ReadDraft = async (draftId) => {
+    const found = await records.inputRecords.readCreateOptions(draftId)
+    if (!found) return {}
+    const { agentKind, providerId = null, model } = found
+    const replyToMessage = await readLastAnswer(captureOwner().db, draftId)
+    return { session: { agentKind, providerId, model }, ...(replyToMessage ? { replyToMessage } : {}) }
+  }
+
   createOnDemand(core)(
     'voice input',
     voiceInputChannels,
@@ -65,6 +87,8 @@ export function connectVoice(
         ...(account && { account }),
         dictionaryFile,
         delaySleep: () => delaySleep(log),
+        requestText,
+        readDraft,
         onChosen: () => void lookWhatIsInUse(),
       })
     },

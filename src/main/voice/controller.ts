@@ -1,10 +1,11 @@
 import type { AsrEvent, AsrProvider, AudioTrace, VoiceFailure } from '@marnu/maker-shared/voice/recognition'
-import type { VoiceInputSegment } from '@marnu/maker-shared/voice/runs'
+import type { TidiedWords, VoiceInputSegment } from '@marnu/maker-shared/voice/runs'
 import { steadyNow } from '../foundation/clock'
 import { errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
 import { ASR_STALL_WARN_AFTER_VOICED_MS, ASR_STALL_WARN_AFTER_WALL_MS } from './limits'
 import { createEar } from './pcm'
+import type { RunRefinement } from './refinement'
 import { VoiceFailureError } from './services/types'
 import { summarizeVoiceLatency, VoiceTimeline } from './timeline'
 
@@ -22,6 +23,8 @@ interface ControllerOptions {
   readonly asr: AsrProvider
   readonly callbacks: VoiceRunCallbacks
   readonly log: Pick<Logger, 'info' | 'warn'>
+  /** Has the text tidied, from the first pause on. Without it the text stays as it was heard. */
+  readonly refinement?: Pick<RunRefinement, 'tidy' | 'keep' | 'cancel'> | undefined
 }
 
 const STALL_CHECK_MS = 1_000
@@ -37,6 +40,7 @@ export class VoiceInputController {
   readonly #watchdog = setInterval(() => this.#checkAsrStall(), STALL_CHECK_MS).unref()
   #state: 'listening' | 'submitting' | 'done' | 'error' = 'listening'
   #latestTranscript = ''
+  #isWhole = false
   #isLineUp = true
   #lineDown: NodeJS.Timeout | undefined
   #voicedMsSinceSignal = 0
@@ -68,7 +72,19 @@ export class VoiceInputController {
     return this.#stopping
   }
 
+  /** Resolves when all that was said is tidied, or stays as it is. */
+  async whenTidied(): Promise<void> {
+    if (this.#isWhole) await this.#options.refinement?.tidy(this.#latestTranscript)
+  }
+
+  /** What was heard so far is not tidied any more. */
+  keepWords(words: TidiedWords): void {
+    if (this.#latestTranscript.startsWith(words.heard)) this.#options.refinement?.keep(words)
+  }
+
   cancel(): void {
+    this.#options.refinement?.cancel()
+    this.#isWhole = false
     if (this.#state === 'listening' || this.#state === 'submitting') this.#finish('done')
   }
 
@@ -81,6 +97,9 @@ export class VoiceInputController {
       this.#fail(failureOf(error))
     }
     if (this.#state !== 'submitting') return false
+    this.#isWhole = this.#latestTranscript !== ''
+    // The end is not to wait for it.
+    void this.whenTidied()
     this.#timeline.record('submitted')
     this.#publish('submitted')
     this.#finish('done')
@@ -105,6 +124,8 @@ export class VoiceInputController {
       default:
         this.#timeline.record(event.type === 'stable' ? 'stable_received' : 'first_partial')
         this.#noteText(event.text)
+        // Everything is confirmed, so the speaker has paused.
+        if (event.type === 'stable' && this.#state === 'listening') void this.#options.refinement?.tidy(event.text)
     }
   }
 
@@ -139,6 +160,7 @@ export class VoiceInputController {
   /** What was understood is where it belongs already. */
   #fail(failure: VoiceFailure): void {
     if (this.#state === 'error' || this.#state === 'done') return
+    this.#options.refinement?.cancel()
     this.#finish('error')
     this.#options.log.warn('a dictation has failed', { ...failure })
     this.#options.callbacks.onError(failure)

@@ -2,20 +2,32 @@ import { voiceInputChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { recordOf } from '@marnu/maker-shared/records'
 import { type AudioTrace, VOICE_SAMPLE_RATE, type VoiceFailure } from '@marnu/maker-shared/voice/recognition'
-import type { LeftWords, VoiceRunNews } from '@marnu/maker-shared/voice/runs'
+import {
+  type LeftWords,
+  type SpokenPlace,
+  type TidiedWords,
+  type VoiceRunNews,
+  withTidied,
+} from '@marnu/maker-shared/voice/runs'
 import type { AppWindow, ShellPower } from '../../shell/types'
-import { requireString } from '../foundation/arguments'
+import { requireObject, requireString } from '../foundation/arguments'
 import type { Network } from '../foundation/network'
 import { assertTrustedAppRendererEvent, type Caller, type Router } from '../foundation/router'
 import { createStops } from '../foundation/stops'
 import type { Logger } from '../foundation/types'
+import type { RequestText } from '../providers'
 import { type ChosenServiceOptions, createChosenService } from './chosenService'
 import { VoiceInputController } from './controller'
 import { createVoiceDictionary } from './dictionary'
 import { FallbackAsrProvider } from './fallbackProvider'
+import { createDictionaryLearning } from './learning'
 import { MAX_CHUNK_BYTES } from './limits'
+import { createRefinement } from './refinement'
+import { readPlace } from './spokenPlace'
+import type { ReadDraft } from './types'
 
 export { delaySleep } from './delaySleep'
+export type { ReadDraft } from './types'
 
 export interface VoiceInputOptions extends ChosenServiceOptions {
   readonly router: Pick<Router, 'serve' | 'push' | 'pushTo'>
@@ -26,6 +38,9 @@ export interface VoiceInputOptions extends ChosenServiceOptions {
   /** Where the dictionary of the data owner lies. */
   readonly dictionaryFile: string
   readonly log: Pick<Logger, 'info' | 'warn' | 'error'>
+  /** The small models that tidy what was heard, and learn from what is corrected in it. */
+  readonly requestText?: RequestText
+  readonly readDraft?: ReadDraft
 }
 
 interface Run {
@@ -35,6 +50,9 @@ interface Run {
   failure?: VoiceFailure
   /** Its page has gone: what comes now waits for another one. */
   isLeft?: boolean
+  /** It has all that was said. */
+  isWritten?: boolean
+  tidied?: TidiedWords
   readonly unwatch: () => void
   /** The microphone is closed. */
   readonly allowSleep: () => void
@@ -49,13 +67,18 @@ export function createVoiceInput(options: VoiceInputOptions) {
     filePath: options.dictionaryFile,
     onChanged: () => router.push(channels.dictionary.onChanged, undefined),
   })
+  const { requestText, readDraft } = options
+  const asking = requestText && { requestText, readDraft, dictionary, log, preferences: chosen.settings }
+  const refinement = asking && createRefinement(asking)
+  const ended = new AbortController()
+  const learning = asking && createDictionaryLearning({ ...asking, signal: ended.signal })
   const runs = new Map<string, Run>()
   const left: LeftWords[] = []
   const stops = createStops(log)
 
   const tell = ({ window }: Run, news: VoiceRunNews) => router.pushTo(window, channels.onNews, news)
 
-  function begin(window: AppWindow, runId: string, draftId: string): void {
+  function begin(window: AppWindow, runId: string, draftId: string, place: SpokenPlace | undefined): void {
     if (runs.has(runId)) throwIpcError('ALREADY_EXISTS', 'this run has begun already')
     const candidates = chosen.candidates()
     if (!candidates.length) {
@@ -66,6 +89,14 @@ export function createVoiceInput(options: VoiceInputOptions) {
       runId,
       log,
       asr: new FallbackAsrProvider({ candidates, network, log, onOutcome: chosen.noteOutcome }),
+      refinement: refinement?.begin({
+        draftId: () => run.draftId,
+        place,
+        onTidied(words) {
+          run.tidied = words
+          if (!run.isLeft) tell(run, { kind: 'tidied', runId, words })
+        },
+      }),
       callbacks: {
         onDraftChanged: (segment) => run.isLeft || tell(run, { kind: 'text', runId, segment }),
         onLineChanged: (isUp) => tell(run, { kind: 'line', runId, isUp }),
@@ -94,6 +125,15 @@ export function createVoiceInput(options: VoiceInputOptions) {
     run.controller.cancel()
   }
 
+  /** Its page has all that was said, and gets it once more when it is tidied. */
+  async function finish(run: Run): Promise<void> {
+    const { controller } = run
+    await controller.whenTidied()
+    if (run.isLeft) return
+    if (controller.text) refinement?.remember(run.draftId, withTidied(controller.text, run.tidied))
+    end(controller.id)
+  }
+
   /** What was said is still heard to its end, and waits for a page that writes it down. */
   async function leave(run: Run): Promise<void> {
     if (run.isLeft) return
@@ -102,7 +142,8 @@ export function createVoiceInput(options: VoiceInputOptions) {
     await controller.stop()
     end(controller.id)
     const failure = run.failure && { failure: run.failure }
-    left.push({ runId: controller.id, draftId, text: controller.text, ...failure })
+    const isWritten = run.isWritten && { isWritten: true as const }
+    left.push({ runId: controller.id, draftId, text: controller.text, ...isWritten, ...failure })
     router.push(channels.onWordsLeft, undefined)
   }
 
@@ -124,12 +165,13 @@ export function createVoiceInput(options: VoiceInputOptions) {
         arrangeServices: (_caller, order) => chosen.arrange(order),
         testConnection: (_caller, choice) => chosen.test(choice),
         dictionary: dictionary.requests,
-        start(caller, runId, draftId) {
+        start(caller, runId, draftId, place) {
           assertTrustedAppRendererEvent(caller)
           begin(
             caller.window,
             requireString(runId, 'runId', { maxLength: 100 }),
             requireString(draftId, 'draftId', { maxLength: 200 }),
+            readPlace(place),
           )
         },
         sendAudio(caller, runId, chunk, trace) {
@@ -141,25 +183,37 @@ export function createVoiceInput(options: VoiceInputOptions) {
           const run = runOf(caller, runId)
           if (run) run.draftId = requireString(draftId, 'draftId', { maxLength: 200 })
         },
+        keepWords(caller, runId, words) {
+          const { heard, text } = requireObject(words, 'words')
+          const read = (value: unknown) => requireString(value, 'words', { allowEmpty: true })
+          runOf(caller, runId)?.controller.keepWords({ heard: read(heard), text: read(text) })
+        },
+        getTidyingProblem: () => refinement?.problem() ?? null,
         async stop(caller, runId) {
           const run = runOf(caller, runId)
           if (!run) return false
           run.allowSleep()
           const isWhole = await run.controller.stop()
-          if (!run.isLeft) end(run.controller.id)
+          run.isWritten = isWhole
+          if (!run.isLeft) void finish(run)
           return isWhole
+        },
+        async whenTidied(caller, runId) {
+          await runOf(caller, runId)?.controller.whenTidied()
         },
         cancel(caller, runId) {
           const run = runOf(caller, runId)
           if (run && !run.isLeft) end(run.controller.id)
         },
         takeLeftWords: () => left.splice(0),
+        learnFromCorrection: async (_caller, correction) => (await learning?.learn(correction)) ?? [],
       },
     }),
   )
 
   return {
     dispose(): void {
+      ended.abort()
       stops.dispose()
       for (const runId of [...runs.keys()]) end(runId)
     },

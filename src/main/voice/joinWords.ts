@@ -3,12 +3,14 @@ const CLOSE = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Th
 
 /** Texts that were said one after the other. */
 export function joinWords(texts: readonly string[]): string {
-  return texts.reduce((joined, next) => {
-    const text = tidy(next)
-    if (!joined || !text) return joined || text
-    const isClose = CLOSE.test(joined.at(-1) ?? '') || CLOSE.test(text.charAt(0)) || /^[,.;:!?]/.test(text)
-    return joined + (isClose ? '' : ' ') + text
-  }, '')
+  return texts.reduce((joined, next) => continueText(joined, tidy(next)), '')
+}
+
+/** Both as they are, with a blank between them where their writing has one. */
+export function continueText(before: string, text: string): string {
+  if (!before || !text) return before || text
+  const isClose = CLOSE.test(before.at(-1) ?? '') || CLOSE.test(text.charAt(0)) || /^[\s,.;:!?]/.test(text)
+  return before + (isClose ? '' : ' ') + text
 }
 
 /** What a service says goes into a message as one line, without signs that steer something. */

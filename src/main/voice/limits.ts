@@ -38,3 +38,5 @@ export const ASR_STALL_WARN_AFTER_WALL_MS = 8_000
 /** Of what a service says of one part, which is some minutes of speech at most. */
 export const MAX_PART_LENGTH = 20_000
 export const MAX_CHUNK_BYTES = 64_000
+/** Of the text on each side of the place where somebody speaks. */
+export const MAX_PLACE_CHARS = 1_000

@@ -1,3 +1,5 @@
+import type { SessionModel } from '../providers'
+
 /** A word that somebody uses, and what services hear in its place. */
 export interface DictionaryAliasHint {
   readonly term: string
@@ -26,7 +28,14 @@ export interface RefinementContext {
   readonly selectedText?: string
   readonly selectionAfter?: string
   readonly replyToMessage?: string
+  /** What was said in the same place before, oldest first. */
+  readonly history?: readonly string[]
+  /** Where it belongs to a session, only those may read it who read that. */
+  readonly session?: SessionModel
 }
+
+/** What belongs to a draft: whose session it is, and the message that it answers. */
+export type ReadDraft = (draftId: string) => Promise<Pick<RefinementContext, 'session' | 'replyToMessage'>>
 
 /** Makes of what was heard what somebody would have written. */
 export interface TextRefiner {

@@ -12,7 +12,7 @@ import type { AppWindow } from '../../shell/types'
 import { createNetwork } from '../foundation/network'
 import { createSmallSettings } from '../foundation/settings'
 import { createFakeShell } from '../foundation/window/fakeShell.testing'
-import { createVoiceInput } from '.'
+import { createVoiceInput, type VoiceInputOptions } from '.'
 import { speechServer } from './testing/speechServer'
 import { speakTones } from './testing/tones'
 
@@ -24,7 +24,7 @@ afterEach(async () => {
 
 const ownServer = (websocketUrl: string): CustomAsr => ({ websocketUrl, model: 'tones' })
 
-async function openVoice() {
+async function openVoice(more: Partial<VoiceInputOptions> = {}) {
   const [server, desktop] = [await speechServer(), createFakeShell()]
   const { shell, router } = desktop
   const userDataDir = shell.paths.userData
@@ -50,6 +50,7 @@ async function openVoice() {
         isHeld = false
       }
     },
+    ...more,
   })
   ends.push(desktop.dispose, server.close, network.dispose, voice.dispose)
   const ask = <T>(window: AppWindow, { name }: { readonly name: string }, ...args: readonly unknown[]) =>
@@ -94,6 +95,30 @@ test('what was said in a page that has gone waits, whole and once, for the next 
   ])
   expect(await ask(main, channels.takeLeftWords)).toEqual([])
   expect(awake.count).toBe(0)
+})
+
+test('who is gone before the text is tidied has all words, and is told so', async () => {
+  let asked = 0
+  const { ask, choose, speak, open, server, awake, windows } = await openVoice({
+    async requestText({ signal }) {
+      asked++
+      await new Promise((resolve) => signal?.addEventListener('abort', resolve))
+      return { ok: false, reason: 'aborted', attempts: [] }
+    },
+  })
+  const window = await open()
+  await choose(window, server.address)
+  await ask(window, channels.start, 'run-1', 'draft-1')
+  await speak(window, 'run-1', ['one', 'two'])
+  // The last word waits for nobody.
+  expect(await ask(window, channels.stop, 'run-1')).toBe(true)
+  const tidied = ask(window, channels.whenTidied, 'run-1')
+  windows()[0]?.emit('ready')
+  await tidied
+  expect(await ask(window, channels.takeLeftWords)).toEqual([
+    { runId: 'run-1', draftId: 'draft-1', text: 'one two', isWritten: true },
+  ])
+  expect([asked, awake.count]).toEqual([1, 0])
 })
 
 test('a key goes only to the server for which it was entered', async () => {

@@ -1,3 +1,4 @@
+import type { TidiedWords } from '@marnu/maker-shared/voice/runs'
 import type { PageCapture, ProposedChange } from '@marnu/maker-shared/webBrowserView'
 
 /** A document of the composer as it is stored; the editor checks it when it takes it back. */
@@ -43,6 +44,8 @@ export interface SpokenWords {
   readonly heard: string
   /** The end of it that no hand has touched since. It stands marked in the text, and only it is replaced. */
   readonly live: string
+  /** What of it is tidied. */
+  readonly tidied?: TidiedWords
 }
 
 /** What the user has written and attached, and not yet sent. */
@@ -128,7 +131,8 @@ function readDraft(stored: unknown): ComposerDraft {
 }
 
 const isSpoken = (value: Partial<SpokenWords> | undefined): value is SpokenWords =>
-  [value?.runId, value?.heard, value?.live].every((field) => typeof field === 'string')
+  [value?.runId, value?.heard, value?.live].every((field) => typeof field === 'string') &&
+  (value?.tidied === undefined || [value.tidied?.heard, value.tidied?.text].every((field) => typeof field === 'string'))
 
 function readSentDraft(stored: unknown): SentDraft {
   const { sessionId, clientId, windowId } =

@@ -20,6 +20,8 @@ export interface AuxiliaryModelOption {
 
 export interface AuxiliaryModelState extends CustomizableSettings<AuxiliaryModelSettings> {
   readonly options: readonly AuxiliaryModelOption[]
+  /** The name of the one that would be asked now, for what belongs to no session; null: nobody can be. */
+  readonly next: string | null
 }
 
 /**

@@ -1,7 +1,7 @@
 import type { VoiceDictionaryEdit, VoiceDictionaryImport, VoiceDictionaryView } from '../voice/dictionary/entries'
 import type { VoicePreferences } from '../voice/preferences'
 import type { AudioTrace } from '../voice/recognition'
-import type { LeftWords, VoiceRunNews } from '../voice/runs'
+import type { LeftWords, SpokenCorrection, SpokenPlace, TidiedWords, TidyingProblem, VoiceRunNews } from '../voice/runs'
 import type { VoiceConnectionTest, VoiceInputSettings, VoiceService, VoiceServiceChoice } from '../voice/services'
 import { push, request, send } from './define'
 
@@ -30,16 +30,26 @@ export const voiceInputChannels = {
       onChanged: push('voice-input:dictionary:changed'),
     },
     /** Begins a run, under an id of the page's own, for the draft into which the words go. Sound may follow at once. */
-    start: request<(runId: string, draftId: string) => void>('voice-input:start'),
+    start: request<(runId: string, draftId: string, place?: SpokenPlace) => void>('voice-input:start'),
     sendAudio: send<(runId: string, chunk: Uint8Array, trace: AudioTrace) => void>('voice-input:audio'),
     /** What was begun in one draft goes on in another. */
     moveToDraft: send<(runId: string, draftId: string) => void>('voice-input:move-to-draft'),
+    /** The user has changed something there: up to this place the text stays as it is. */
+    keepWords: send<(runId: string, words: TidiedWords) => void>('voice-input:keep-words'),
     /** Answers when all that was said has come as a text; false when some of it never will. */
     stop: request<(runId: string) => boolean>('voice-input:stop'),
-    /** The words that are still missing are not wanted any more. */
+    /** Null where the last one was tidied, or there was none. */
+    getTidyingProblem: request<() => TidyingProblem | null>('voice-input:tidying-problem:get'),
+    /** Answers when what was said is tidied, or stays as it was heard. */
+    whenTidied: request<(runId: string) => void>('voice-input:when-tidied'),
+    /** The words that are still missing, or the tidied text, are not wanted any more. */
     cancel: request<(runId: string) => void>('voice-input:cancel'),
     /** Hands out, once, what was said in pages that are gone. */
     takeLeftWords: request<() => readonly LeftWords[]>('voice-input:take-left-words'),
+    /** Answers the terms that the dictionary has learned from it. */
+    learnFromCorrection: request<(correction: SpokenCorrection) => readonly string[]>(
+      'voice-input:dictionary-learning:advise',
+    ),
     onNews: push<VoiceRunNews>('voice-input:news'),
     onWordsLeft: push('voice-input:words-left'),
     /** The computer goes to sleep or is locked: the microphone has to be let go. */

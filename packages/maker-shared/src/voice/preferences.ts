@@ -51,7 +51,7 @@ export const DEFAULT_VOICE_PREFERENCES: VoicePreferences = {
   shortcut: null,
 }
 
-const MAX_INSTRUCTIONS_LENGTH = 4_000
+export const MAX_INSTRUCTIONS_LENGTH = 4_000
 
 const text = (maxLength: number) => (value: unknown) =>
   typeof value === 'string' && value.length <= maxLength ? value : undefined

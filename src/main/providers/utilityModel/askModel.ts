@@ -1,16 +1,19 @@
 import { REASONING_EFFORTS } from '@marnu/maker-shared/modelCatalog'
 import { readBodyWithLimit } from '@marnu/model-bridges/shared/bodies'
 import { isObject, isText, numberOr, objectsOf, parseJson } from '@marnu/model-bridges/shared/json'
+import { readEventObjects } from '@marnu/model-bridges/shared/streams'
 import { MAX_ANSWER_BYTES, THINKING_TOKENS } from './limits'
 import type { OfferedModel } from './offeredModels'
 import type { TextFailure, TextRequest, UsedTokens } from './types'
 
-type Question = Pick<TextRequest, 'system' | 'prompt' | 'maxTokens'>
+type Question = Pick<TextRequest, 'system' | 'prompt' | 'maxTokens' | 'onText'>
 type Tokens = Pick<UsedTokens, 'inputTokens' | 'outputTokens' | 'cacheReadTokens' | 'cacheCreateTokens'>
 
 export interface ModelAnswer {
   /** Empty when the model said nothing. */
   readonly text: string
+  /** False when there was no room for all that the model had to say. */
+  readonly isWhole: boolean
   readonly used: Tokens
 }
 
@@ -41,18 +44,47 @@ export async function askModel(
     body: JSON.stringify(requestBody(model, entry, question)),
     signal,
   })
+  const isStream = response.ok && /event-stream/i.test(response.headers.get('content-type') ?? '')
+  if (isStream) return readStream(response, question.onText)
   const text = await readBodyWithLimit(response.body, MAX_ANSWER_BYTES, 'the answer is too long')
   const body = parseJson(text)
   const answer = isObject(body) ? body : {}
   if (!response.ok || isObject(answer.error)) {
-    const message = isObject(answer.error) && isText(answer.error.message) ? answer.error.message : 'no reason given'
-    throw new ModelRefusal(response.ok ? 500 : response.status, message)
+    throw refusalOf(response.ok ? 500 : response.status, answer.error)
   }
-  return { text: textOf(answer), used: usedBy(answer) }
+  return { text: textOf(answer), isWhole: answer.stop_reason !== 'max_tokens', used: usedBy(answer) }
 }
 
+/** The text and what it has cost are all that counts here. */
+async function readStream(response: Response, onText: Question['onText'] = () => true): Promise<ModelAnswer> {
+  let said = ''
+  let isOver = false
+  let isWhole = true
+  let usage: Readonly<Record<string, unknown>> = {}
+  for await (const events of readEventObjects(response).lists) {
+    const before = said
+    for (const { type, delta, message, usage: used, error } of events) {
+      if (type === 'error') throw refusalOf(500, error)
+      // What was read of the request can stand at the start, and what was written at the end.
+      const told = isObject(message) ? message.usage : used
+      if (isObject(told)) usage = { ...usage, ...told }
+      if (isObject(delta) && delta.type === 'text_delta' && isText(delta.text)) said += delta.text
+      if (isObject(delta) && delta.stop_reason === 'max_tokens') isWhole = false
+      isOver ||= type === 'message_stop'
+    }
+    if (said.length > MAX_ANSWER_BYTES) throw new Error('the answer is too long')
+    const isOfUse = said === before || !said.trim() || onText(said.trim())
+    if (!isOfUse) return { text: '', isWhole: false, used: usedBy({ usage }) }
+  }
+  if (!isOver) throw new Error('the answer broke off')
+  return { text: said.trim(), isWhole, used: usedBy({ usage }) }
+}
+
+const refusalOf = (status: number, error: unknown) =>
+  new ModelRefusal(status, isObject(error) && isText(error.message) ? error.message : 'no reason given')
+
 function requestBody(model: string, { efforts, effortsUnknown }: OfferedModel['entry'], question: Question) {
-  const { system, prompt, maxTokens } = question
+  const { system, prompt, maxTokens, onText } = question
   const leastEffort = REASONING_EFFORTS.find((effort) => effort !== 'none' && efforts.includes(effort))
   const mayThink = leastEffort !== undefined || effortsUnknown === true
   return {
@@ -60,6 +92,7 @@ function requestBody(model: string, { efforts, effortsUnknown }: OfferedModel['e
     max_tokens: maxTokens + (mayThink ? THINKING_TOKENS : 0),
     system,
     messages: [{ role: 'user', content: prompt }],
+    ...(onText ? { stream: true } : {}),
     ...(leastEffort ? { output_config: { effort: leastEffort } } : {}),
   }
 }

@@ -6,7 +6,7 @@ import type { Router } from '../../foundation/router'
 import { timeLimit } from '../../foundation/timeLimit'
 import type { ModelProxy } from '../../modelProxy'
 import type { Providers } from '../types'
-import { askModel, ModelRefusal } from './askModel'
+import { askModel, type ModelAnswer, ModelRefusal } from './askModel'
 import { ANSWER_TIMEOUT_MS, VISIBILITY_TIMEOUT_MS } from './limits'
 import { decodeModelRef, type ModelRoute } from './modelRefs'
 import {
@@ -55,6 +55,7 @@ export function createUtilityModel(options: UtilityModelOptions): UtilityModel {
     router,
     settings,
     listModels: () => listOfferedModels(providers.listProviders(), readVisibility(true)),
+    findNext: () => findNext(),
     // The user may have mended what was wrong.
     onChanged: refused.clear,
   })
@@ -67,14 +68,22 @@ export function createUtilityModel(options: UtilityModelOptions): UtilityModel {
     return route && findOfferedModel(offering, visibility, route)
   }
 
-  async function ask(model: OfferedModel, request: TextRequest, signal: AbortSignal): Promise<string> {
+  function findNext(): OfferedModel | undefined {
+    for (const ref of settings.read().models) {
+      const model = resolve(ref, readVisibility(true), undefined)
+      if (model && !refused.has(model)) return model
+    }
+    return undefined
+  }
+
+  async function ask(model: OfferedModel, request: TextRequest, signal: AbortSignal): Promise<ModelAnswer> {
     const { purpose } = request
     const { providerId, agentKind, model: id } = model
     const access = await modelProxy.prepareMessages(agentKind, { sessionId: purpose, providerId, model: id })
     try {
-      const { text, used } = await askModel(network.fetch, access.address, model, request, signal)
-      options.noteUse({ purpose, providerId, agentKind, model: id, ...used })
-      return text
+      const answer = await askModel(network.fetch, access.address, model, request, signal)
+      options.noteUse({ purpose, providerId, agentKind, model: id, ...answer.used })
+      return answer
     } finally {
       access.release()
     }
@@ -90,8 +99,8 @@ export function createUtilityModel(options: UtilityModelOptions): UtilityModel {
       return { ...facts, reason, ...(httpStatus === undefined ? {} : { httpStatus }) }
     }
     try {
-      const text = await ask(model, request, AbortSignal.any([signal, timeout]))
-      if (!text || !accepts(text)) return fail('invalid_answer')
+      const { text, isWhole } = await ask(model, request, AbortSignal.any([signal, timeout]))
+      if (!text || !accepts(text, isWhole)) return fail('invalid_answer')
       log.info('explicit utility text provider succeeded', facts)
       return text
     } catch (error) {

@@ -11,7 +11,12 @@ export interface TextRequest {
   /** For each model that is asked. */
   readonly timeoutMs?: number
   /** An answer that it refuses counts as none, and the next model is asked. */
-  readonly accepts?: (text: string) => boolean
+  readonly accepts?: (text: string, isWhole?: boolean) => boolean
+  /**
+   * Has the answer while it grows; each text replaces the one before. False: it is of no use already, and the next model is
+   * asked.
+   */
+  readonly onText?: (text: string) => boolean
   /** Whose conversation it is about. Unless the user has chosen models, only its provider is asked. */
   readonly session?: SessionModel
 }

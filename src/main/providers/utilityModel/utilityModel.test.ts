@@ -8,6 +8,7 @@ import type { CatalogModel, CatalogProvider, WireProtocol } from '@marnu/maker-s
 import { modelVisibilityKey } from '@marnu/model-providers/modelVisibility'
 import { expect, onTestFinished, test } from 'vitest'
 import { modelServer, type Rule } from '../../../../e2e/support/modelServer'
+import { workingProviders } from '../../modelProxy/testOptions'
 import { model, provider, startProxy } from '../../modelProxy/testProxy'
 import { createUtilityModel, type TextRequest, type UsedTokens } from '.'
 import { encodeModelRef } from './modelRefs'
@@ -20,9 +21,11 @@ interface Scene {
   readonly models?: readonly CatalogModel[]
   readonly chosen?: readonly string[]
   readonly rules?: readonly Rule[]
+  /** A provider that is reached by a login. */
+  readonly login?: CatalogProvider
 }
 
-async function start({ agent = 'claude-code', wireProtocol, models, chosen, rules = [] }: Scene) {
+async function start({ agent = 'claude-code', wireProtocol, models, chosen, rules = [], login }: Scene) {
   const server = await modelServer(rules)
   onTestFinished(() => server.close())
   const userDataDir = fs.mkdtempSync(path.join(os.tmpdir(), 'utility-model-'))
@@ -32,8 +35,9 @@ async function start({ agent = 'claude-code', wireProtocol, models, chosen, rule
     fs.writeFileSync(path.join(userDataDir, 'auxiliary-model-settings.json'), text)
   }
   const routing = { upstream: server.url, ...(wireProtocol ? { wireProtocol } : {}) }
-  const offered = [provider('p', agent, routing, models), provider('other', agent, routing)]
-  const { proxy } = startProxy(offered)
+  const offered = [provider('p', agent, routing, models), provider('other', agent, routing), ...(login ? [login] : [])]
+  const readLoginHeaders = async () => ({ authorization: 'Bearer the-login' })
+  const { proxy } = startProxy(offered, { providers: { ...workingProviders, readLoginHeaders } })
   const hidden: Record<string, boolean> = {}
   const suspended = new Set<string>()
   const keys = new Map<string, string>()
@@ -75,6 +79,54 @@ test.each<[AgentKind, WireProtocol]>([
   expect(await requestText(request)).toEqual({ ok: true, text: 'Blue', providerId: 'p', model: 'm1' })
   expect(server.requests.map(({ protocol }) => protocol)).toEqual([wireProtocol])
   expect(used).toMatchObject([{ purpose: 'test', inputTokens: 12, outputTokens: 7 }])
+})
+
+test.each<[AgentKind, WireProtocol]>([
+  ['claude-code', 'anthropic-messages'],
+  ['codex', 'openai-responses'],
+  ['pi', 'google-generative-ai'],
+])('an answer grows before it is whole, and one that breaks off is none: %s, %s', async (agent, wireProtocol) => {
+  const pieces = ['Blue', ' and', ' green']
+  const { requestText, used } = await start({
+    agent,
+    wireProtocol,
+    rules: [
+      { times: 1, answer: { text: pieces, delayMs: 20 } },
+      { times: 1, answer: { text: pieces, delayMs: 20, breakAfter: 2 } },
+      { answer: { text: pieces } },
+    ],
+  })
+  const grown: string[] = []
+  const streamed = { ...request, onText: (text: string) => grown.push(text) > 0 }
+  expect(await requestText(streamed)).toMatchObject({ ok: true, text: 'Blue and green' })
+  expect(grown.length).toBeGreaterThan(1)
+  expect(grown.every((text) => 'Blue and green'.startsWith(text))).toBe(true)
+  expect(used).toMatchObject([{ inputTokens: 12, outputTokens: 7 }])
+  expect(await requestText(streamed)).toMatchObject({ ok: false })
+  expect(await requestText({ ...request, onText: () => false })).toMatchObject({ reason: 'invalid_answer' })
+})
+
+test('a ChatGPT login serves small texts, though no key is there', async () => {
+  const server = await modelServer([{ answer: { text: 'Blue' } }])
+  onTestFinished(() => server.close())
+  const codex = { upstream: server.url, authStrategy: 'oauth-passthrough' } as const
+  const bridged = {
+    upstream: server.url,
+    authStrategy: 'provider-oauth-header',
+    wireProtocol: 'openai-responses',
+  } as const
+  const { requestText } = await start({
+    login: {
+      ...provider('openai', 'codex', codex, [model('gpt-mini')]),
+      agents: ['codex', 'claude-code'],
+      auth: { method: 'oauth', native: 'codex' },
+      routing: { codex, 'claude-code': { ...bridged, modelIdRewrite: { stripPrefix: 'chatgpt/' } } },
+      models: { codex: [model('gpt-mini')], 'claude-code': [model('chatgpt/gpt-mini')] },
+    },
+  })
+  const session = { agentKind: 'codex', providerId: 'openai', model: 'gpt-mini' } as const
+  expect(await requestText({ ...request, session })).toMatchObject({ ok: true, text: 'Blue', providerId: 'openai' })
+  expect(server.requests).toMatchObject([{ model: 'gpt-mini', headers: { authorization: 'Bearer the-login' } }])
 })
 
 test('what the user has switched off, hidden or refused to have is never asked', async () => {

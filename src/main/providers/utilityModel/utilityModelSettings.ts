@@ -52,13 +52,17 @@ export interface AuxiliaryModelRequests {
   readonly settings: OverrideSettingsFile<AuxiliaryModelSettings>
   /** The models that can be chosen now. */
   readonly listModels: () => readonly OfferedModel[]
+  /** Who would be asked now. */
+  readonly findNext: () => OfferedModel | undefined
   readonly onChanged: () => void
 }
 
-export function serveAuxiliaryModelSettings({ router, settings, listModels, onChanged }: AuxiliaryModelRequests) {
+export function serveAuxiliaryModelSettings(requests: AuxiliaryModelRequests) {
+  const { router, settings, listModels, findNext, onChanged } = requests
   const state = (): AuxiliaryModelState => {
     const { value, ...rest } = settings.readState()
-    return { ...value, ...rest, options: listOptions(listModels(), value.models) }
+    const options = listOptions(listModels(), value.models)
+    return { ...value, ...rest, options, next: findNext()?.entry.name ?? null }
   }
   /** The page gets the short reason, the log the long one. */
   const orFail = (failure: string, run: () => AuxiliaryModelState) => {

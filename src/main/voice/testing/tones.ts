@@ -8,11 +8,12 @@ const WINDOW_MS = 20
 const LOUD = 8_000
 const QUIET = 400
 
-/** Words as sound: 16-bit samples of one channel, with silence in front of them. */
+/** Words as sound: 16-bit samples of one channel, with silence in front of them. An empty one is a short pause. */
 export function speakTones(words: readonly string[], rate = 16_000): Uint8Array {
   const samplesIn = (ms: number) => Math.round((ms * rate) / 1000)
   const result = new DataView(new ArrayBuffer(2 * samplesIn(LEAD_MS + words.length * (WORD_MS + GAP_MS))))
   for (const [place, word] of words.entries()) {
+    if (!word) continue
     const start = samplesIn(LEAD_MS + place * (WORD_MS + GAP_MS))
     const step = (2 * Math.PI * frequencyOf(TONE_WORDS.indexOf(word))) / rate
     for (let index = 0; index < samplesIn(WORD_MS); index++) {

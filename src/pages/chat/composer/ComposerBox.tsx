@@ -1,4 +1,5 @@
 import type { CommandPlace } from '@marnu/maker-shared/channels'
+import type { SpokenSession } from '@marnu/maker-shared/voice/runs'
 import { ArrowUp, Square } from 'lucide-react'
 import {
   lazy,
@@ -79,6 +80,8 @@ export interface ComposerBoxProps {
   readonly workingDir: string
   /** Where the message goes, for the commands that it can begin with. */
   readonly commandPlace?: CommandPlace | undefined
+  /** What a session that is yet to be made will run on. */
+  readonly session?: SpokenSession | undefined
   /** What a message needs is still on its way. One that the user sends meanwhile leaves the box and waits for it. */
   readonly isLoading?: boolean
   /** Why nothing can be sent right now. The text can be written all the same. */
@@ -361,7 +364,12 @@ export function ComposerBox(props: ComposerBoxProps) {
         <div className={styles.trailing}>{trailing}</div>
         {canSpeak && (
           <Suspense fallback={null}>
-            <MicrophoneButton ref={microphone} draftId={draftId} editor={() => editor.current} />
+            <MicrophoneButton
+              ref={microphone}
+              draftId={draftId}
+              editor={() => editor.current}
+              session={props.session}
+            />
           </Suspense>
         )}
         {onStop && (

@@ -202,6 +202,7 @@ function SessionStart() {
           placeholder={t('newSession.placeholder')}
           workingDir={folder ?? ''}
           commandPlace={settings && { agentKind: settings.agent, workingDir: folder ?? '' }}
+          session={settings && { agentKind: settings.agent, providerId: settings.providerId, model: settings.model }}
           isLoading={!settings || (folder === undefined && !recent) || (folder !== undefined && program.isFetching)}
           blockedBy={blockedBy}
           onBlockedSend={() => {

@@ -124,6 +124,10 @@ const rows: readonly SettingsSearchEntry[] = [
     },
     { titleKey: 'voice.settings.language' },
     { titleKey: 'voice.settings.microphone' },
+    { titleKey: 'voice.refinement.title' },
+    { titleKey: 'voice.refinement.enabled', descriptionKey: 'voice.refinement.hint' },
+    { titleKey: 'voice.refinement.instructions' },
+    { titleKey: 'voice.learning.enabled', descriptionKey: 'voice.learning.hint' },
     {
       titleKey: 'voice.dictionary.title',
       descriptionKey: 'voice.dictionary.hint',

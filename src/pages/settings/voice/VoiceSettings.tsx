@@ -6,6 +6,7 @@ import { Select } from '../../ui/Select'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { useSettingsGroup } from '../useSettingsGroup'
 import { DictionarySettings } from './dictionary'
+import { RefinementSettings } from './RefinementSettings'
 import { ServiceRows } from './ServiceRows'
 
 const { voiceInput } = hostBridge
@@ -30,6 +31,7 @@ export function VoiceSettings() {
           </>
         )}
       </SettingGroup>
+      {settings.service && <RefinementSettings preferences={settings} accept={accept} />}
       {settings.service && <DictionarySettings />}
     </>
   )

@@ -60,6 +60,8 @@ export interface ComposerEditorOptions {
 /** Longer texts are folded when they are pasted. */
 const LONG_TEXT = { characters: 1500, lines: 15 }
 
+const MAX_SIDE_LENGTH = 1000
+
 /** The editor in which a message is written. */
 export class ComposerEditor {
   readonly #view: EditorView
@@ -128,6 +130,15 @@ export class ComposerEditor {
 
   get text(): string {
     return documentText(this.#view.state.doc).text
+  }
+
+  /** The text on both sides of what is marked. */
+  get surroundings(): { readonly before: string; readonly after: string } {
+    const { doc, selection } = this.#view.state
+    return {
+      before: doc.textBetween(0, selection.from, '\n').slice(-MAX_SIDE_LENGTH),
+      after: doc.textBetween(selection.to, doc.content.size, '\n').slice(0, MAX_SIDE_LENGTH),
+    }
   }
 
   /** The caret can go no further up, or down. */

@@ -1,3 +1,4 @@
+import type { SpokenSession } from '@marnu/maker-shared/voice/runs'
 import { Mic } from 'lucide-react'
 import { type Ref, useEffect, useImperativeHandle, useRef } from 'react'
 import { useText } from '../../../texts'
@@ -9,33 +10,39 @@ import { type Dictation, dictation } from './dictation'
 import styles from './MicrophoneButton.module.css'
 
 export interface MicrophoneHandle {
-  /** Answers once the last word stands there; false when some are missing. Undefined where nobody speaks. */
-  finish(): Promise<boolean> | undefined
+  /** For who sends the draft. Answers once the last word stands there; false when some are missing. */
+  finish(): Promise<boolean>
 }
 
 interface MicrophoneButtonProps {
   readonly ref?: Ref<MicrophoneHandle>
   readonly draftId: string
   readonly editor: () => ComposerEditor | undefined
+  /** What a session that is yet to be made will run on. */
+  readonly session?: SpokenSession | undefined
 }
 
 /** Speaks into the draft, and says how that goes. */
-export function MicrophoneButton({ ref, draftId, editor }: MicrophoneButtonProps) {
+export function MicrophoneButton({ ref, draftId, editor, session }: MicrophoneButtonProps) {
   const t = useText()
   const current = useStore(dictation, (all) => all.get(draftId))
   const latest = useRef(editor)
   latest.current = editor
+  const latestSession = useRef(session)
+  latestSession.current = session
   useEffect(() => dictation.attach(draftId, () => latest.current()), [draftId])
-  useImperativeHandle(ref, () => ({ finish: () => dictation.finish(draftId) }), [draftId])
+  useImperativeHandle(ref, () => ({ finish: () => dictation.finishToSend(draftId, latestSession.current) }), [draftId])
 
+  /** What is only tidied keeps nobody from speaking on. */
+  const isSpoken = current !== undefined && current.phase !== 'tidying'
   const press = () => {
-    if (!current) dictation.start(draftId)
-    else if (current.phase === 'finishing') dictation.giveUp(draftId)
+    if (!isSpoken) dictation.start(draftId, session)
+    else if (current?.phase === 'finishing') dictation.giveUp(draftId)
     else void dictation.finish(draftId)
     editor()?.focus()
   }
   const isListening = current?.phase === 'listening'
-  const label = !current ? 'voice.start' : current.phase === 'finishing' ? 'voice.giveUp' : 'voice.finish'
+  const label = !isSpoken ? 'voice.start' : current.phase === 'finishing' ? 'voice.giveUp' : 'voice.finish'
   return (
     <>
       <span role="status" className={styles.status}>
@@ -46,7 +53,7 @@ export function MicrophoneButton({ ref, draftId, editor }: MicrophoneButtonProps
         label={t(label)}
         tooltipSide="top"
         aria-pressed={isListening}
-        icon={current && !isListening ? <Spinner size={14} /> : <Mic size={16} />}
+        icon={isSpoken && !isListening ? <Spinner size={14} /> : <Mic size={16} />}
         onClick={press}
       />
     </>

@@ -1,4 +1,5 @@
 import type { VoiceFailure } from '@marnu/maker-shared/voice/recognition'
+import { type SpokenSession, type TidiedWords, withTidied } from '@marnu/maker-shared/voice/runs'
 import { EditorState, Selection } from '@tiptap/pm/state'
 import { hostBridge } from '../../../host'
 import { createPageLogger } from '../../../log'
@@ -8,12 +9,13 @@ import { Store } from '../../../ui/Store'
 import type { ComposerEditor } from '../editor/ComposerEditor'
 import { fromStored, toStored } from '../editor/documentText'
 import { type Microphone, openMicrophone, prepareMicrophone } from './microphone'
-import { nothingHeard, writeSpoken } from './spokenText'
+import { spokenCorrections } from './spokenCorrections'
+import { nothingHeard, settledWords, writeSpoken } from './spokenText'
 
 /** What a draft shows of the run that belongs to it. */
 export interface Dictation {
-  /** The microphone is open only while "listening" shows. */
-  readonly phase: 'starting' | 'listening' | 'finishing'
+  /** The microphone is open only while "listening" shows. While "tidying" does, all that was said stands there. */
+  readonly phase: 'starting' | 'listening' | 'finishing' | 'tidying'
   /** The line is down: what is said waits. */
   readonly isWaiting: boolean
 }
@@ -23,17 +25,32 @@ interface Run {
   draftId: string
   readonly microphone: Promise<Microphone | undefined>
   words: SpokenWords
+  /** What stood there when the user has changed something in it. */
+  kept?: TidiedWords
   /** What is to stand there, also while an input method has the text. */
-  latest?: { readonly text: string; readonly isOver: boolean }
+  latest?: SpokenText
   /** An input method has it. */
   isHeldUp?: boolean
-  ended?: Promise<boolean>
+  /** Resolves when all that was said stands there; false when some of it is missing. */
+  finished?: Promise<boolean>
+  isFinished?: boolean
+  /** Resolves when nothing changes it any more. */
+  ended?: Promise<void>
+}
+
+interface SpokenText {
+  readonly heard: string
+  readonly tidied?: TidiedWords | undefined
+  readonly isOver: boolean
 }
 
 type FindEditor = () => ComposerEditor | undefined
 
 const log = createPageLogger('renderer/dictation')
 const COMPOSING_MS = 100
+const TIDYING_SHOWS_MS = 150
+/** So long a message waits for its tidied text. Then it goes as it was heard. */
+const SEND_WAIT_MS = 1_500
 
 /** Who speaks, and into which drafts. A run goes on to its last word although its composer has gone. */
 class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
@@ -49,9 +66,9 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
       const run = this.#runs.get(news.runId)
       if (!run) return
       const { draftId } = run
-      if (news.kind === 'text') {
-        this.#write(run, { text: news.segment.text, isOver: news.segment.status === 'submitted' })
-      } else if (news.kind === 'line') this.#show(draftId, { isWaiting: !news.isUp })
+      if (news.kind === 'text') this.#write(run, { heard: news.segment.text })
+      else if (news.kind === 'tidied') this.#write(run, { tidied: news.words })
+      else if (news.kind === 'line') this.#show(draftId, { isWaiting: !news.isUp })
       else if (news.kind === 'failed') this.#fail(run, describeVoiceFailure(news.failure))
       else {
         this.#explain(draftId, translate('voice.full'))
@@ -60,12 +77,14 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
     })
     // Who speaks while a session is made goes on in its composer.
     composerDrafts.onMoved((from, to) => {
-      const run = this.#runOf(from)
       const shown = this.getSnapshot().get(from)
-      if (!run || !shown) return
-      run.draftId = to
-      voiceInput.moveToDraft(run.id, to)
-      composerDrafts.setComposerDraft(to, { ...composerDrafts.get(to), spoken: run.words }, { silent: true })
+      spokenCorrections.move(from, to)
+      for (const run of this.#runsOf(from)) {
+        run.draftId = to
+        voiceInput.moveToDraft(run.id, to)
+        composerDrafts.setComposerDraft(to, { ...composerDrafts.get(to), spoken: run.words }, { silent: true })
+      }
+      if (!shown) return
       this.#forget(from)
       this.#show(to, shown)
     })
@@ -87,9 +106,11 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
     }
   }
 
-  readonly start = (draftId: string): void => {
-    if (this.#runOf(draftId)) return
+  /** `session`: what is to run on the words, where there is none yet. */
+  readonly start = (draftId: string, session?: SpokenSession): void => {
+    if (this.#speakerOf(draftId)) return
     this.#finishAll()
+    spokenCorrections.learn(draftId, session)
     const id = crypto.randomUUID()
     const run: Run = { id, draftId, words: nothingHeard(id), microphone: this.#open(id) }
     this.#runs.set(id, run)
@@ -97,7 +118,8 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
     if (spoken) this.#former.set(spoken.runId, spoken)
     composerDrafts.setComposerDraft(draftId, { ...draft, spoken: run.words })
     this.#show(draftId, { phase: 'starting', isWaiting: false })
-    hostBridge.voiceInput.start(id, draftId).catch((failure: unknown) => {
+    const around = this.#editors.get(draftId)?.()?.surroundings ?? { before: '', after: '' }
+    hostBridge.voiceInput.start(id, draftId, { ...around, session }).catch((failure: unknown) => {
       log.error('a dictation did not begin', failure)
       this.#fail(run, describeVoiceFailure({ reason: 'noService' }))
     })
@@ -105,15 +127,27 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
 
   /** Lets the microphone go. Answers, once the last word stands there, whether none is missing; undefined if nobody spoke. */
   readonly finish = (draftId: string): Promise<boolean> | undefined => {
-    const run = this.#runOf(draftId)
-    if (!run) return undefined
-    run.ended ??= this.#end(run)
-    return run.ended
+    const run = this.#speakerOf(draftId)
+    return run && this.#finish(run)
+  }
+
+  /** For who sends the draft: the tidied text is worth a moment, and no more. False when words are missing. */
+  readonly finishToSend = async (draftId: string, session?: SpokenSession): Promise<boolean> => {
+    if ((await this.finish(draftId)) === false) return false
+    const runs = this.#runsOf(draftId)
+    if (runs.length) {
+      const ended = Promise.all(runs.map((run) => run.ended))
+      await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, SEND_WAIT_MS))])
+      for (const { id } of this.#runsOf(draftId)) void hostBridge.voiceInput.cancel(id)
+      await ended
+    }
+    spokenCorrections.learn(draftId, session)
+    return true
   }
 
   /** The last words are not worth the wait. */
   readonly giveUp = (draftId: string): void => {
-    const run = this.#runOf(draftId)
+    const run = this.#speakerOf(draftId)
     if (run) void hostBridge.voiceInput.cancel(run.id)
   }
 
@@ -125,11 +159,11 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
         onChunk: ({ pcm16k, trace }) => {
           hostBridge.voiceInput.sendAudio(runId, pcm16k, trace)
           const run = trace.chunkIndex === 0 ? this.#runs.get(runId) : undefined
-          if (run && !run.ended) this.#show(run.draftId, { phase: 'listening' })
+          if (run && !run.finished) this.#show(run.draftId, { phase: 'listening' })
         },
         onLost: () => {
           const run = this.#runs.get(runId)
-          if (!run || run.ended) return
+          if (!run || run.finished) return
           this.#explain(run.draftId, translate('voice.microphoneLost'))
           void this.finish(run.draftId)
         },
@@ -143,30 +177,50 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
     }
   }
 
-  async #end(run: Run): Promise<boolean> {
+  #finish(run: Run): Promise<boolean> {
+    run.finished ??= this.#stop(run)
+    run.ended ??= run.finished.then((isWhole) => this.#end(run, isWhole))
+    return run.finished
+  }
+
+  async #stop(run: Run): Promise<boolean> {
     this.#show(run.draftId, { phase: 'finishing' })
     await (await run.microphone)?.close()
     const isWhole = await hostBridge.voiceInput.stop(run.id).catch((failure: unknown) => {
       log.error('the last words did not come', failure)
       return false
     })
-    await this.#close(run)
+    run.isFinished = true
     return isWhole
+  }
+
+  async #end(run: Run, isWhole: boolean): Promise<void> {
+    if (isWhole) {
+      // Who doesn't want it tidied has the answer before anybody could read the words.
+      const showing = setTimeout(() => {
+        if (!this.#speakerOf(run.draftId)) this.#show(run.draftId, { phase: 'tidying' })
+      }, TIDYING_SHOWS_MS)
+      await hostBridge.voiceInput
+        .whenTidied(run.id)
+        .catch((failure: unknown) => log.warn('a dictation stays as it was heard', failure))
+      clearTimeout(showing)
+    }
+    await this.#close(run)
   }
 
   #fail(run: Run, problem: string): void {
     this.#explain(run.draftId, problem)
-    run.ended ??= this.#end(run)
+    void this.#finish(run)
   }
 
   async #close(run: Run): Promise<void> {
     // Nothing changes them any more, whatever became of the others.
-    const { text, isOver } = run.latest ?? { text: run.words.heard, isOver: false }
-    if (text && !isOver) this.#write(run, { text, isOver: true })
+    if (run.latest?.heard && !run.latest.isOver) this.#write(run, { isOver: true })
     while (run.isHeldUp) await new Promise((resolve) => setTimeout(resolve, COMPOSING_MS))
     this.#runs.delete(run.id)
+    if (run.latest?.heard) spokenCorrections.note(run.draftId, run.latest.heard, run.words.heard)
     // Somebody may speak there again by now.
-    if (this.#runOf(run.draftId)) return
+    if (this.#runsOf(run.draftId).length) return
     const { spoken: _, ...draft } = composerDrafts.get(run.draftId)
     composerDrafts.setComposerDraft(run.draftId, draft, { silent: true })
     this.#forget(run.draftId)
@@ -178,27 +232,58 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
     this.replace(next)
   }
 
-  #write(run: Run, latest: NonNullable<Run['latest']>): void {
-    const { text, isOver } = latest
+  #write(run: Run, change: Partial<SpokenText>): void {
+    const latest = { heard: '', isOver: false, ...run.latest, ...change }
     run.latest = latest
-    const change = (state: EditorState) => {
-      const { tr, words } = writeSpoken(state, run.words, text, isOver)
-      run.words = words
-      return tr
-    }
     const editor = this.#editors.get(run.draftId)?.()
     run.isHeldUp = false
     if (!editor) {
       const doc = fromStored(composerDrafts.get(run.draftId).text)
-      const { doc: next } = change(EditorState.create({ doc, selection: Selection.atEnd(doc) }))
-      composerDrafts.updateDraftText(run.draftId, toStored(next))
-    } else if (!editor.speak(run.id, change)) {
+      let state = EditorState.create({ doc, selection: Selection.atEnd(doc) })
+      this.#speak(run, latest, (_, write) => {
+        state = state.apply(write(state))
+        return true
+      })
+      composerDrafts.updateDraftText(run.draftId, toStored(state.doc))
+    } else if (!this.#speak(run, latest, editor.speak)) {
       run.isHeldUp = true
-      setTimeout(() => run.latest === latest && this.#write(run, latest), COMPOSING_MS)
+      setTimeout(() => run.latest === latest && this.#write(run, {}), COMPOSING_MS)
       return
     }
+    const speaker = this.#speakerOf(run.draftId)
+    if (speaker && speaker !== run) return
     const draft = composerDrafts.get(run.draftId)
     composerDrafts.setComposerDraft(run.draftId, { ...draft, spoken: run.words }, { silent: editor !== undefined })
+  }
+
+  /** At the end, whoever undoes the tidied text has what was heard. */
+  #speak(run: Run, { heard, tidied, isOver }: SpokenText, speak: ComposerEditor['speak']): boolean {
+    let isTidied = false
+    const write = (state: EditorState, text: string, isLast: boolean) => {
+      const { tr, words } = writeSpoken(state, run.words, text, isLast)
+      run.words = { ...run.words, ...words }
+      return tr
+    }
+    const isWritten = speak(run.id, (state) => {
+      const settled = settledWords(state, run.words)
+      this.#keep(run, settled)
+      if (tidied && withTidied(heard, tidied).startsWith(settled)) run.words = { ...run.words, tidied }
+      const text = withTidied(heard, run.words.tidied)
+      const plain = withTidied(heard, run.kept)
+      isTidied = isOver && plain !== text && plain.startsWith(settled)
+      return write(state, isTidied ? plain : text, isOver && !isTidied)
+    })
+    if (!isWritten || !isTidied) return isWritten
+    return speak(`${run.id} tidied`, (state) => write(state, withTidied(heard, run.words.tidied), true))
+  }
+
+  /** What the user has changed is tidied no more, nor is what stands before it. */
+  #keep(run: Run, settled: string): void {
+    if (settled.length <= (run.kept?.text.length ?? 0)) return
+    const { heard = '', text = '' } = run.words.tidied ?? {}
+    const isWithin = settled.length <= text.length
+    run.kept = isWithin ? { heard, text } : { heard: heard + settled.slice(text.length), text: settled }
+    hostBridge.voiceInput.keepWords(run.id, { heard: run.kept.heard.trimEnd(), text: run.kept.text.trimEnd() })
   }
 
   /** What was said in a page that has gone belongs into its draft all the same. */
@@ -207,23 +292,31 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
       log.warn('what was said in a former page is not known', failure)
       return []
     })
-    for (const { runId, draftId, text, failure } of left) {
+    for (const { runId, draftId, text, isWritten, failure } of left) {
       const { spoken } = composerDrafts.get(draftId)
-      const words = this.#former.get(runId) ?? (spoken?.runId === runId ? spoken : nothingHeard(runId))
+      const known = this.#former.get(runId) ?? (spoken?.runId === runId ? spoken : undefined)
+      // It can be sent by now.
+      if (isWritten && !known) continue
+      const words = known ?? nothingHeard(runId)
       const run: Run = { id: runId, draftId, words, microphone: Promise.resolve(undefined) }
       this.#runs.set(runId, run)
-      if (text) this.#write(run, { text, isOver: true })
+      if (text) this.#write(run, { heard: text, isOver: true })
       await this.#close(run)
       if (failure) this.#explain(draftId, describeVoiceFailure(failure))
     }
   }
 
   #finishAll(): void {
-    for (const { draftId } of this.#runs.values()) void this.finish(draftId)
+    for (const run of this.#runs.values()) void this.#finish(run)
   }
 
-  #runOf(draftId: string): Run | undefined {
-    return [...this.#runs.values()].find((run) => run.draftId === draftId)
+  #runsOf(draftId: string): readonly Run[] {
+    return [...this.#runs.values()].filter((run) => run.draftId === draftId)
+  }
+
+  /** Whose last word is still to come. What is only tidied keeps nobody from speaking on. */
+  #speakerOf(draftId: string): Run | undefined {
+    return this.#runsOf(draftId).find((run) => !run.isFinished)
   }
 
   #explain(draftId: string, problem: string): void {

@@ -1,9 +1,9 @@
-import { EditorState, TextSelection } from '@tiptap/pm/state'
+import { EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { expect, test } from 'vitest'
 import type { SpokenWords } from '../../../stores/composerDraft'
 import { schema } from '../editor/composerSchema'
 import { documentText, paragraphsOf } from '../editor/documentText'
-import { nothingHeard, writeSpoken } from './spokenText'
+import { nothingHeard, settledWords, writeSpoken } from './spokenText'
 
 /** What is heard, and what the user does in between: "-old+new" replaces the first that reads so. */
 function speak(start: string, ...steps: readonly (string | readonly [old: string, now: string])[]): string {
@@ -67,3 +67,19 @@ test.each([
 ])('%s', (_, text, expected) => {
   expect(text).toBe(expected)
 })
+
+test.each<readonly [string, string, (tr: Transaction) => Transaction, string]>([
+  ['nothing where all stands as it was written', 'one, two\nthree', (tr) => tr, ''],
+  ['the words up to a changed one', 'one two three', (tr) => tr.insertText('tow', 5, 8), 'one two '],
+  ['the word in which the caret is', 'one two three', (tr) => moved(tr, 6), 'one two '],
+  ['nothing before the first word', 'one two three', (tr) => moved(tr, 1), ''],
+  ['all when it was taken out', 'one two three', (tr) => tr.delete(1, 14), 'one two three'],
+])('the user has settled %s', (_, heard, change, settled) => {
+  const empty = EditorState.create({ schema })
+  const { tr, words } = writeSpoken(empty, nothingHeard('run'), heard, false)
+  const state = empty.apply(tr)
+  expect(documentText(state.doc).text).toBe(heard)
+  expect(settledWords(state.apply(change(state.tr)), words)).toBe(settled)
+})
+
+const moved = (tr: Transaction, place: number) => tr.setSelection(TextSelection.create(tr.doc, place))

@@ -16,8 +16,8 @@ export function writeSpoken(
   isOver: boolean,
 ): { readonly tr: Transaction; readonly words: SpokenWords } {
   const range = findSpoken(doc, runId)
-  const shown = range ? doc.textBetween(range.from, range.to, '\n', '\ufffc') : ''
-  const untouched = shown === live ? live : untouchedEnd(shown, live)
+  const shown = range ? readSpoken(doc, range) : ''
+  const untouched = untouchedWords(shown, live)
   const to = range?.to ?? selection.to
   const from = to - untouched.length
   const next = restAfter(text, heard.slice(0, heard.length - untouched.length)).trim()
@@ -34,11 +34,33 @@ export function writeSpoken(
   // What is the same stays in place, and so does the caret of somebody who corrects a word there.
   const same = lengthOfSameStart(untouched, next)
   const changed = blank + next.slice(same) + blankAfter
-  tr.replaceWith(from + same, to, changed ? schema.text(changed) : [])
+  tr.replaceWith(from + same, to, inlineOf(changed))
   const start = from + blank.length
   if (next && !isOver) tr.addMark(start, start + next.length, mark)
   return { tr, words: { runId, heard: text, live: next } }
 }
+
+/** Of what was written, all up to the last word that the user has changed, or is about to, with the caret in it. */
+export function settledWords({ doc, selection }: EditorState, { runId, heard, live }: SpokenWords): string {
+  const range = findSpoken(doc, runId)
+  if (!range) return heard
+  const isInside = selection.to > range.from && selection.from < range.to
+  const from = isInside ? Math.min(selection.to, range.to) : range.from
+  return heard.slice(0, heard.length - untouchedWords(readSpoken(doc, { from, to: range.to }), live).length)
+}
+
+/** Each sign of it is one place of the document. */
+function readSpoken(doc: Node, { from, to }: SpokenRange): string {
+  return doc.textBetween(from, to, '\u2029', ({ type }) => (type === schema.nodes.hardBreak ? '\n' : '\ufffc'))
+}
+
+const inlineOf = (text: string): readonly Node[] =>
+  text
+    .split('\n')
+    .flatMap((line, index) => [
+      ...(index > 0 ? [schema.nodes.hardBreak.create()] : []),
+      ...(line ? [schema.text(line)] : []),
+    ])
 
 function lengthOfSameStart(one: string, other: string): number {
   let length = 0
@@ -46,7 +68,12 @@ function lengthOfSameStart(one: string, other: string): number {
   return length
 }
 
-function findSpoken(doc: Node, runId: string): { readonly from: number; readonly to: number } | undefined {
+interface SpokenRange {
+  readonly from: number
+  readonly to: number
+}
+
+function findSpoken(doc: Node, runId: string): SpokenRange | undefined {
   const found: number[] = []
   doc.descendants((node, place) => {
     if (node.marks.some(({ type, attrs }) => type === schema.marks.spoken && attrs.run === runId)) {
@@ -59,7 +86,8 @@ function findSpoken(doc: Node, runId: string): { readonly from: number; readonly
 }
 
 /** The whole words at the end that are still as they were written. */
-function untouchedEnd(shown: string, live: string): string {
+function untouchedWords(shown: string, live: string): string {
+  if (shown === live) return live
   let length = 0
   while (length < live.length && shown.at(-1 - length) === live.at(-1 - length)) length++
   const end = live.slice(live.length - length)

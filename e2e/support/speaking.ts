@@ -1,5 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import type { HostBridge } from '@marnu/maker-shared/channels'
+import type { Page } from 'playwright-core'
+import type { SpeechServer } from '../../src/main/voice/testing/speechServer'
 import { toneFile } from '../../src/main/voice/testing/tones'
 import { browserProgram } from '../../src/shell/findBrowser'
 
@@ -11,4 +14,12 @@ export async function speakingBrowser(home: string, words: readonly string[]): P
   const flags = `--use-fake-device-for-media-stream "--use-file-for-fake-audio-capture=${sound}%noloop"`
   fs.writeFileSync(program, `#!/bin/sh\nexec "${await browserProgram(process.env)}" ${flags} "$@"\n`, { mode: 0o755 })
   return program
+}
+
+/** As if the user had chosen this server in the settings. */
+export async function listenWith(page: Page, { address }: SpeechServer): Promise<void> {
+  await page.evaluate(async (websocketUrl) => {
+    const { voiceInput } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    await voiceInput.chooseService({ service: 'custom-realtime-asr', customAsr: { websocketUrl, model: 'tones' } })
+  }, address)
 }
