@@ -26,6 +26,8 @@ const RIGHTS = {
   group: { trust: 'others', reach: 'ask' },
   /** Whom the company's relay calls the user, on Slack for instance. */
   relay: { trust: 'others', reach: 'acceptEdits' },
+  /** Whom the user has let into a session of his, from another account. */
+  guest: { trust: 'others', reach: 'ask' },
   /** Another session's agent: never more than the turn in which it wrote. */
   agent: { trust: 'own', reach: 'bypassPermissions', isUnasked: true },
   /** The app that goes on by itself, for a schedule, a goal or a turn that broke off: never more than what it continues. */

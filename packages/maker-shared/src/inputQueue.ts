@@ -1,6 +1,7 @@
 import type { AgentKind } from './agentKinds'
 import type { Authority, TurnRights } from './authority'
 import type { ImChannel } from './im'
+import type { MessageSourceDevice } from './references/messageSource'
 import type { SessionMessage } from './sessionRecords'
 
 /** What the engine needs to build the live session of an input when there is none. */
@@ -80,10 +81,13 @@ export interface InterruptingError {
 }
 
 /** What the user may change of an input that waits. */
-export type QueuedContent = Pick<QueuedAgentInput, 'text' | 'persistedContent' | 'chatMessage' | 'files'>
+export type QueuedContent = Pick<
+  QueuedAgentInput,
+  'text' | 'persistedContent' | 'chatMessage' | 'files' | 'sourceDevice'
+>
 
 /** An input as a page has it: who wrote it, the host says. */
-export type WrittenInput = Omit<QueuedAgentInput, 'authority'>
+export type WrittenInput = Omit<QueuedAgentInput, 'authority' | 'sourceDevice'>
 
 export interface SourcePlugin {
   /** Its key. */
@@ -121,6 +125,8 @@ export interface QueuedAgentInput {
   readonly original?: Pick<QueuedAgentInput, 'authority' | 'persistedContent'>
   /** A plug-in holds it back: it stays until the user has changed it, or lets it go once more. */
   readonly heldBackBy?: HeldBack
+  /** The device on which the user wrote it, where that was another one. */
+  readonly sourceDevice?: MessageSourceDevice
   readonly userName?: string
   readonly autoResume?: boolean
   readonly autoResumeInfo?: AutoResume

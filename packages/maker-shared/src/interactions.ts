@@ -30,7 +30,7 @@ export const HOST_OWNED_CONFIRMATION = 'marnu-host'
 export const isHostOwned = ({ metadata }: PermissionRequest): boolean =>
   metadata?.hostOwnedConfirmation === HOST_OWNED_CONFIRMATION
 
-/** What only the user at his computer can allow: a chat can't show all of it. */
+/** What only the user at this very computer can allow: elsewhere not all of it can be seen. */
 export const isForDesk = ({ metadata }: InteractionRequest): boolean => metadata?.isForDesk === true
 
 export interface UserQuestionRequest extends RequestBase {

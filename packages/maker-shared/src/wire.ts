@@ -77,7 +77,7 @@ function needsMarkers(value: unknown): boolean {
   return asBytes(value) !== undefined || Object.values(value).some(needsMarkers)
 }
 
-function asBytes(value: unknown): Uint8Array | undefined {
+export function asBytes(value: unknown): Uint8Array | undefined {
   if (value instanceof Uint8Array) return value
   if (value instanceof ArrayBuffer) return new Uint8Array(value)
   return ArrayBuffer.isView(value) ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength) : undefined

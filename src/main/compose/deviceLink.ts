@@ -1,17 +1,75 @@
+import { hostname } from 'node:os'
 import { deviceLinkChannels } from '@marnu/maker-shared/channels'
+import type { Cloud } from '../cloud'
+import type { DeviceLine } from '../deviceLink'
+import { createDeviceLinkSettings } from '../deviceLink/settings'
+import { createKeepAwake } from '../deviceLink/settings/keepAwake'
+import type { DeviceLinkClient } from '../deviceLink/types'
 import type { Core } from './core'
+import type { Data } from './data'
 import { createOnDemand } from './onDemand'
 
-/** The other devices of the account, once somebody asks for them. */
-export function connectDeviceLink(core: Core): void {
-  const { router } = core
-  createOnDemand(core)(
+/**
+ * The other devices of the account, once a page asks for them; without being asked only where the owner lets them work on
+ * this computer.
+ */
+export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (() => Promise<Cloud>) | null): void {
+  const { router, shell, texts, accounts, network, readySteps } = core
+  const accountLine = cloud && lineOfAccount(core, cloud)
+  const { platform, version: appVersion } = shell.facts
+  /** Who works without an account has no other devices. */
+  const lineOf = () => (accounts.getActiveAppSession().mode === 'cloud' ? accountLine : null)
+  const baseUrl = () => network.getClientEndpoint('deviceLinkApiBaseUrl')
+  const deviceLink = createOnDemand(core)(
     'device link',
     deviceLinkChannels,
     async () => {
       const { createDeviceLink } = await import('../deviceLink')
-      return createDeviceLink({ router })
+      return createDeviceLink({
+        ...{ router, captureOwner, dialogs: shell.dialogs, text: texts.t, line: lineOf() },
+        hello: () => ({ controllerName: hostname(), platform, appVersion }),
+        askDirectory: async (path, options) =>
+          (await cloud?.())?.serverApiFetch(path, { ...options, baseUrl, cache: 'no-store' }),
+        knownDevicesFile: () => accounts.ownerScopedUserDataPath('linked-devices.json'),
+      })
     },
     { ofOwner: true },
   )
+  accounts.onOwnerOpened(() =>
+    readySteps.add('device link', async () => {
+      const line = lineOf()
+      if (!line?.settings.read().remoteControlEnabled) return
+      await line.keepAwakeIfWanted()
+      await (await deviceLink()).begin()
+    }),
+  )
+}
+
+/** The line through the account's cloud, with what its owner has decided about other devices. */
+function lineOfAccount({ shell, texts, accounts, network, userDataDir, quit }: Core, cloud: () => Promise<Cloud>) {
+  const settings = createDeviceLinkSettings(accounts)
+  const reason = () => texts.t('systemIntegration.keepAwake')
+  const awake = createKeepAwake({ power: shell.power, userDataDir, reason })
+  let client: DeviceLinkClient | undefined
+  shell.power.on('resume', () => client?.connectNow('resume'))
+  quit.onQuit('keep awake', awake.dispose)
+  return {
+    settings: {
+      read: () => ({ ...settings.read(), keepAwake: awake.isActive() }),
+      async change({ keepAwake, ...others }) {
+        const { remoteControlEnabled } = await settings.update(() => others)
+        // Nobody needs it awake who may not work on it.
+        if (!remoteControlEnabled) await awake.dispose()
+        else if (keepAwake === undefined) await awake.begin()
+        else await awake.set(keepAwake)
+      },
+    },
+    keepAwakeIfWanted: awake.begin,
+    async open() {
+      const [{ createAccountLine }, signedIn] = await Promise.all([import('../deviceLink/line/accountLine'), cloud()])
+      await network.initClientEndpoints()
+      client = createAccountLine({ shell, accounts, network, cloud: signedIn, settings })
+      return client
+    },
+  } satisfies DeviceLine & { keepAwakeIfWanted(): Promise<void> }
 }

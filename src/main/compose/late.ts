@@ -126,7 +126,7 @@ export function serveOnDemand(
   connectGhosts(core, data, sessions, github, ghostWork, cloud, lookWhatIsInUse)
   serveLocalModels(core, sessions, models)
   connectSystemIntegration(core)
-  connectDeviceLink(core)
+  connectDeviceLink(core, data, cloud)
   connectVoice(core, data, models, sessions, { cloud, requestText, lookWhatIsInUse })
   return { onScheduleNews, tellChats }
 }

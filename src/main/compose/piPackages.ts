@@ -13,6 +13,7 @@ export function piPackageCommand({ texts }: Core, { captureOwner }: Data, { agen
     name: 'pi',
     description: () => texts.t('settings.piPackages.command.description'),
     isVisible: ({ agentKind, sessionId }) => agentKind === 'pi' && sessionId !== undefined,
+    isForDesk: true,
     async execute({ sessionId, workingDir, args }) {
       const owner = captureOwner()
       const { readPackageCommand, readQuestionAboutPi, runPackageCommand } = await import(

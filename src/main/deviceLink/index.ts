@@ -1,32 +1,180 @@
 import { deviceLinkChannels } from '@marnu/maker-shared/channels'
+import type { DeviceLinkState } from '@marnu/maker-shared/deviceLink/devices'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import type { Router } from '../foundation/router'
+import { requireBoolean, requireString } from '../foundation/arguments'
+import { createLogger } from '../foundation/logger'
+import type { CaptureOwner } from '../foundation/ownerWork'
+import { assertTrustedAppRendererEvent, type Router } from '../foundation/router'
+import { type Connection, type ConnectionOptions, connectDevices } from './connection'
+import { type AskDirectory, listDevices, renameDevice } from './controller/directory'
+import { createWindowWishes } from './controller/windowWishes'
+import { type LinkSettings, type LinkSettingsFile, parseTopics } from './protocol'
+import type { DeviceLinkClient } from './types'
 
-export interface DeviceLinkOptions {
-  readonly router: Pick<Router, 'serve'>
+/** The way to the account's other devices. */
+export interface DeviceLine {
+  /** Read without opening the line. */
+  readonly settings: LinkSettingsFile
+  readonly open: () => Promise<DeviceLinkClient>
 }
 
-/** The other devices of the account. */
-export function createDeviceLink({ router }: DeviceLinkOptions) {
-  const state = {
-    ...({ linkStatus: 'stopped', issue: null, selfDeviceId: null } as const),
-    ...{ remoteControlEnabled: false, keepAwake: false, disabledControlDeviceIds: [], revokedControllers: [] },
+export interface DeviceLinkOptions extends ConnectionOptions {
+  readonly router: ConnectionOptions['router'] & Pick<Router, 'serve'>
+  readonly captureOwner: CaptureOwner
+  /** Null where there is none. */
+  readonly line: DeviceLine | null
+  readonly askDirectory: AskDirectory
+}
+
+const NO_LINE = 'no other device is linked'
+const NOTHING_SET: LinkSettings = {
+  ...{ remoteControlEnabled: false, keepAwake: false },
+  ...{ disabledControlDeviceIds: [], revokedControllers: [] },
+}
+
+/** The other devices of the account. The line to them opens with the first use. */
+export function createDeviceLink(options: DeviceLinkOptions) {
+  const { router, captureOwner, line, askDirectory } = options
+  const owner = captureOwner()
+  const log = createLogger('device-link')
+  const channels = deviceLinkChannels.deviceLink
+  let opening: Promise<Connection> | undefined
+  let connection: Connection | undefined
+  let isOver = false
+
+  async function open({ open, settings }: DeviceLine): Promise<Connection> {
+    const opened = await open()
+    if (isOver) throwIpcError('DEVICE_LINK_NOT_CONNECTED', 'the data owner has left')
+    connection = connectDevices(opened, settings, owner, { ...options, onStatusChange: tellState, shutOut, log })
+    return connection
   }
-  const refuse = () => throwIpcError('PRECONDITION_FAILED', 'no other device is linked')
-  const stop = router.serve(deviceLinkChannels, {
+
+  function connect(): Promise<Connection> {
+    if (!line) return throwIpcError('DEVICE_LINK_NOT_CONNECTED', NO_LINE)
+    opening ??= open(line).catch((error) => {
+      opening = undefined
+      throw error
+    })
+    return opening
+  }
+
+  function state(): DeviceLinkState {
+    const client = connection?.client
+    const { remoteControlEnabled, keepAwake, disabledControlDeviceIds, revokedControllers } = readSettings()
+    return {
+      linkStatus: client?.getStatus() ?? 'stopped',
+      issue: client?.getConnectionIssue()?.kind ?? null,
+      selfDeviceId: client?.getSelfDeviceId() ?? null,
+      ...{ remoteControlEnabled, keepAwake, disabledControlDeviceIds, revokedControllers },
+    }
+  }
+
+  function tellState(): DeviceLinkState {
+    const now = state()
+    owner.push(channels.onStateChanged, now)
+    return now
+  }
+
+  const readSettings = () => line?.settings.read() ?? NOTHING_SET
+
+  /** What the user has set counts once it is kept, whether or not the line is open. */
+  async function change(patch: (now: LinkSettings) => Partial<LinkSettings>): Promise<void> {
+    if (!line) return throwIpcError('DEVICE_LINK_NOT_CONNECTED', NO_LINE)
+    await line.settings.change(patch(line.settings.read()))
+  }
+
+  async function shutOut(deviceId: string): Promise<DeviceLinkState> {
+    await change((now) => ({ revokedControllers: added(now.revokedControllers, deviceId) }))
+    await connection?.host.shutOut(deviceId, 'revoked')
+    log.info('a device was shut out', { deviceId })
+    return tellState()
+  }
+
+  const wishes = createWindowWishes((deviceId, topics) => connection?.computers.release(deviceId, topics))
+
+  const stopServing = router.serve(deviceLinkChannels, {
     deviceLink: {
-      getState: () => state,
-      listDevices: () => ({ devices: [] }),
-      renameDevice: refuse,
-      setControlEnabled: refuse,
-      setRemoteControlEnabled: refuse,
-      setKeepAwake: refuse,
-      revokeController: refuse,
-      restoreController: refuse,
-      invoke: refuse,
-      subscribe: refuse,
-      unsubscribe: () => {},
+      getState: state,
+      async listDevices() {
+        if (!line) return { devices: [] }
+        // From now on the page hears what comes of them.
+        await connect()
+        return { devices: await listDevices(askDirectory, readSettings().disabledControlDeviceIds) }
+      },
+      async renameDevice(_, id, name) {
+        const given = name === null ? null : requireString(name, 'name', { maxLength: 200 }).trim() || null
+        const deviceId = requireDevice(id)
+        await renameDevice(askDirectory, deviceId, given)
+        owner.push(channels.onDevicesChanged, undefined)
+      },
+      async setControlEnabled(_, id, value) {
+        const [deviceId, isEnabled] = [requireDevice(id), requireBoolean(value, 'enabled')]
+        await change(({ disabledControlDeviceIds: disabled }) => ({
+          disabledControlDeviceIds: isEnabled ? without(disabled, deviceId) : added(disabled, deviceId),
+        }))
+        connection?.computers.noteControl(deviceId, isEnabled)
+        return tellState()
+      },
+      async setRemoteControlEnabled(_, value) {
+        const remoteControlEnabled = requireBoolean(value, 'enabled')
+        await change(() => ({ remoteControlEnabled }))
+        if (remoteControlEnabled) await connect()
+        connection?.tellPresence()
+        if (!remoteControlEnabled) await connection?.host.shutOutAll('toggle-off')
+        return tellState()
+      },
+      async setKeepAwake(_, value) {
+        const keepAwake = requireBoolean(value, 'enabled')
+        await change(() => ({ keepAwake }))
+        return tellState()
+      },
+      revokeController: (_, id) => shutOut(requireDevice(id)),
+      async restoreController(_, id) {
+        const deviceId = requireDevice(id)
+        await change((now) => ({ revokedControllers: without(now.revokedControllers, deviceId) }))
+        // The device hears that it may try again.
+        connection?.tellPresence()
+        return tellState()
+      },
+      async invoke(_, id, channel, args) {
+        const [deviceId, name] = [requireDevice(id), requireString(channel, 'channel')]
+        if (!Array.isArray(args)) throwIpcError('INVALID_PARAMS', 'args must be a list')
+        return (await connect()).computers.invoke(deviceId, name, args)
+      },
+      async subscribe(caller, id, value) {
+        assertTrustedAppRendererEvent(caller)
+        const [deviceId, topics] = [requireDevice(id), requireTopics(value)]
+        const { computers } = await connect()
+        if (!caller.window.isAlive()) return
+        wishes.add(caller.window, deviceId, topics)
+        await computers.want(deviceId, topics)
+      },
+      async unsubscribe(caller, id, value) {
+        assertTrustedAppRendererEvent(caller)
+        const [deviceId, topics] = [requireDevice(id), requireTopics(value)]
+        // What was asked for before is noted by then.
+        await opening?.catch(() => {})
+        wishes.remove(caller.window, deviceId, topics)
+      },
     },
   })
-  return { dispose: stop }
+
+  return {
+    /** Others work on this computer without any page that asks for them. */
+    async begin(): Promise<void> {
+      await connect()
+    },
+    dispose() {
+      isOver = true
+      stopServing()
+      connection?.dispose()
+    },
+  }
 }
+
+const requireDevice = (value: unknown): string => requireString(value, 'deviceId', { maxLength: 200 }).trim()
+const requireTopics = (value: unknown): readonly string[] =>
+  parseTopics(value) ?? throwIpcError('INVALID_PARAMS', 'topics must be a list of topics')
+
+const without = (list: readonly string[], one: string): readonly string[] => list.filter((other) => other !== one)
+const added = (list: readonly string[], one: string): readonly string[] => [...without(list, one), one]

@@ -71,10 +71,10 @@ export interface DeviceLinkClient {
    */
   invoke(peer: PeerKey, request: RemoteRequest, timeoutMs?: number): Promise<RemoteInvokeResult>
   /**
-   * Goes out in order and arrives once. False: too much waits, and it was dropped. With a topic, the device is told by
-   * `READ_ANEW_CHANNEL` as soon as there is room, and nothing else of that topic leaves before.
+   * Goes out in order and arrives once. False: too much waits, and it was dropped. The device is told its topics then by
+   * `READ_ANEW_CHANNEL`, as soon as there is room, and nothing else of them leaves before.
    */
-  push(peer: PeerKey, channel: string, payload: unknown, topic?: string): boolean
+  push(peer: PeerKey, channel: string, payload: unknown, topics?: readonly string[]): boolean
   /** Accepts a link that another device has opened, or refuses it. */
   answerLinkOpen(peer: PeerKey, id: string, answer: RemoteInvokeResult): void
   answerInvoke(peer: PeerKey, id: string, answer: RemoteInvokeResult): void

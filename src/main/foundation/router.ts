@@ -16,9 +16,22 @@ import type { AppWindow, BridgeCall, Shell, Unsubscribe } from '../../shell/type
 import { createLogger } from './logger'
 import { createStops } from './stops'
 
-/** Who asks: a window of the app, or one of the user's linked devices. */
+/** Who asks: a window of the app, one of the user's linked devices, or somebody whom the user has let into one session. */
 export type Caller =
-  { readonly kind: 'window'; readonly window: AppWindow } | { readonly kind: 'device'; readonly deviceId: string }
+  | { readonly kind: 'window'; readonly window: AppWindow }
+  | (FromAfar & { readonly kind: 'device' })
+  | (FromAfar & { readonly kind: 'guest'; readonly sessionId: string })
+
+interface FromAfar {
+  readonly deviceId: string
+  /** As it calls itself. */
+  readonly name?: string
+  readonly isPhone?: boolean
+  /** The same when it asks again because no answer came. */
+  readonly requestId?: string
+  /** Aborted once it may ask no more: what has not begun by then never does. */
+  readonly shutOut?: AbortSignal
+}
 
 type Answering = RequestChannel | SendChannel | SyncChannel
 type CallOf<C> = C extends { readonly types?: infer F } ? Extract<F, (...args: never[]) => unknown> : never
@@ -63,7 +76,7 @@ export interface Router {
   push<P>(channel: PushChannel<P>, payload: P, ownerStamp?: DataOwnerPushStamp, knowing?: AppWindow): void
   pushTo<P>(window: AppWindow, channel: PushChannel<P>, payload: P, ownerStamp?: DataOwnerPushStamp): void
   /** Pushes to all windows that linked devices may hear are offered here first. */
-  onPush(listener: (channelName: string, payload: unknown, ownerStamp?: DataOwnerPushStamp) => void): Unsubscribe
+  onPush(listener: (channel: PushChannel, payload: unknown) => void): Unsubscribe
   dispose(): void
 }
 
@@ -87,6 +100,9 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
 
   function dispatch(caller: Caller, channelName: string, args: readonly unknown[]): unknown {
     const channel = declared.get(channelName)
+    if (caller.kind !== 'window' && !isOpenTo(caller, channel, args)) {
+      throwIpcError('DEVICE_LINK_CHANNEL_NOT_ALLOWED', `this computer does not offer ${channelName} to others`)
+    }
     if (!channel || channel.kind === 'push') throwIpcError('NOT_FOUND', `no such request: ${channelName}`)
     if (channel.callers === 'app') assertTrustedAppRendererEvent(caller)
     if (channel.kind === 'request' && heldBack && !heldBack.free.has(channelName)) {
@@ -100,6 +116,7 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
   }
 
   function answer(caller: Caller, channelName: string, args: readonly unknown[]): unknown {
+    assertStillLetIn(caller)
     const handler = handlers.get(channelName)
     if (handler) return handler(caller, ...args)
     const load = loaders.get(channelName)
@@ -107,6 +124,7 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
     return load().then(() => {
       const loaded = handlers.get(channelName)
       if (!loaded) throwIpcError('UNSUPPORTED_CAPABILITY', `nothing serves ${channelName}`)
+      assertStillLetIn(caller)
       return loaded(caller, ...args)
     })
   }
@@ -163,7 +181,7 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
     push(channel, payload, ownerStamp, knowing) {
       for (const listener of channel.callers === 'app' ? [] : pushListeners) {
         try {
-          listener(channel.name, payload, ownerStamp)
+          listener(channel as PushChannel, payload)
         } catch (error) {
           log.error(`a listener to ${channel.name} failed`, error)
         }
@@ -182,6 +200,20 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
       handlers.clear()
       pushListeners.clear()
     },
+  }
+}
+
+/** By its declaration. Guests ask about their own session alone, which each of their requests names first. */
+function isOpenTo(caller: Exclude<Caller, { kind: 'window' }>, channel: Channel | undefined, args: readonly unknown[]) {
+  if (channel?.kind !== 'request') return false
+  return caller.kind === 'device'
+    ? channel.callers !== 'app'
+    : channel.callers === 'app-or-guest' && args[0] === caller.sessionId
+}
+
+function assertStillLetIn(caller: Caller): void {
+  if (caller.kind !== 'window' && caller.shutOut?.aborted) {
+    throwIpcError('DEVICE_LINK_ACCESS_REVOKED', 'this computer has shut the device out')
   }
 }
 

@@ -287,7 +287,7 @@ test('whoever hears that a turn is over finds it stored, and hears of the queue 
   const app = startApp({ turns: [[delta('all '), delta('of '), delta('it'), done()], [fail('broken')]] })
   const heard: unknown[] = []
   const { connection } = database
-  app.router.onPush((name, payload) => {
+  app.router.onPush(({ name }, payload) => {
     const { event } = payload as SessionEventPush
     const { activeClientId, error } = payload as InputQueueProjection
     if (name === maker.input.onProjection.name && activeClientId === null) heard.push(`queue: ${error ?? 'free'}`)

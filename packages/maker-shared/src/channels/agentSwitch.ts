@@ -1,7 +1,5 @@
 import type { AgentKind } from '../agentKinds'
-import { push, request } from './define'
-
-const forDevices = { callers: 'app-or-device' } as const
+import { forDevices, push, request } from './define'
 
 /** Another agent that takes a session over with its next message. */
 export interface AgentSwitchIntent {
@@ -30,7 +28,7 @@ export const agentSwitchChannels = {
         'maker:agent-switch:plan',
         forDevices,
       ),
-      onChanged: push<AgentSwitchChange>('maker:agent-switch:changed'),
+      onChanged: push<AgentSwitchChange>('maker:agent-switch:changed', { topics: ['session'] }),
     },
   },
 }

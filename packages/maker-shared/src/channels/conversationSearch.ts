@@ -1,8 +1,6 @@
 import type { AgentKind } from '../agentKinds'
 import type { SessionRow } from '../sessionRecords'
-import { request } from './define'
-
-const forDevices = { callers: 'app-or-device' } as const
+import { forDevices, request } from './define'
 
 export const SEARCH_ORDERS = ['relevance', 'newest'] as const
 export type SearchOrder = (typeof SEARCH_ORDERS)[number]

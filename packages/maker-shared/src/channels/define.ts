@@ -6,8 +6,19 @@ import type { DataOwnerPushStamp } from '../owner'
  * `hostBridge.dialog.showOpenFile(…)`. The router checks the sender from the same declaration.
  */
 
-/** Who may call or hear: the app's own windows, or the user's linked devices as well. */
-type Callers = 'app' | 'app-or-device'
+/**
+ * Who may call or hear: the app's own windows, the user's linked devices as well, or also guests, each of whom was let into
+ * one session.
+ */
+type Callers = 'app' | 'app-or-device' | 'app-or-guest'
+
+/** For requests that work as well from another computer: nothing that opens a window or a dialog on this one. */
+export const forDevices = { callers: 'app-or-device' } as const
+/** Besides, their first argument is the session: by that a guest is held to his own. */
+export const forGuests = { callers: 'app-or-guest' } as const
+
+/** What a device follows to hear a push: the list of sessions, or the session that the payload names. */
+export type PushTopic = 'sessions' | 'session'
 
 /** Turns what came over the wire into the value a page may see, or undefined to drop it. */
 export type Parse<T> = (value: unknown) => T | undefined
@@ -26,7 +37,7 @@ export interface RequestChannel<F extends Call = Call> {
 export interface SendChannel<F extends Call = Call> {
   readonly kind: 'send'
   readonly name: string
-  readonly callers: Callers
+  readonly callers: 'app'
   readonly types?: F
 }
 
@@ -34,7 +45,7 @@ export interface SendChannel<F extends Call = Call> {
 export interface SyncChannel<F extends Call = Call> {
   readonly kind: 'sync'
   readonly name: string
-  readonly callers: Callers
+  readonly callers: 'app'
   readonly parse: Parse<ReturnType<F>>
   readonly empty: ReturnType<F>
   readonly types?: F
@@ -45,6 +56,7 @@ export interface PushChannel<Payload = unknown> {
   readonly kind: 'push'
   readonly name: string
   readonly callers: Callers
+  readonly topics: readonly PushTopic[]
   readonly parse?: Parse<Payload>
   readonly types?: Payload
 }
@@ -63,8 +75,8 @@ export function request<F extends Call>(name: string, options: CallOptions = {})
   return { kind: 'request', name, callers: options.callers ?? 'app' }
 }
 
-export function send<F extends Call>(name: string, options: CallOptions = {}): SendChannel<F> {
-  return { kind: 'send', name, callers: options.callers ?? 'app' }
+export function send<F extends Call>(name: string): SendChannel<F> {
+  return { kind: 'send', name, callers: 'app' }
 }
 
 export function sync<F extends Call>(name: string, parse: Parse<ReturnType<F>>, empty: ReturnType<F>): SyncChannel<F> {
@@ -73,10 +85,13 @@ export function sync<F extends Call>(name: string, parse: Parse<ReturnType<F>>, 
 
 interface PushOptions<Payload> extends CallOptions {
   readonly parse?: Parse<Payload>
+  /** Without one no other computer hears it. */
+  readonly topics?: readonly PushTopic[]
 }
 
 export function push<Payload = void>(name: string, options: PushOptions<Payload> = {}): PushChannel<Payload> {
-  return { kind: 'push', name, callers: 'app', ...options }
+  const { topics = [] } = options
+  return { kind: 'push', name, callers: topics.length ? 'app-or-device' : 'app', ...options, topics }
 }
 
 export function isChannel(node: Channel | ChannelTree): node is Channel {

@@ -1,5 +1,5 @@
 import type { AgentKind } from '../agentKinds'
-import { push, request } from './define'
+import { forDevices, push, request } from './define'
 
 /** Where a message would be sent. */
 export interface CommandPlace {
@@ -26,9 +26,14 @@ export type PlanWriteResult = { readonly success: true } | { readonly success: f
 export const desktopCommandChannels = {
   maker: {
     /** Each name once: the command that counts. Those of the user and the project come first. */
-    listSlashCommands: request<(place: CommandPlace) => readonly SlashCommand[]>('maker:list-slash-commands'),
+    listSlashCommands: request<(place: CommandPlace) => readonly SlashCommand[]>(
+      'maker:list-slash-commands',
+      forDevices,
+    ),
     /** A command of the app has nothing else to show for itself. */
-    onCommandNotice: push<{ readonly sessionId: string; readonly text: string }>('maker:command-notice'),
+    onCommandNotice: push<{ readonly sessionId: string; readonly text: string }>('maker:command-notice', {
+      topics: ['session'],
+    }),
     /** Writes a plan to a Markdown file, in the place of one that is there. */
     writePlanFile:
       request<(plan: { readonly planFilePath: string; readonly content: string }) => PlanWriteResult>(

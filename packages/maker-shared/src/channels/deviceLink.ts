@@ -18,7 +18,10 @@ export const deviceLinkChannels = {
     restoreController: request<(deviceId: string) => DeviceLinkState>('device-link:controllers:restore'),
     /** What a page would ask of its own host, asked of another computer. Fails with that computer's own error. */
     invoke: request<(deviceId: string, channel: string, args: readonly unknown[]) => unknown>('device-link:invoke'),
-    /** Has a device tell what happens: "sessions", or "session:" and an id. Once for each that wants it. */
+    /**
+     * Has a device tell what happens: "sessions", or "session:" and an id. Once for each that wants it, until the page ends.
+     * A device that is away tells as soon as it is there, and `onReadAnew` names then what was missed.
+     */
     subscribe: request<(deviceId: string, topics: readonly string[]) => void>('device-link:subscribe'),
     unsubscribe: request<(deviceId: string, topics: readonly string[]) => void>('device-link:unsubscribe'),
     onRemotePush: push<RemotePush>('device-link:remote-push'),

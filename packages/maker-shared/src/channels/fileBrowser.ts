@@ -1,4 +1,4 @@
-import { push, request } from './define'
+import { forDevices, push, request } from './define'
 
 /** Below this path of a page's origin lies the page that draws diagrams of draw.io. */
 export const DIAGRAM_VIEWER_PREFIX = '/diagram-viewer/'
@@ -114,18 +114,26 @@ export type PathStatus =
 /** The files of a working directory: browsed, searched, changed and watched. */
 export const fileBrowserChannels = {
   fileBrowser: {
-    listDir: request<(folder: FileAt & Partial<TreeOptions>) => readonly FolderEntry[]>('file-browser:list-dir'),
-    stat: request<(entry: FileAt) => EntryInfo>('file-browser:stat'),
-    readFile: request<(file: FileAt) => OpenedFile>('file-browser:read-file'),
-    writeFile: request<(file: SaveRequest) => SaveResult>('file-browser:write-file'),
+    listDir: request<(folder: FileAt & Partial<TreeOptions>) => readonly FolderEntry[]>(
+      'file-browser:list-dir',
+      forDevices,
+    ),
+    stat: request<(entry: FileAt) => EntryInfo>('file-browser:stat', forDevices),
+    readFile: request<(file: FileAt) => OpenedFile>('file-browser:read-file', forDevices),
+    writeFile: request<(file: SaveRequest) => SaveResult>('file-browser:write-file', forDevices),
     /** The first cells of a spreadsheet, also of one outside of any project. */
-    readSheet:
-      request<(file: { filePath: string }) => readonly (readonly string[])[] | null>('file-browser:read-sheet'),
-    createFile: request<(entry: FileAt) => EntryInfo>('file-browser:create-file'),
-    createFolder: request<(entry: FileAt) => EntryInfo>('file-browser:create-folder'),
-    renameEntry: request<(entry: FilePlace & { from: string; to: string }) => EntryInfo>('file-browser:rename-entry'),
+    readSheet: request<(file: { filePath: string }) => readonly (readonly string[])[] | null>(
+      'file-browser:read-sheet',
+      forDevices,
+    ),
+    createFile: request<(entry: FileAt) => EntryInfo>('file-browser:create-file', forDevices),
+    createFolder: request<(entry: FileAt) => EntryInfo>('file-browser:create-folder', forDevices),
+    renameEntry: request<(entry: FilePlace & { from: string; to: string }) => EntryInfo>(
+      'file-browser:rename-entry',
+      forDevices,
+    ),
     /** Into the trash. False where there is none for it; with `forGood` it is deleted there and then. */
-    removeEntry: request<(entry: FileAt & { forGood?: boolean }) => boolean>('file-browser:remove-entry'),
+    removeEntry: request<(entry: FileAt & { forGood?: boolean }) => boolean>('file-browser:remove-entry', forDevices),
     /** Answers false when changes can't be followed. Each window ends what it has begun, or closes. */
     watch: request<(place: FilePlace) => boolean>('file-browser:watch'),
     unwatch: request<(place: FilePlace) => void>('file-browser:unwatch'),
@@ -143,10 +151,8 @@ export const fileBrowserChannels = {
     },
   },
   fsBrowse: {
-    listDir: request<(folder: { path: string }) => PickerFolder>('fs:list-dir', { callers: 'app-or-device' }),
-    statPath: request<(entry: { path: string }) => PathStatus>('fs:stat-path', { callers: 'app-or-device' }),
-    mkdirP: request<(folder: { path: string }) => { resolvedPath: string }>('fs:mkdir-p', {
-      callers: 'app-or-device',
-    }),
+    listDir: request<(folder: { path: string }) => PickerFolder>('fs:list-dir', forDevices),
+    statPath: request<(entry: { path: string }) => PathStatus>('fs:stat-path', forDevices),
+    mkdirP: request<(folder: { path: string }) => { resolvedPath: string }>('fs:mkdir-p', forDevices),
   },
 }

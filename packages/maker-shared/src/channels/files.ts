@@ -1,4 +1,4 @@
-import { request } from './define'
+import { forDevices, request } from './define'
 
 export interface OpenFileFilter {
   readonly name: string
@@ -71,22 +71,29 @@ export const fileChannels = {
   showItemInFolder:
     request<(item: { filePath: string }) => { success: boolean; error?: string }>('shell:show-item-in-folder'),
   peekFileHeader: request<(file: { filePath: string; bytes?: number }) => FileHeader>('peek-file-header'),
-  readTextPreview: request<(file: { filePath: string }) => TextPreview>('text-file:read-preview'),
+  readTextPreview: request<(file: { filePath: string }) => TextPreview>('text-file:read-preview', forDevices),
   fileBrowser: {
-    listAllFiles: request<(place: { workdir: string }) => FileListing>('file-browser:list-all-files'),
+    listAllFiles: request<(place: { workdir: string }) => FileListing>('file-browser:list-all-files', forDevices),
   },
-  resolvePath: request<(reference: { href: string; workingDir: string }) => PathResolution>('workspace:resolve-path'),
+  resolvePath: request<(reference: { href: string; workingDir: string }) => PathResolution>(
+    'workspace:resolve-path',
+    forDevices,
+  ),
   /** The answers by the references as they were given. */
-  resolvePathBatch:
-    request<(references: { hrefs: readonly string[]; workingDir: string }) => Readonly<Record<string, PathResolution>>>(
-      'workspace:resolve-path-batch',
-    ),
+  resolvePathBatch: request<
+    (references: { hrefs: readonly string[]; workingDir: string }) => Readonly<Record<string, PathResolution>>
+  >('workspace:resolve-path-batch', forDevices),
   /** Keeps a picture for good, as the user attaches it. */
-  storeChatImage: request<(image: { buffer: Uint8Array; mimeType: string }) => StoredImage>('image-cache:from-buffer'),
+  storeChatImage: request<(image: { buffer: Uint8Array; mimeType: string }) => StoredImage>(
+    'image-cache:from-buffer',
+    forDevices,
+  ),
   /** Gives a file to an attachment that has none on this computer. */
-  stageChatAttachment:
-    request<(attachment: { name: string; data: Uint8Array }) => { path: string }>('chat-attachment:stage'),
+  stageChatAttachment: request<(attachment: { name: string; data: Uint8Array }) => { path: string }>(
+    'chat-attachment:stage',
+    forDevices,
+  ),
   /** Removes such files when their message is not sent. */
-  cleanupStagedChatAttachments: request<(filePaths: readonly string[]) => void>('chat-attachment:cleanup'),
+  cleanupStagedChatAttachments: request<(filePaths: readonly string[]) => void>('chat-attachment:cleanup', forDevices),
   copyText: request<(value: { text: string }) => void>('clipboard:copy-text'),
 }

@@ -1,5 +1,5 @@
 import type { SessionMessage } from '../sessionRecords'
-import { request } from './define'
+import { forDevices, request } from './define'
 
 export interface MessageAddress {
   readonly sessionId: string
@@ -51,12 +51,15 @@ export interface ForkResult {
 /** Going back in a conversation. The agent knows afterwards what is shown, no more and no less. */
 export const historyChannels = {
   history: {
-    previewRewind: request<(message: MessageAddress) => RewindPreview>('history:preview-rewind'),
+    previewRewind: request<(message: MessageAddress) => RewindPreview>('history:preview-rewind', forDevices),
     /** To before a message of the user. */
-    rewind: request<(message: MessageAddress & { readonly takesFilesBack: boolean }) => RewindResult>('history:rewind'),
+    rewind: request<(message: MessageAddress & { readonly takesFilesBack: boolean }) => RewindResult>(
+      'history:rewind',
+      forDevices,
+    ),
     /** Takes a message out; one of the user goes with all that the agent did about it. Files stay as they are. */
-    deleteMessage: request<(message: MessageAddress) => DeleteMessageResult>('history:delete-message'),
+    deleteMessage: request<(message: MessageAddress) => DeleteMessageResult>('history:delete-message', forDevices),
     /** Begins a session with a copy: up to an answer, or to before a message of the user. */
-    fork: request<(message: MessageAddress) => ForkResult>('history:fork'),
+    fork: request<(message: MessageAddress) => ForkResult>('history:fork', forDevices),
   },
 }

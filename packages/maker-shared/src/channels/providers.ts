@@ -12,7 +12,7 @@ import type {
   WireProtocol,
 } from '../modelCatalog'
 import type { DataOwnerPushStamp } from '../owner'
-import { push, request } from './define'
+import { forDevices, push, request } from './define'
 
 /** A provider as windows and linked devices see it. It never holds a key. */
 export interface ProviderView {
@@ -228,10 +228,11 @@ export interface ModelContextTarget {
 /** Model providers, their models and what the user may set about them. */
 export const providerChannels = {
   maker: {
-    listProviders: request<(options?: { capabilities?: readonly string[] }) => ProviderList>('maker:provider:list', {
-      callers: 'app-or-device',
-    }),
-    onProvidersChanged: push('maker:provider:changed'),
+    listProviders: request<(options?: { capabilities?: readonly string[] }) => ProviderList>(
+      'maker:provider:list',
+      forDevices,
+    ),
+    onProvidersChanged: push('maker:provider:changed', { topics: ['sessions'] }),
     listProviderPresets: request<() => readonly ProviderPreset[]>('maker:provider:list-presets'),
     getCustomProvider: request<(providerId: string) => CustomProviderConfig | null>('maker:provider:get-custom'),
     saveCustomProvider: request<(save: CustomProviderSave) => CustomProviderSaved>('maker:provider:save-custom'),

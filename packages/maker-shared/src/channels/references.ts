@@ -1,4 +1,4 @@
-import { request } from './define'
+import { forDevices, request } from './define'
 
 export interface AtContextCatalogRequest {
   readonly sessionId?: string
@@ -28,6 +28,6 @@ export interface AtContextCatalog {
 /** What a message can name with "@": sessions, answers, files of the conversation; pages and windows that are open. */
 export const referenceChannels = {
   maker: {
-    atContext: request<(asked: AtContextCatalogRequest) => AtContextCatalog>('maker:at-context:list'),
+    atContext: request<(asked: AtContextCatalogRequest) => AtContextCatalog>('maker:at-context:list', forDevices),
   },
 }

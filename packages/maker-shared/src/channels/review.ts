@@ -1,5 +1,5 @@
 import type { ChangeKind, DiffSource, ReviewFileDiff } from '../diffs/fileDiff'
-import { request } from './define'
+import { forDevices, request } from './define'
 
 // The rule of every write here: it sends back what the user was looking at (`seen`, and each file's `version`). When
 // that is no longer true, it fails with STALE_DIFF and changes nothing; the page reads the data again and shows them.
@@ -307,37 +307,47 @@ interface Changed {
 /** What has changed in a repository, and what is staged, discarded, committed and pushed. */
 export const reviewChannels = {
   review: {
-    data: request<(of: { sessionId: string; ignoreWhitespace?: boolean }) => ReviewData>('review:data'),
-    branchDiff:
-      request<(of: { sessionId: string; baseRef?: string | null; ignoreWhitespace?: boolean }) => ReviewBranchDiff>(
-        'review:branch-diff',
-      ),
+    data: request<(of: { sessionId: string; ignoreWhitespace?: boolean }) => ReviewData>('review:data', forDevices),
+    branchDiff: request<
+      (of: { sessionId: string; baseRef?: string | null; ignoreWhitespace?: boolean }) => ReviewBranchDiff
+    >('review:branch-diff', forDevices),
     /** The commits of the branch since it left its base. */
-    branchCommits:
-      request<(of: { sessionId: string; baseRef?: string | null }) => ReviewCommitList>('review:branch-commits'),
-    commitDiff:
-      request<(of: { sessionId: string; oid: string; ignoreWhitespace?: boolean }) => ReviewCommitDiff>(
-        'review:commit-diff',
-      ),
+    branchCommits: request<(of: { sessionId: string; baseRef?: string | null }) => ReviewCommitList>(
+      'review:branch-commits',
+      forDevices,
+    ),
+    commitDiff: request<(of: { sessionId: string; oid: string; ignoreWhitespace?: boolean }) => ReviewCommitDiff>(
+      'review:commit-diff',
+      forDevices,
+    ),
     /** Null when the file has no such change any more. */
-    fileDiff:
-      request<(of: FileDiffRequest & { sessionId: string }) => { scope: ReviewScope; diff: ReviewFileDiff | null }>(
-        'review:file-diff',
-      ),
-    imagePreview: request<(of: PreviewRequest) => ImagePreview>('review:image-preview'),
-    markdownPreview: request<(of: PreviewRequest) => MarkdownPreview>('review:markdown-preview'),
+    fileDiff: request<
+      (of: FileDiffRequest & { sessionId: string }) => { scope: ReviewScope; diff: ReviewFileDiff | null }
+    >('review:file-diff', forDevices),
+    imagePreview: request<(of: PreviewRequest) => ImagePreview>('review:image-preview', forDevices),
+    markdownPreview: request<(of: PreviewRequest) => MarkdownPreview>('review:markdown-preview', forDevices),
     /** Opens it with the program that the desktop has for it. */
     openFile: request<(file: { sessionId: string; path: string }) => void>('review:open-file'),
     /** Asks the user which folder to review. Null: none. */
     selectWorkspace: request<(proposed: { currentPath: string }) => string | null>('review:select-workspace'),
-    discardLoss:
-      request<(of: Pick<FileStageRequest, 'sessionId' | 'seen' | 'targets'>) => DiscardLoss>('review:discard-loss'),
-    stageFiles: request<(of: FileStageRequest) => Changed & { operation: FileBatchResult }>('review:stage-files'),
-    stageHunk: request<(of: HunkStageRequest) => Changed & { operation: FileBatchResult }>('review:stage-hunk'),
-    commit:
-      request<(of: CommitRequest) => Changed & { commitOid: string; stdout: string; stderr: string }>('review:commit'),
+    discardLoss: request<(of: Pick<FileStageRequest, 'sessionId' | 'seen' | 'targets'>) => DiscardLoss>(
+      'review:discard-loss',
+      forDevices,
+    ),
+    stageFiles: request<(of: FileStageRequest) => Changed & { operation: FileBatchResult }>(
+      'review:stage-files',
+      forDevices,
+    ),
+    stageHunk: request<(of: HunkStageRequest) => Changed & { operation: FileBatchResult }>(
+      'review:stage-hunk',
+      forDevices,
+    ),
+    commit: request<(of: CommitRequest) => Changed & { commitOid: string; stdout: string; stderr: string }>(
+      'review:commit',
+      forDevices,
+    ),
     push: request<
       (of: { sessionId: string; seen: ReviewSnapshot; confirmForce?: PushConfirmation }) => PushResult & Changed
-    >('review:push'),
+    >('review:push', forDevices),
   },
 }

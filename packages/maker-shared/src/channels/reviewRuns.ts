@@ -1,5 +1,5 @@
 import { isRecord } from '../records'
-import { push, request } from './define'
+import { forDevices, push, request } from './define'
 
 /** The role of the message that tells of a review, in the session that is reviewed. */
 export const REVIEW_RUN_ROLE = 'review_run'
@@ -96,6 +96,8 @@ const isOneOf = (values: readonly string[], value: unknown) => typeof value === 
 
 /** What the reviewer looks at just now. */
 export interface ReviewStep {
+  /** The one that is reviewed. */
+  readonly sessionId: string
   readonly runId: string
   readonly kind: 'read' | 'search'
   /** A file or folder below the one that is reviewed, or what is searched for. */
@@ -106,9 +108,9 @@ export interface ReviewStep {
 export const reviewRunChannels = {
   reviewRuns: {
     /** Reviews what the session has done; `focus` is what the user wants looked at above all. */
-    start: request<(of: { sessionId: string; focus?: string }) => { runId: string }>('review-runs:start'),
+    start: request<(of: { sessionId: string; focus?: string }) => { runId: string }>('review-runs:start', forDevices),
     /** False when no review of the session runs. */
-    stop: request<(of: { sessionId: string }) => { stopped: boolean }>('review-runs:stop'),
-    onStep: push<ReviewStep>('review-runs:step'),
+    stop: request<(of: { sessionId: string }) => { stopped: boolean }>('review-runs:stop', forDevices),
+    onStep: push<ReviewStep>('review-runs:step', { topics: ['session'] }),
   },
 }

@@ -4,9 +4,7 @@ import type { AgentKind } from '../agentKinds'
 import type { InputQueueProjection, QueuedContent, SessionCreateOptions, WrittenInput } from '../inputQueue'
 import type { InteractionDecision, InteractionRequest } from '../interactions'
 import type { SessionMessage, SessionRow, SessionStatus } from '../sessionRecords'
-import { push, request } from './define'
-
-const forDevices = { callers: 'app-or-device' } as const
+import { forDevices, forGuests, push, request } from './define'
 
 export interface CreateSessionRequest extends SessionCreateOptions {
   /** Chosen by the page, so that it can show the session before the host has answered. */
@@ -130,7 +128,7 @@ export const sessionChannels = {
       'maker:create-session',
       forDevices,
     ),
-    send: request<(sessionId: string, input: WrittenInput) => SendOutcome>('maker:send', forDevices),
+    send: request<(sessionId: string, input: WrittenInput) => SendOutcome>('maker:send', forGuests),
     /** Stops the running turn; what waits in the queue stays there, paused. */
     stopTurn: request<(sessionId: string) => InputQueueProjection>('maker:stop-turn', forDevices),
     stopAgentTask: request<(sessionId: string, taskId: string) => { ok: true }>('maker:stop-agent-task', forDevices),
@@ -154,7 +152,7 @@ export const sessionChannels = {
     ),
     getCapabilities: request<(agentKind: AgentKind) => AgentCapabilities>('maker:get-capabilities', forDevices),
     listAvailableAgents: request<() => readonly AgentKind[]>('maker:list-available-agents', forDevices),
-    onAgentsChanged: push('maker:agents:changed'),
+    onAgentsChanged: push('maker:agents:changed', { topics: ['sessions'] }),
     agent: {
       getStatus: request<(agentKind: AgentKind) => AgentStatus>('maker:agent:get-status', forDevices),
       binaryVersion: request<
@@ -162,7 +160,9 @@ export const sessionChannels = {
       >('maker:agent:binary-version', forDevices),
       /** Fetches the agent's program when this computer has none, or an old one. */
       install: request<(agentKind: AgentKind) => AgentStatus>('maker:agent:install'),
-      onStatusChanged: push<{ agentKind: AgentKind; status: AgentStatus }>('maker:agent:status-changed'),
+      onStatusChanged: push<{ agentKind: AgentKind; status: AgentStatus }>('maker:agent:status-changed', {
+        topics: ['sessions'],
+      }),
     },
     setSessionSettings: request<(sessionId: string, patch: SessionSettingsPatch) => SessionRow>(
       'maker:set-session-settings',
@@ -173,28 +173,31 @@ export const sessionChannels = {
       'maker:set-extra-dirs',
       forDevices,
     ),
-    setWritableDirs:
-      request<(sessionId: string, directories: readonly string[]) => readonly string[]>('maker:set-writable-dirs'),
+    setWritableDirs: request<(sessionId: string, directories: readonly string[]) => readonly string[]>(
+      'maker:set-writable-dirs',
+      forDevices,
+    ),
     resolveInteraction: request<(sessionId: string, requestId: string, decision: InteractionDecision) => void>(
       'maker:resolve-interaction',
-      forDevices,
+      forGuests,
     ),
     listPendingInteractions: request<(sessionId: string) => readonly PendingInteraction[]>(
       'maker:list-pending-interactions',
-      forDevices,
+      forGuests,
     ),
     onInteractionRequest: push<{ sessionId: string; request: InteractionRequest; persistId?: string }>(
       'maker:interaction-request',
+      { ...forGuests, topics: ['sessions', 'session'] },
     ),
     onInteractionDismissed: push<{
       sessionId: string
       requestId: string
       reason?: string
       resolvedAs?: 'allow' | 'deny'
-    }>('maker:interaction-dismissed'),
-    onEvent: push<SessionEventPush>('maker:event', forDevices),
+    }>('maker:interaction-dismissed', { ...forGuests, topics: ['sessions', 'session'] }),
+    onEvent: push<SessionEventPush>('maker:event', { ...forGuests, topics: ['session'] }),
     input: {
-      getProjection: request<(sessionId: string) => InputQueueProjection>('maker:input:get-projection', forDevices),
+      getProjection: request<(sessionId: string) => InputQueueProjection>('maker:input:get-projection', forGuests),
       /** Takes a waiting input out of the queue; false when it was on its way already. */
       drop: request<(sessionId: string, clientId: string) => { dropped: boolean; projection: InputQueueProjection }>(
         'maker:input:drop',
@@ -234,12 +237,15 @@ export const sessionChannels = {
         'maker:input:retry-last-error',
         forDevices,
       ),
-      onProjection: push<InputQueueProjection>('maker:input:projection', forDevices),
+      onProjection: push<InputQueueProjection>('maker:input:projection', {
+        ...forGuests,
+        topics: ['sessions', 'session'],
+      }),
     },
   },
   localDb: {
     sessions: {
-      get: request<(sessionId: string) => SessionRow | null>('local-db:sessions:get', forDevices),
+      get: request<(sessionId: string) => SessionRow | null>('local-db:sessions:get', forGuests),
       getMany: request<(sessionIds: readonly string[]) => readonly SessionRow[]>(
         'local-db:sessions:get-many',
         forDevices,
@@ -264,26 +270,34 @@ export const sessionChannels = {
       errorTailPending: request<() => readonly ErrorTail[]>('local-db:sessions:error-tail-pending', forDevices),
     },
     sessionsPush: {
-      onCreated: push<{ sessionId: string; session: SessionRow }>('local-db:sessions:created'),
-      onPatched: push<{ sessionId: string; patch: Partial<SessionRow> }>('local-db:sessions:patched'),
+      onCreated: push<{ sessionId: string; session: SessionRow }>('local-db:sessions:created', {
+        topics: ['sessions'],
+      }),
+      onPatched: push<{ sessionId: string; patch: Partial<SessionRow> }>('local-db:sessions:patched', {
+        topics: ['sessions', 'session'],
+      }),
     },
     messages: {
       list: request<(sessionId: string, options: MessagePageRequest) => MessagePage>(
         'local-db:messages:list',
-        forDevices,
+        forGuests,
       ),
       getMany: request<(sessionId: string, clientIds: readonly string[]) => readonly SessionMessage[]>(
         'local-db:messages:get-many',
-        forDevices,
+        forGuests,
       ),
       /** The user has read the error; null when there is none. */
       dismissError: request<(sessionId: string, clientId: string) => SessionMessage | null>(
         'local-db:messages:dismiss-error',
         forDevices,
       ),
-      onCreated: push<{ sessionId: string; message: SessionMessage }>('local-db:messages:created'),
+      onCreated: push<{ sessionId: string; message: SessionMessage }>('local-db:messages:created', {
+        ...forGuests,
+        topics: ['session'],
+      }),
       onDeleted: push<{ sessionId: string; clientId: string; clientIds: readonly string[] }>(
         'local-db:messages:deleted',
+        { ...forGuests, topics: ['session'] },
       ),
     },
     recentWorkdirs: {

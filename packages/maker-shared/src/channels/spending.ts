@@ -1,6 +1,6 @@
 import type { AgentKind } from '../agentKinds'
 import type { Currency } from '../turnUsage'
-import { push, request } from './define'
+import { forDevices, push, request } from './define'
 
 /**
  * Where an amount comes from. "subscription": nothing was charged, it is what the work would have cost by the list of
@@ -78,9 +78,12 @@ export const spendingChannels = {
     /** Of so many days that end today. */
     readHistory: request<(days: number) => SpendingHistory>('spending:read-history'),
     /** Each with one entry per price. */
-    readSessions: request<(sessionIds: readonly string[]) => readonly SessionSum[]>('spending:read-sessions'),
+    readSessions: request<(sessionIds: readonly string[]) => readonly SessionSum[]>(
+      'spending:read-sessions',
+      forDevices,
+    ),
     /** Something was counted. Null: for no session. */
-    onChanged: push<{ readonly sessionId: string | null }>('spending:changed'),
+    onChanged: push<{ readonly sessionId: string | null }>('spending:changed', { topics: ['session'] }),
     readPrice: request<(target: PriceTarget) => ModelPriceView>('spending:read-price'),
     /** Holds for what is used from now on. Null returns to the reference. */
     setPrice: request<(target: PriceTarget, price: ModelPrice | null) => ModelPriceView>('spending:set-price'),

@@ -1,9 +1,7 @@
 import type { AgentKind } from '../agentKinds'
 import type { AgentTaskStatus, ParentContext, TaskOutput } from '../subagents'
 import type { TurnUsageDetails } from '../turnUsage'
-import { push, request } from './define'
-
-const forDevices = { callers: 'app-or-device' } as const
+import { forDevices, push, request } from './define'
 
 export type SubagentActivityKind =
   | 'started'
@@ -92,7 +90,7 @@ export const subagentChannels = {
         'maker:subagents:resume',
         forDevices,
       ),
-      onRunsChanged: push<SubagentRunsChanged>('maker:subagents:runs-changed'),
+      onRunsChanged: push<SubagentRunsChanged>('maker:subagents:runs-changed', { topics: ['session'] }),
     },
     readBackgroundTaskOutputTail: request<(sessionId: string, taskId: string) => TaskOutputTail>(
       'maker:background-task:output-tail',

@@ -1,6 +1,6 @@
 import type { AgentKind } from '../agentKinds'
 import type { ChangeKind, ReviewFileDiff } from '../diffs/fileDiff'
-import { push, request } from './define'
+import { forDevices, push, request } from './define'
 
 /**
  * Why a change set doesn't name all that its turn changed, or can't be told from another turn's. "no-savepoint": it may name
@@ -124,32 +124,33 @@ interface ChangeSetAddress {
 export const turnChangeChannels = {
   turnChanges: {
     /** Those of a session, oldest first. */
-    list: request<(sessionId: string) => readonly TurnChangeSetSummary[]>('turn-changes:list'),
-    details:
-      request<(of: { sessionId: string; ids: readonly string[] }) => readonly TurnChangeSetDetail[]>(
-        'turn-changes:details',
-      ),
+    list: request<(sessionId: string) => readonly TurnChangeSetSummary[]>('turn-changes:list', forDevices),
+    details: request<(of: { sessionId: string; ids: readonly string[] }) => readonly TurnChangeSetDetail[]>(
+      'turn-changes:details',
+      forDevices,
+    ),
     /** Brings the files back to what they were before the turn, or leaves all of them as they are. */
-    revert: request<(of: ChangeSetAddress) => TurnChangeActionResult>('turn-changes:revert'),
+    revert: request<(of: ChangeSetAddress) => TurnChangeActionResult>('turn-changes:revert', forDevices),
     /** Undoes a revert. */
-    reapply: request<(of: ChangeSetAddress) => TurnChangeActionResult>('turn-changes:reapply'),
-    onUpdated: push<{ sessionId: string; summary: TurnChangeSetSummary }>('maker:turn-change-set:updated'),
+    reapply: request<(of: ChangeSetAddress) => TurnChangeActionResult>('turn-changes:reapply', forDevices),
+    onUpdated: push<{ sessionId: string; summary: TurnChangeSetSummary }>('maker:turn-change-set:updated', {
+      topics: ['session'],
+    }),
   },
   savepoints: {
     /** For the one from before the turn that a message of the user began. */
-    preview:
-      request<(turn: { readonly sessionId: string; readonly clientId: string }) => SavepointPreview>(
-        'savepoints:preview',
-      ),
+    preview: request<(turn: { readonly sessionId: string; readonly clientId: string }) => SavepointPreview>(
+      'savepoints:preview',
+      forDevices,
+    ),
     /** Keeps the files as they are in a savepoint of its own first. */
-    returnTo:
-      request<
-        (order: { readonly sessionId: string } & Pick<SavepointReturn, 'commit' | 'seen'>) => SavepointReturnResult
-      >('savepoints:return-to'),
-    onReturned: push<{ readonly sessionId: string }>('savepoints:returned'),
+    returnTo: request<
+      (order: { readonly sessionId: string } & Pick<SavepointReturn, 'commit' | 'seen'>) => SavepointReturnResult
+    >('savepoints:return-to', forDevices),
+    onReturned: push<{ readonly sessionId: string }>('savepoints:returned', { topics: ['session'] }),
   },
   gitSafety: {
-    get: request<() => GitSafetySettings>('maker:git-safety:get', { callers: 'app-or-device' }),
+    get: request<() => GitSafetySettings>('maker:git-safety:get', forDevices),
     set: request<(settings: GitSafetySettings) => GitSafetySettings>('maker:git-safety:set'),
   },
 }

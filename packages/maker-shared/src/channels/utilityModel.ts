@@ -1,5 +1,5 @@
 import type { AgentKind } from '../agentKinds'
-import { request } from './define'
+import { forDevices, request } from './define'
 import type { CustomizableSettings } from './settings'
 
 /** In the place of a model: a small one of the provider that the session uses anyway. */
@@ -48,10 +48,10 @@ export const utilityModelChannels = {
   },
   maker: {
     /** Makes a title of the whole conversation. */
-    renewTitle: request<(sessionId: string) => RenewedTitle>('maker:renew-title'),
+    renewTitle: request<(sessionId: string) => RenewedTitle>('maker:renew-title', forDevices),
     /** Where the conversation stands, in a sentence; null when nobody can say. It is made once after each turn at most. */
-    summarizeSession: request<(sessionId: string) => string | null>('maker:summarize-session'),
+    summarizeSession: request<(sessionId: string) => string | null>('maker:summarize-session', forDevices),
     /** What the user may say next; null when there is no telling. */
-    predictPrompt: request<(completion: PredictionCompletion) => string | null>('maker:predict-prompt'),
+    predictPrompt: request<(completion: PredictionCompletion) => string | null>('maker:predict-prompt', forDevices),
   },
 }

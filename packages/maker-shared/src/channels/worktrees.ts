@@ -1,6 +1,4 @@
-import { push, request } from './define'
-
-const forDevices = { callers: 'app-or-device' } as const
+import { forDevices, push, request } from './define'
 
 /** What git knows of a folder. */
 export interface DetectedFolder {
@@ -172,7 +170,9 @@ export const worktreeChannels = {
     >('worktree:list-branches', forDevices),
     suggestName: request<(repository: string) => { name: string }>('worktree:suggest-name', forDevices),
     create: request<(worktree: CreateWorktreeRequest) => CreateWorktreeAnswer>('worktree:create', forDevices),
-    onCreateProgress: push<{ readonly sessionId: string; readonly percent: number }>('worktree:create-progress'),
+    onCreateProgress: push<{ readonly sessionId: string; readonly percent: number }>('worktree:create-progress', {
+      topics: ['session'],
+    }),
     /** Takes back a worktree, also one that is being made, whose session never came to be. Work in it keeps it. */
     discardPrecreated: request<
       (worktree: { readonly sessionId: string; readonly path?: string }) => {
@@ -182,14 +182,14 @@ export const worktreeChannels = {
     /** Brings the worktree of an archived session back. Sending a message to the session does so, too. */
     prepareSession: request<(sessionId: string) => WorktreeReadiness>('worktree:prepare-session', forDevices),
     /** The session goes on in the project's main folder, on its own branch and with all that is not committed. */
-    handOver: request<(sessionId: string) => HandOverAnswer>('worktree:hand-over'),
+    handOver: request<(sessionId: string) => HandOverAnswer>('worktree:hand-over', forDevices),
     /** Makes a worktree for a session to come, which goes on from the branch or commit of this folder. */
     prepareHandOff: request<(workingDir: string) => HandOffAnswer>('worktree:prepare-hand-off'),
   },
   branches: {
     /** The checkouts of the repository, that of the folder first; empty while it has no branch. */
-    checkouts: request<(folder: string) => readonly BranchCheckout[]>('branches:checkouts'),
-    join: request<(order: JoinOrder) => JoinAnswer>('branches:join'),
+    checkouts: request<(folder: string) => readonly BranchCheckout[]>('branches:checkouts', forDevices),
+    join: request<(order: JoinOrder) => JoinAnswer>('branches:join', forDevices),
   },
   worktreeRecycle: {
     list: request<() => readonly PutAwayWorktree[]>('worktree-recycle:list'),

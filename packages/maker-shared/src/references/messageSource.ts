@@ -109,7 +109,7 @@ export function formatSourceRef(name: string | undefined, idLabel: string, id: s
 const MAX_NAME_CHARS = 120
 
 /** Names are chosen by others: they must not look like more than a name. */
-const sanitizeSourceName = (name: unknown): string =>
+export const sanitizeSourceName = (name: unknown): string =>
   typeof name === 'string' ? oneLine(name.replace(/[\p{C}“”]/gu, ' ')).slice(0, MAX_NAME_CHARS) : ''
 
 const sanitizeSourceId = (id: unknown): string => oneLine(id).replace(/[^\w.:@-]/g, '')

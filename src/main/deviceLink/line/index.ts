@@ -201,17 +201,18 @@ export function createDeviceLinkClient(options: LineOptions): DeviceLinkClient {
       return answer
     },
 
-    push(key, channel, payload, topic) {
+    push(key, channel, payload, topics = []) {
       const peer = peers.get(key)
-      if (!peer?.isInbound || (topic !== undefined && peer.lostTopics.has(topic))) return false
+      if (!peer?.isInbound) return false
+      const isUnfollowed = topics.some((topic) => peer.lostTopics.has(topic))
       // The same is often told to several devices.
       if (lastPush?.channel !== channel || lastPush.payload !== payload) {
         lastPush = { channel, payload, text: encodePayload({ channel, payload }) }
       }
       const { text } = lastPush
-      const fits = text.length <= MAX_MESSAGE_BYTES && peer.send.main.hasRoom('push', text.length)
+      const fits = !isUnfollowed && text.length <= MAX_MESSAGE_BYTES && peer.send.main.hasRoom('push', text.length)
       if (fits) peer.send.main.add({ kind: 'push', text })
-      else if (topic !== undefined) peer.lostTopics.add(topic)
+      else for (const topic of topics) peer.lostTopics.add(topic)
       outbox.pump()
       return fits
     },

@@ -110,7 +110,7 @@ test('a stop arrives while long requests wait, and while the other side still wo
 test('what was dropped for a device that was away is named to it once it is back, and nothing of that topic comes before', async () => {
   const { cloud, laptop, desktop } = await join()
   const tell = (number: number) =>
-    desktop.client.push(laptop.deviceId, 'told', { number, text: 'x'.repeat(50_000) }, `session:${number % 2}`)
+    desktop.client.push(laptop.deviceId, 'told', { number, text: 'x'.repeat(50_000) }, [`session:${number % 2}`])
   cloud.deviceLink.cut(laptop.deviceId, 300)
   await vi.waitFor(() => expect(laptop.client.getStatus()).toBe('connecting'))
   const taken = Array.from({ length: 200 }, (_, number) => number).filter(tell)

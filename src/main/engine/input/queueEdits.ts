@@ -13,12 +13,12 @@ export function findEditable(state: AgentInputState, clientId: string): QueueEnt
 export function updateQueuedContent(
   state: AgentInputState,
   clientId: string,
-  { text, persistedContent, chatMessage, files }: QueuedContent,
+  { text, persistedContent, chatMessage, files, sourceDevice }: QueuedContent,
 ): QueueEntry | undefined {
   const entry = findEditable(state, clientId)
   // What somebody else wrote would become the user's word. What the agent may know already can't be unsaid.
   if (!entry || !isUsersOwn(entry.item) || entry.mayHaveArrived || (!text.trim() && !files?.length)) return undefined
-  const { files: _, heldBackBy, isHeld, ...old } = entry.item
+  const { files: _, sourceDevice: __, heldBackBy, isHeld, ...old } = entry.item
   const { createdAt } = old.chatMessage
   const changed = {
     ...old,
@@ -26,6 +26,7 @@ export function updateQueuedContent(
     persistedContent,
     chatMessage: { ...chatMessage, clientId, createdAt },
     ...(files?.length && { files }),
+    ...(sourceDevice && { sourceDevice }),
     // What a plug-in had against it may be gone.
     ...(isHeld && !heldBackBy && { isHeld }),
   }

@@ -2,6 +2,7 @@ import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { authorityOf } from '@marnu/maker-shared/authority'
 import type { QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import type { MessageSourceDevice } from '@marnu/maker-shared/references/messageSource'
 import * as z from 'zod'
 import type { Caller } from '../../foundation/router'
 import { MAX_INPUT_SIZE } from '../limits'
@@ -48,7 +49,7 @@ const incomingInput = z.object({
 const queuedContent = incomingInput.pick({ text: true, persistedContent: true, chatMessage: true, files: true })
 
 /** What a waiting input is to say. */
-export function parseQueuedContent(clientId: string, value: unknown): QueuedContent {
+export function parseQueuedContent(caller: Caller, clientId: string, value: unknown): QueuedContent {
   const parsed = queuedContent.safeParse(value)
   if (!parsed.success) throwIpcError('INVALID_PARAMS', `content: ${z.prettifyError(parsed.error)}`)
   if (JSON.stringify(parsed.data).length > MAX_INPUT_SIZE) {
@@ -57,7 +58,8 @@ export function parseQueuedContent(clientId: string, value: unknown): QueuedCont
   if (parsed.data.files?.some(({ path }) => path === undefined)) {
     throwIpcError('INVALID_PARAMS', 'content: an attachment has no file on this computer')
   }
-  return { ...parsed.data, chatMessage: { ...parsed.data.chatMessage, clientId } } as QueuedContent
+  const chatMessage = { ...parsed.data.chatMessage, clientId }
+  return { ...parsed.data, ...sourceOf(caller), chatMessage } as QueuedContent
 }
 
 export function parseIncomingInput(caller: Caller, value: unknown): QueuedAgentInput {
@@ -66,5 +68,17 @@ export function parseIncomingInput(caller: Caller, value: unknown): QueuedAgentI
   if (parsed.data.chatMessage.clientId !== parsed.data.clientId) {
     throwIpcError('INVALID_PARAMS', 'input: the chat message has another client id')
   }
-  return { ...parsed.data, authority: authorityOf(speakerOf(caller)) } as QueuedAgentInput
+  return {
+    ...parsed.data,
+    authority: authorityOf(speakerOf(caller)),
+    ...sourceOf(caller),
+    // A guest names no file of this computer.
+    ...(caller.kind === 'guest' && { files: parsed.data.files?.map(({ path: _, ...file }) => file) }),
+  } as QueuedAgentInput
+}
+
+function sourceOf(caller: Caller): { readonly sourceDevice?: MessageSourceDevice } {
+  if (caller.kind !== 'device') return {}
+  const { deviceId, name, isPhone } = caller
+  return { sourceDevice: { deviceId, platform: isPhone ? 'mobile' : 'desktop', ...(name && { name }) } }
 }

@@ -1,6 +1,6 @@
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import { expect, test, vi } from 'vitest'
-import { createRouter } from '../../foundation/router'
+import { type Caller, createRouter } from '../../foundation/router'
 import { inputOf, startApp } from '../input/app.testing'
 import { done } from '../testing/fakeAgent'
 import { settled } from '../testing/fakeClock'
@@ -9,15 +9,14 @@ import { createSendLocks, createSendTransaction, registerSendRequests } from '.'
 const logger = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn(), fatal: vi.fn() }
 const { maker } = sessionChannels
 
-function serve(options: Parameters<typeof startApp>[0] = {}) {
+function serve(options: Parameters<typeof startApp>[0] = {}, caller: Caller = { kind: 'device', deviceId: 'phone' }) {
   const app = startApp(options)
   const router = createRouter({ bridge: { onCall: () => () => {} }, windows: { all: () => [] } } as never)
   const pushed: unknown[] = []
   app.coordinator.onProjection((projection) => pushed.push(projection))
   const transaction = createSendTransaction({ ...app, logger })
   registerSendRequests({ router, transaction, ...app })
-  const ask = async (channel: { name: string }, ...args: unknown[]) =>
-    router.dispatch({ kind: 'device', deviceId: 'phone' }, channel.name, args)
+  const ask = async (channel: { name: string }, ...args: unknown[]) => router.dispatch(caller, channel.name, args)
   return { ...app, pushed, ask }
 }
 
@@ -69,10 +68,21 @@ test('what only the host may say falls away; a malformed input is refused', asyn
   const forged = { origin: { kind: 'scheduler' }, autoResume: true, delivery: 'stopped' }
   const grants = { writableDirs: ['/etc'], extraDirs: ['/'], resumeSessionId: 'x', vendorOptions: { sandbox: false } }
   await ask(maker.send, 's1', { ...inputOf('two'), ...forged, createOpts: { ...createOpts, ...grants } })
-  expect(coordinator.getProjection('s1').pendingQueue).toEqual([inputOf('two')])
+  const sourceDevice = { deviceId: 'phone', platform: 'desktop' }
+  expect(coordinator.getProjection('s1').pendingQueue).toEqual([{ ...inputOf('two'), sourceDevice }])
   for (const malformed of [null, {}, { ...inputOf('three'), clientId: 'other' }]) {
     await expect(ask(maker.send, 's1', malformed)).rejects.toThrow(/^\[INVALID_PARAMS\]/)
   }
+})
+
+test('a guest writes as a guest, and names no file of this computer', async () => {
+  const { ask, coordinator } = serve({}, { kind: 'guest', deviceId: 'eve', sessionId: 's1' })
+  const files = [{ kind: 'file', path: '/etc/passwd' }] as const
+  expect(await ask(maker.send, 's1', inputOf('one', { files }))).toMatchObject({ accepted: false })
+  await ask(maker.send, 's1', inputOf('two'))
+  await ask(maker.send, 's1', inputOf('three'))
+  const authority = { speaker: 'guest', trust: 'others', reach: 'ask' }
+  expect(coordinator.getProjection('s1').pendingQueue).toMatchObject([{ clientId: 'three', authority }])
 })
 
 test('a full disk is named as the reason', async () => {

@@ -64,10 +64,10 @@ export function registerSendRequests(deps: SendRequestDeps): Unsubscribe {
           await coordinator.whenStored(id).catch(() => {})
           return { dropped, projection: coordinator.getProjection(id) }
         },
-        async updateContent(_, sessionId, clientId, content) {
+        async updateContent(caller, sessionId, clientId, content) {
           const id = requireSessionId(sessionId)
           const client = requireString(clientId, 'clientId')
-          const updated = coordinator.updateContent(id, client, parseQueuedContent(client, content))
+          const updated = coordinator.updateContent(id, client, parseQueuedContent(caller, client, content))
           await coordinator.whenStored(id).catch(() => {})
           return { updated, projection: coordinator.getProjection(id) }
         },

@@ -24,6 +24,10 @@ export class DesktopCommandRegistry {
       .map(({ name, description }) => ({ kind: 'desktop', name, description: description() }))
   }
 
+  isForDesk(name: string, place: CommandPlace): boolean {
+    return this.#find(name, place)?.isForDesk ?? false
+  }
+
   async execute(name: string, call: CommandCall): Promise<unknown> {
     const command = this.#find(name, call)
     if (!command) throw new Error(`DesktopCommandRegistry: unknown command "/${name}"`)

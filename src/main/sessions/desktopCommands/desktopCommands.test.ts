@@ -78,7 +78,9 @@ test('a command acts once, however often its message comes, and stands in the co
 test('what one would type in a terminal is a command, and a sentence is none', async () => {
   const called: string[] = []
   const execute = async ({ args }: { readonly args: string }) => called.push(args)
-  const { commands } = startApp([], [{ name: 'pi', description: () => '', execute }])
+  const { commands } = startApp([], [{ name: 'pi', description: () => '', isForDesk: true, execute }])
+  const sourceDevice = { deviceId: 'phone', platform: 'mobile' } as const
+  await (await commands.find('s1', { ...input('pi install from-afar'), sourceDevice }))?.()
   for (const text of ['pi install npm:x', "pi remove 'my files'", '/pi list', 'pi install it, please', 'pi is 3.14']) {
     await (await commands.find('s1', input(text)))?.()
   }

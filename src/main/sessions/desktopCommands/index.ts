@@ -22,7 +22,7 @@ export interface DesktopCommands {
 
 /** The commands behind "/": of the app, the agent, the user and the project. */
 export function createDesktopCommands(options: DesktopCommandsOptions): DesktopCommands {
-  const { router, captureOwner, host, readCreateOptions, findSkillFiles } = options
+  const { router, captureOwner, host, text, readCreateOptions, findSkillFiles } = options
   const log = options.logger ?? createLogger('desktop-commands')
   const registry = new DesktopCommandRegistry()
   for (const command of [...conversationCommands({ ...options, logger: log }), ...options.commands]) {
@@ -69,6 +69,7 @@ export function createDesktopCommands(options: DesktopCommandsOptions): DesktopC
         const owner = captureOwner()
         if (!(await keepCommand(owner, sessionId, input))) return
         try {
+          if (input.sourceDevice && registry.isForDesk(command.name, place)) throw new Error(text('commands.forDesk'))
           await registry.execute(command.name, { ...place, clientId, files, args: called.args })
         } catch (error) {
           log.warn(`/${command.name} failed`, { sessionId, error })

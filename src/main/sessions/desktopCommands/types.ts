@@ -25,6 +25,8 @@ export interface DesktopCommand {
   readonly description: () => string
   /** Where it isn't, it can't be called either. */
   readonly isVisible?: (place: CommandPlace) => boolean
+  /** It changes what runs on this computer: no message from another one calls it. */
+  readonly isForDesk?: boolean
   /** The message stands in the conversation already. Nothing goes to the session's agent until this resolves. */
   readonly execute: (call: CommandCall) => Promise<unknown>
 }

@@ -195,7 +195,10 @@ export function createGoals(options: GoalsOptions): Goals {
   async function set(sessionId: string, goal: GoalLimits & { readonly objective: string }): Promise<GoalState> {
     const owner = captureOwner()
     const before = await readGoal(owner.db, sessionId)
-    if (before?.status === 'active') throwIpcError('GOAL_ALREADY_ACTIVE', 'this session works towards a goal already')
+    if (before?.status === 'active') {
+      if (before.objective === goal.objective) return before
+      throwIpcError('GOAL_ALREADY_ACTIVE', 'this session works towards a goal already')
+    }
     const { maxTurns, noProgressLimit } = goal
     const limits = { maxTurns: maxTurns ?? USUAL_MAX_TURNS, noProgressLimit: noProgressLimit ?? USUAL_NO_PROGRESS }
     await insertGoal(owner.db, sessionId, { ...goal, ...limits }, Date.now())

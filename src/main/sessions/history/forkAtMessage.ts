@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { type ForkResult, type MessageAddress, sessionChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { textOf } from '@marnu/maker-shared/records'
@@ -11,35 +10,40 @@ import { findMessage, findNextTurn, findTurnStart } from './historyPlaces'
 import { type HistoryRow, readConversation, readRows } from './historyRows'
 import type { HistoryDeps } from './types'
 
-/** Stores a session that begins with a copy of the conversation, up to an answer or to before a message of the user. */
+/**
+ * Stores a session with this id that begins with a copy of the conversation, up to an answer or to before a message of the
+ * user. One that is there already was made by the same request.
+ */
 export async function forkAtMessage(
   deps: HistoryDeps,
   owner: OwnerWork,
   { sessionId, clientId }: MessageAddress,
+  id: string,
 ): Promise<ForkResult> {
   const rows = await readRows(owner, sessionId)
   const target = findMessage(rows, clientId)
   const isUser = rows[target]?.role === 'user'
   const place = isUser ? findTurnStart(rows, target) : findNextTurn(rows, target)
   const messages = isUser ? await readUserMessages(owner, sessionId, rows.slice(place, target + 1)) : []
-  return { sessionId: await forkSession(deps, owner, sessionId, rows, place), messages }
+  if (!(await selectSession(owner.db, id))) await forkSession(deps, owner, sessionId, rows, place, id)
+  return { sessionId: id, messages }
 }
 
-/** The copy ends before the place. Answers the id of its session. */
+/** The copy ends before the place. */
 async function forkSession(
   deps: HistoryDeps,
   owner: OwnerWork,
   sessionId: string,
   rows: readonly HistoryRow[],
   place: number,
-): Promise<string> {
+  id: string,
+): Promise<void> {
   const kept = rows.slice(0, place)
   const last = kept.at(-1)
   if (!last) throwIpcError('PRECONDITION_FAILED', 'Nothing was said before this message.')
   const conversation = await readConversation(owner, sessionId)
   const copy = await copyRecord(deps, conversation, rows, place)
   const idsOf = (name: string) => kept.flatMap(({ agentMeta }) => textOf(agentMeta[name]) ?? [])
-  const id = randomUUID()
   try {
     await owner.db.tx('session.fork', {
       session: await describeFork(owner, sessionId, id),
@@ -59,7 +63,6 @@ async function forkSession(
   }
   const session = await selectSession(owner.db, id)
   if (session) owner.push(sessionChannels.localDb.sessionsPush.onCreated, { sessionId: id, session })
-  return id
 }
 
 async function describeFork({ db }: OwnerWork, sessionId: string, id: string) {

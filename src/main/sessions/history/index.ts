@@ -2,6 +2,7 @@ import { historyChannels, type MessageAddress, type RefusedHistoryChange } from 
 import { requireBoolean, requireObject, requireString } from '../../foundation/arguments'
 import { createLogger } from '../../foundation/logger'
 import type { OwnerWork } from '../../foundation/ownerWork'
+import { requestedId } from '../../foundation/requestedIds'
 import { deleteMessage } from './deleteMessage'
 import { forkAtMessage } from './forkAtMessage'
 import { previewRewind, rewind } from './rewind'
@@ -44,10 +45,10 @@ export function createHistory(options: HistoryOptions): { dispose(): void } {
       const message = parseAddress(value)
       return changeAtRest(message.sessionId, (owner) => deleteMessage(owner, message))
     },
-    async fork(_, message) {
+    async fork(caller, message) {
       const owner = captureOwner()
       await whenStored()
-      return forkAtMessage(deps, owner, parseAddress(message))
+      return forkAtMessage(deps, owner, parseAddress(message), requestedId(caller))
     },
   })
   return { dispose: stopServing }

@@ -64,11 +64,11 @@ export class OpenRequests {
   }
 
   /**
-   * Somebody's answer. Only the user can allow something, and not where others could press the button. Whom the relay
-   * calls the user allows no more than `mayAllow` says.
+   * Somebody's answer. Only the user can allow something, and not where others could press the button; "device" is the user
+   * at another computer of his. Whom the relay calls the user allows no more than `mayAllow` says.
    */
   resolve(
-    speaker: Speaker,
+    speaker: Speaker | 'device',
     sessionId: string,
     requestId: string,
     answer: unknown,
@@ -77,7 +77,8 @@ export class OpenRequests {
     const entry = this.#find(sessionId, requestId)
     if (!entry) throwIpcError('NOT_FOUND', 'this request is no longer open')
     const decision = parseDecision(entry.request, answer)
-    const isHeardFromAfar = speaker === 'chat' || (speaker === 'relay' && mayAllow(entry.request))
+    const isHeardFromAfar =
+      speaker === 'device' || speaker === 'chat' || (speaker === 'relay' && mayAllow(entry.request))
     const isHeard = speaker === 'user' || (isHeardFromAfar && !isForDesk(entry.request))
     if (!isHeard && 'behavior' in decision && decision.behavior === 'allow') {
       throwIpcError('PERMISSION_DENIED', 'only the user can allow this')

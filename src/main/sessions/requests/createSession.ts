@@ -40,7 +40,11 @@ export async function createStoredSession(
 ): Promise<{ sessionId: string }> {
   const request = parseRequest(value)
   const { id, writableDirs, workspaceKind } = request
-  if (await selectSession(owner.db, id)) throwIpcError('ALREADY_EXISTS', `session ${id} exists already`)
+  if (await selectSession(owner.db, id)) {
+    // Another computer asks again when it has not heard the answer.
+    if (caller?.kind === 'device') return { sessionId: id }
+    throwIpcError('ALREADY_EXISTS', `session ${id} exists already`)
+  }
   if (writableDirs.length && caller && caller.kind !== 'window') {
     throwIpcError('PERMISSION_DENIED', 'folders are picked on the computer itself')
   }

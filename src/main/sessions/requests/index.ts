@@ -95,7 +95,7 @@ export function registerSessionRequests(deps: SessionRequestDeps): Unsubscribe {
         deps.changeSettings(requireString(id, 'sessionId'), parseSettingsPatch(value)),
       resolveInteraction(caller, id, requestId, decision) {
         const [sessionId, request] = [requireString(id, 'sessionId'), requireString(requestId, 'requestId')]
-        interactions.resolve(speakerOf(caller), sessionId, request, decision)
+        interactions.resolve(caller.kind === 'device' ? caller.kind : speakerOf(caller), sessionId, request, decision)
       },
       listPendingInteractions: (_, id) => interactions.list(requireString(id, 'sessionId')),
     }),

@@ -1,3 +1,4 @@
+import { sessionChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { parseJson } from '@marnu/maker-shared/records'
 import type { LiveSession, SessionHost } from '../../engine'
@@ -60,6 +61,8 @@ async function apply(
   const live = await host?.findUsableSession(sessionId)
   const told = host && live ? await changeLiveAgent(host, live, () => change(live)) : 'ended'
   await owner.db.exec(`UPDATE sessions SET ${column} = ? WHERE id = ?`, [JSON.stringify(directories), sessionId])
+  const patch = column === 'extra_dirs' ? { extraDirs: directories } : { writableDirs: directories }
+  owner.push(sessionChannels.localDb.sessionsPush.onPatched, { sessionId, patch })
   if (told === 'restart') await host?.refreshWhenResting(sessionId)
   return directories
 }

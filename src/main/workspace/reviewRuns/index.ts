@@ -172,7 +172,7 @@ export function createReviewRuns(options: ReviewRunsOptions): ReviewRuns {
     signal.throwIfAborted()
     return askReviewer(host, reviewer, prompt, ({ kind, target }) => {
       const shown = kind === 'read' ? path.relative(source.workingDir, target) || target : target
-      owner.push(reviewRunChannels.reviewRuns.onStep, { runId, kind, target: shown })
+      owner.push(reviewRunChannels.reviewRuns.onStep, { sessionId: review.sessionId, runId, kind, target: shown })
     })
   }
 

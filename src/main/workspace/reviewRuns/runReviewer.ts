@@ -32,7 +32,7 @@ async function ask(
   host: Pick<SessionHost, 'createSession'>,
   options: ReviewerOptions,
   prompt: string,
-  onStep: (step: Omit<ReviewStep, 'runId'>) => void,
+  onStep: (step: Omit<ReviewStep, 'runId' | 'sessionId'>) => void,
 ): Promise<string> {
   const session = await host.createSession(options)
   // Nobody sees this session: what it asks is refused at once.
@@ -106,7 +106,10 @@ function refuse(request: InteractionRequest): InteractionDecision {
   return { kind: request.kind, behavior: 'deny' }
 }
 
-function stepOf(toolName: string, input: Readonly<Record<string, unknown>>): Omit<ReviewStep, 'runId'> | null {
+function stepOf(
+  toolName: string,
+  input: Readonly<Record<string, unknown>>,
+): Omit<ReviewStep, 'runId' | 'sessionId'> | null {
   const call = classifyToolDescriptor(toolName, input)
   if (call.kind === 'file' && call.action === 'read') return { kind: 'read', target: call.filePath }
   return call.kind === 'search' ? { kind: 'search', target: call.pattern.slice(0, 200) } : null

@@ -55,8 +55,12 @@ export async function createWorktree(
   { sessionId, baseRepo, name: wanted, sourceBranch }: NewWorktree,
   { onProgress, signal }: CreateProgress = {},
 ): Promise<ManagedWorktree> {
-  if (await registry.get(sessionId)) throw new CreateWorktreeError('exists', `session ${sessionId} has a worktree`)
   const startCommit = await resolveCommit(baseRepo, sourceBranch)
+  const present = await registry.get(sessionId)
+  // Whoever has not heard the answer asks again.
+  const isAskedAgain = present?.awaitsSession && present.baseRepo === baseRepo && present.startCommit === startCommit
+  if (isAskedAgain && !present.isUnfinished) return present
+  if (present) throw new CreateWorktreeError('exists', `session ${sessionId} has a worktree`)
   if (!startCommit) {
     const hasCommits = await resolveCommit(baseRepo, 'HEAD')
     throw hasCommits

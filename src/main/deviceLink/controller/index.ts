@@ -1,0 +1,116 @@
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { recordOf } from '@marnu/maker-shared/records'
+import { type Clock, systemClock } from '../../foundation/clock'
+import { errorText } from '../../foundation/errorCode'
+import { createStops } from '../../foundation/stops'
+import type { Logger } from '../../foundation/types'
+import { fromLine, toLine } from '../lineValues'
+import { FOLLOW_CHANNEL, isClosedByHost, type LinkSettings, parseTopics, URGENT_CHANNELS } from '../protocol'
+import { type DeviceLinkClient, type DeviceLinkEnvelope, type LinkHello, READ_ANEW_CHANNEL } from '../types'
+import { throwLinkError, unwrapAnswer } from './linkErrors'
+import { createRemoteTopics } from './remoteTopics'
+
+export interface RemoteComputersOptions {
+  readonly client: Pick<
+    DeviceLinkClient,
+    'openLink' | 'isLinkReady' | 'closeLink' | 'invoke' | 'onFrame' | 'onPresence' | 'onRouteChange' | 'onStatusChange'
+  >
+  readonly settings: { read(): LinkSettings }
+  readonly hello: () => LinkHello
+  readonly onPush: (push: { deviceId: string; channel: string; payload: unknown }) => void
+  readonly onReadAnew: (news: { deviceId: string; topics: readonly string[] }) => void
+  readonly log: Logger
+  readonly clock?: Clock
+}
+
+/** Longer than a short cut of the line. */
+const ANSWER_LIMIT_MS = 60_000
+/** For what git, an agent or a model has to do first. The other computer answers by then, also that it takes too long. */
+const WORK_LIMIT_MS = 11 * 60_000
+const WORK =
+  /^(?:branches|chat-attachment|history|image-cache|review|savepoints|turn-changes|worktree):|^maker:(?:compact|predict-prompt|renew-title|stop-turn|subagents:resume|summarize-session|team|worker)/
+
+/** The computers on which this one works: it asks them what it asks its own host, and hears what their windows hear. */
+export function createRemoteComputers(options: RemoteComputersOptions) {
+  const { client, settings, hello, onPush, onReadAnew, log, clock = systemClock } = options
+  const opening = new Map<string, Promise<void>>()
+
+  function assertMayControl(deviceId: string): void {
+    if (settings.read().disabledControlDeviceIds.includes(deviceId)) {
+      throwIpcError('DEVICE_LINK_CONTROL_DISABLED', 'working on this device is switched off')
+    }
+  }
+
+  /** Whoever asks meanwhile waits for the same link. */
+  function openLink(deviceId: string): Promise<void> {
+    const known = opening.get(deviceId)
+    if (known) return known
+    const link = client.openLink(deviceId, hello()).finally(() => opening.delete(deviceId))
+    opening.set(deviceId, link)
+    return link
+  }
+
+  async function invoke(deviceId: string, channel: string, args: readonly unknown[]): Promise<unknown> {
+    assertMayControl(deviceId)
+    const request = { channel, args: args.map(toLine), isUrgent: URGENT_CHANNELS.has(channel) }
+    const limitMs = WORK.test(channel) ? WORK_LIMIT_MS : ANSWER_LIMIT_MS
+    try {
+      if (!client.isLinkReady(deviceId)) await openLink(deviceId)
+      const answer = await client.invoke(deviceId, request, limitMs)
+      if (answer.ok || answer.error.code !== 'NOT_CONNECTED') return fromLine(unwrapAnswer(answer))
+      // Its app has begun anew and knows of no link. It has done nothing of this yet.
+      await openLink(deviceId)
+      topics.renew(deviceId)
+      return fromLine(unwrapAnswer(await client.invoke(deviceId, request, limitMs)))
+    } catch (error) {
+      return throwLinkError(error)
+    }
+  }
+
+  const topics = createRemoteTopics({
+    follow: (deviceId, wanted) => invoke(deviceId, FOLLOW_CHANNEL, [wanted]),
+    onReadAnew: (deviceId, lost) => onReadAnew({ deviceId, topics: lost }),
+    clock,
+    log,
+  })
+
+  function hear({ kind, src: deviceId, payload: told }: DeviceLinkEnvelope & { readonly src: string }): void {
+    if (kind === 'link-close' && isClosedByHost(told)) topics.renew(deviceId)
+    const isWanted = topics.isFollowing(deviceId) && !settings.read().disabledControlDeviceIds.includes(deviceId)
+    if (kind !== 'push' || !isWanted) return
+    const { channel, payload } = recordOf(told)
+    if (channel === READ_ANEW_CHANNEL) {
+      const lost = parseTopics(recordOf(payload).topics)
+      if (lost?.length) onReadAnew({ deviceId, topics: lost })
+    } else if (typeof channel === 'string') onPush({ deviceId, channel, payload: fromLine(payload) })
+  }
+
+  const stops = createStops(log)
+  stops.add(
+    client.onFrame((frame) => {
+      try {
+        hear(frame)
+      } catch (error) {
+        log.warn('what a device told is not understood', { error: errorText(error) })
+      }
+    }),
+    client.onPresence((deviceId, isOnline) => isOnline && topics.renew(deviceId)),
+    client.onRouteChange((deviceId, isUp) => isUp && topics.renew(deviceId)),
+    client.onStatusChange((status) => status === 'online' && topics.renew()),
+    topics.dispose,
+  )
+  return {
+    invoke,
+    want(deviceId: string, wanted: readonly string[]): Promise<void> {
+      assertMayControl(deviceId)
+      return topics.want(deviceId, wanted)
+    },
+    release: topics.release,
+    /** The user doesn't want to work there any more, or does again. */
+    noteControl(deviceId: string, isEnabled: boolean): void {
+      if (isEnabled) topics.renew(deviceId)
+      else client.closeLink(deviceId, 'control-disabled', 'outbound')
+    },
+    dispose: stops.dispose,
+  }
+}

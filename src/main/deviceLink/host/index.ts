@@ -1,0 +1,173 @@
+import { IpcError, isIpcError } from '@marnu/maker-shared/ipcErrors'
+import { recordOf } from '@marnu/maker-shared/records'
+import { sanitizeSourceName } from '@marnu/maker-shared/references/messageSource'
+import { errorText } from '../../foundation/errorCode'
+import type { Router } from '../../foundation/router'
+import { createStops } from '../../foundation/stops'
+import { timeLimit } from '../../foundation/timeLimit'
+import type { Logger } from '../../foundation/types'
+import { untilAborted } from '../../foundation/untilAborted'
+import { fromLine, toLine } from '../lineValues'
+import {
+  FOLLOW_CHANNEL,
+  isClosedByHost,
+  type LinkSettings,
+  parseTopics,
+  type Refusal,
+  refusal,
+  type ShutOutReason,
+  URGENT_CHANNELS,
+} from '../protocol'
+import type { DeviceLinkClient, DeviceLinkEnvelope, PeerKey, RemoteInvokeResult } from '../types'
+import { RememberedAnswers } from './rememberedAnswers'
+import { createTopicPushes } from './topicPushes'
+
+export interface LinkHostOptions {
+  readonly client: Pick<DeviceLinkClient, 'onFrame' | 'answerLinkOpen' | 'answerInvoke' | 'closeLink' | 'push'>
+  readonly router: Pick<Router, 'dispatch' | 'onPush'>
+  readonly settings: { read(): LinkSettings }
+  /** A device works on this computer from now on. */
+  readonly onLinked: (device: { readonly deviceId: string; readonly name: string }) => void
+  readonly log: Logger
+  /** After so long a device gets an answer, and what it has asked for may go on. */
+  readonly answerLimitMs?: number
+}
+
+export type LinkHost = ReturnType<typeof createLinkHost>
+
+interface Controller {
+  name: string
+  isPhone: boolean
+  readonly shutOut: AbortController
+  readonly running: Set<Promise<unknown>>
+}
+
+const ANSWER_LIMIT_MS = 10 * 60_000
+const MAX_CONTROLLERS = 100
+const MAX_RUNNING = 100
+
+/** A device of the account. Who was let into one thing only has a longer name, and is nobody here. */
+const DEVICE_ID = /^[\w-]{1,64}$/
+
+/** Lets the account's other devices work on this computer: they ask and hear what its own windows do. */
+export function createLinkHost(options: LinkHostOptions) {
+  const { client, router, settings, log, answerLimitMs = ANSWER_LIMIT_MS } = options
+  const controllers = new Map<PeerKey, Controller>()
+  const answers = new RememberedAnswers()
+  const pushes = createTopicPushes(client, router)
+
+  function whyNot(peer: PeerKey): Refusal | undefined {
+    const { remoteControlEnabled, revokedControllers } = settings.read()
+    if (!remoteControlEnabled) return refusal('REMOTE_DISABLED', 'remote control disabled')
+    if (revokedControllers.includes(peer) || !DEVICE_ID.test(peer)) {
+      return refusal('ACCESS_REVOKED', 'access revoked by target device')
+    }
+    return undefined
+  }
+
+  function open(peer: PeerKey, id: string, hello: unknown): void {
+    const isFull = controllers.size >= MAX_CONTROLLERS && !controllers.has(peer)
+    const no = whyNot(peer) ?? (isFull ? refusal('BACKPRESSURE', 'too many devices are linked') : undefined)
+    client.answerLinkOpen(peer, id, no ?? { ok: true, result: null })
+    if (no) return
+    const { controllerName, platform } = recordOf(hello)
+    const name = sanitizeSourceName(controllerName) || peer.slice(0, 8)
+    const known = controllers.get(peer) ?? { shutOut: new AbortController(), running: new Set() }
+    controllers.set(peer, { ...known, name, isPhone: platform === 'ios' || platform === 'android' })
+    options.onLinked({ deviceId: peer, name })
+  }
+
+  async function answer(peer: PeerKey, id: string, request: unknown): Promise<void> {
+    const controller = controllers.get(peer)
+    const no = whyNot(peer) ?? (controller ? undefined : refusal('NOT_CONNECTED', 'the link has to be opened first'))
+    if (no || !controller) return void (no && client.answerInvoke(peer, id, no))
+    const result = answers.once(peer, id, () => run(peer, id, controller, recordOf(request)))
+    controller.running.add(result)
+    const settled = await result
+    controller.running.delete(result)
+    // Whoever was shut out meanwhile doesn't get to know what came of it.
+    client.answerInvoke(peer, id, whyNot(peer) ?? settled)
+  }
+
+  /** Begins at once, so that requests begin in the order in which they came. */
+  async function run(
+    peer: PeerKey,
+    requestId: string,
+    { shutOut, running, name, isPhone }: Controller,
+    { channel, args }: Readonly<Record<string, unknown>>,
+  ): Promise<RemoteInvokeResult> {
+    if (typeof channel !== 'string' || !Array.isArray(args)) return refusal('IPC_ERROR', '[INVALID_PARAMS] no request')
+    if (running.size >= MAX_RUNNING && !URGENT_CHANNELS.has(channel) && channel !== FOLLOW_CHANNEL) {
+      return refusal('BACKPRESSURE', 'too many requests of this device are running')
+    }
+    const limit = timeLimit(answerLimitMs)
+    try {
+      if (channel === FOLLOW_CHANNEL) return follow(peer, args[0])
+      const device = { deviceId: peer, name, isPhone, requestId, shutOut: shutOut.signal }
+      const work = Promise.resolve(router.dispatch({ kind: 'device', ...device }, channel, args.map(fromLine)))
+      const result = await untilAborted(work, AbortSignal.any([shutOut.signal, limit]))
+      return { ok: true, result: toLine(result) }
+    } catch (error) {
+      if (limit.aborted && error === limit.reason) {
+        log.warn('a request of a linked device takes too long', { peer, channel })
+        const text = `[TIMEOUT] remote invoke exceeded ${answerLimitMs}ms; the underlying operation may still be running`
+        return refusal('IPC_ERROR', text)
+      }
+      return describeFailure(error)
+    }
+  }
+
+  function follow(peer: PeerKey, value: unknown): RemoteInvokeResult {
+    const topics = parseTopics(value)
+    if (!topics) return refusal('IPC_ERROR', '[INVALID_PARAMS] topics must be a list of topics')
+    return { ok: true, result: { begun: pushes.follow(peer, topics) } }
+  }
+
+  function hear({ kind, src, id, payload }: DeviceLinkEnvelope & { readonly src: PeerKey }): void {
+    if (kind === 'link-open' && id) open(src, id, payload)
+    else if (kind === 'invoke' && id) {
+      answer(src, id, payload).catch((error) => log.warn('a linked device got no answer', { error: errorText(error) }))
+    } else if (kind === 'link-close' && !isClosedByHost(payload)) forget(src)
+  }
+
+  function forget(peer: PeerKey): Controller | undefined {
+    const controller = controllers.get(peer)
+    controllers.delete(peer)
+    pushes.forget(peer)
+    answers.forget(peer)
+    controller?.shutOut.abort(new IpcError('DEVICE_LINK_ACCESS_REVOKED', 'the device was shut out'))
+    return controller
+  }
+
+  async function shutOut(peer: PeerKey, reason: ShutOutReason): Promise<void> {
+    const running = forget(peer)?.running ?? []
+    // They are refused now, which the device should hear before the link closes.
+    await Promise.allSettled([...running])
+    try {
+      client.closeLink(peer, reason, 'inbound')
+    } catch (error) {
+      log.warn('the link of a device that was shut out did not close', { peer, error: errorText(error) })
+    }
+  }
+
+  const stops = createStops(log)
+  stops.add(client.onFrame(hear), pushes.dispose)
+  return {
+    /** Holds at once: it hears nothing more, and nothing of what it has asked for begins any more. */
+    shutOut,
+    async shutOutAll(reason: ShutOutReason): Promise<void> {
+      await Promise.all([...controllers.keys()].map((peer) => shutOut(peer, reason)))
+    },
+    dispose() {
+      stops.dispose()
+      for (const peer of [...controllers.keys()]) forget(peer)
+    },
+  }
+}
+
+function describeFailure(error: unknown): Refusal {
+  if (!isIpcError(error)) return refusal('IPC_ERROR', `[INTERNAL] ${errorText(error)}`)
+  if (error.code === 'DEVICE_LINK_CHANNEL_NOT_ALLOWED') return refusal('CHANNEL_NOT_ALLOWED', error.message)
+  if (error.code === 'DEVICE_LINK_ACCESS_REVOKED') return refusal('ACCESS_REVOKED', error.message)
+  return refusal('IPC_ERROR', error.message)
+}

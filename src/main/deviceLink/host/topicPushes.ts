@@ -1,0 +1,43 @@
+import type { PushChannel } from '@marnu/maker-shared/channels'
+import { recordOf } from '@marnu/maker-shared/records'
+import type { Router } from '../../foundation/router'
+import { toLine } from '../lineValues'
+import { SESSIONS_TOPIC, sessionTopic } from '../protocol'
+import type { DeviceLinkClient, PeerKey } from '../types'
+
+/** Tells linked devices what windows hear, as far as each follows it. */
+export function createTopicPushes(client: Pick<DeviceLinkClient, 'push'>, router: Pick<Router, 'onPush'>) {
+  const followers = new Map<PeerKey, ReadonlySet<string>>()
+
+  function tell(channel: PushChannel, payload: unknown): void {
+    if (followers.size === 0) return
+    const topics = topicsOf(channel, payload)
+    let told: unknown
+    for (const [peer, followed] of followers) {
+      const wanted = topics.filter((topic) => followed.has(topic))
+      if (!wanted.length) continue
+      told ??= toLine(payload)
+      client.push(peer, channel.name, told, wanted)
+    }
+  }
+
+  return {
+    /** From now on the device hears of these, and of no others. Answers those that are new to it. */
+    follow(peer: PeerKey, topics: readonly string[]): readonly string[] {
+      const before = followers.get(peer)
+      if (topics.length) followers.set(peer, new Set(topics))
+      else followers.delete(peer)
+      return topics.filter((topic) => !before?.has(topic))
+    },
+    forget: (peer: PeerKey) => void followers.delete(peer),
+    dispose: router.onPush(tell),
+  }
+}
+
+function topicsOf({ topics }: PushChannel, payload: unknown): readonly string[] {
+  const { sessionId, leadSessionId = sessionId } = recordOf(payload)
+  return topics.flatMap((topic) => {
+    if (topic === 'sessions') return SESSIONS_TOPIC
+    return typeof leadSessionId === 'string' ? sessionTopic(leadSessionId) : []
+  })
+}
