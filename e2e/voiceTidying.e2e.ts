@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
 import { type SpeechServer, speechServer } from '../src/main/voice/testing/speechServer'
 import { freshHome, startApp, until } from './support/app'
@@ -96,5 +97,42 @@ test('who corrects a word and speaks on keeps it, and has the rest tidied', asyn
   await page.getByRole('button', { name: 'Stop recording' }).click()
   await microphone.waitFor()
   expect(await written()).toBe('one, two. Three, four.')
+  await Promise.all([speech.close(), model.close()])
+}, 100_000)
+
+test('a corrected name is learned, told to whoever tidies next, and forgotten for good when the user wants that', async () => {
+  const speech = await speechServer()
+  const learned = { action: 'add_entry', term: 'Threema', aliases: ['three'], type: 'name', confidence: 'high' }
+  const model = await modelServer([
+    tidies(),
+    {
+      when: ({ body }) => JSON.stringify(body.system ?? '').includes('You keep the dictionary'),
+      answer: { text: JSON.stringify({ actions: [learned] }) },
+    },
+  ])
+  const { page, written, microphone } = await startSpeaking(model, speech, ['one', 'two', 'three'])
+  const speak = async () => {
+    await microphone.click()
+    await until('the tidied text', async () => (await written()) === 'One, two, three.')
+    await page.getByRole('button', { name: 'Stop recording' }).click()
+    await microphone.waitFor()
+  }
+  await speak()
+  await page.keyboard.press('End')
+  for (const _ of 'three.') await page.keyboard.press('Backspace')
+  await page.keyboard.type('Threema.')
+  await page.keyboard.press('Enter')
+  await page.getByText('Learned for dictation: Threema').waitFor()
+
+  await speak()
+  const told = model.requests.filter(isTidying).at(-1)
+  expect(JSON.parse(told?.userText ?? '{}')).toMatchObject({ dictionary: ['Threema'] })
+  await page.getByRole('button', { name: 'Forget' }).click()
+  await until('the empty dictionary', () =>
+    page.evaluate(async () => {
+      const { voiceInput } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+      return (await voiceInput.dictionary.get()).entries.length === 0
+    }),
+  )
   await Promise.all([speech.close(), model.close()])
 }, 100_000)
