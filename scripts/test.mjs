@@ -30,6 +30,8 @@ const USED_PROGRAMS = {
   adb: '/usr/bin/adb',
   'at-spi2-core': '/usr/libexec/at-spi-bus-launcher',
   'dbus-daemon': '/usr/bin/dbus-run-session',
+  pulseaudio: '/usr/bin/pulseaudio',
+  'pulseaudio-utils': '/usr/bin/pactl',
   zenity: '/usr/bin/zenity',
 }
 

@@ -1,6 +1,7 @@
 import path from 'node:path'
+import { isReachable } from '@marnu/host-files/isReachable'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
-import { voiceInputChannels } from '@marnu/maker-shared/channels'
+import { aroundVoiceChannels, voiceInputChannels } from '@marnu/maker-shared/channels'
 import type { Cloud } from '../cloud'
 import { createLogger } from '../foundation/logger'
 import type { RequestText } from '../providers'
@@ -9,7 +10,7 @@ import type { ReadDraft } from '../voice'
 import type { Core } from './core'
 import type { Data } from './data'
 import type { Models } from './models'
-import { createOnDemand } from './onDemand'
+import { createOnDemand, loadOnce, whenThere } from './onDemand'
 import type { Sessions } from './sessions'
 
 interface VoiceHelpers {
@@ -27,7 +28,8 @@ export function connectVoice(
   { records }: Sessions,
   { cloud, requestText, lookWhatIsInUse }: VoiceHelpers,
 ): void {
-  const { shell, router, accounts, settings, network } = core
+  const { shell, router, accounts, settings, network, readySteps, userDataDir } = core
+  const mutedDir = path.join(userDataDir, 'voice-muted-outputs')
   const { read, write, remove, providerKeys, readCustomProviderKey } = accounts.secrets
 
   function keyOfProvider(origin: string): string | null {
@@ -74,13 +76,45 @@ export function connectVoice(
     return { session: { agentKind, providerId, model }, ...(replyToMessage ? { replyToMessage } : {}) }
   }
 
-  createOnDemand(core)(
+  const loadOtherSound = loadOnce(async () => {
+    const { createOtherSound } = await import('../voice/sound')
+    return createOtherSound({ notesDir: mutedDir, env: process.env, log: createLogger('voice-input') })
+  })
+  // What a kill has left muted. Whoever doesn't speak pays a look at one folder.
+  readySteps.add('muted sound', () =>
+    whenThere(
+      () => isReachable(mutedDir),
+      loadOtherSound,
+      (sound) => sound.restoreLeft(),
+    ),
+  )
+
+  const onDemand = createOnDemand(core)
+  const loadAround = onDemand(
+    'around voice',
+    aroundVoiceChannels,
+    async () => {
+      const { createAroundVoice } = await import('../voice/around')
+      const { createModelFolder } = await import('../voice/speaker/models')
+      const { createVoiceStatistics } = await import('../voice/statistics')
+      const log = createLogger('voice-input')
+      return createAroundVoice({
+        ...{ router, log, settings: settings.voiceInput, statistics: createVoiceStatistics(accounts, log) },
+        ...{ startHelper: shell.startHelper, fetch: network.fetch, secrets: { read, write, remove } },
+        models: createModelFolder(path.join(userDataDir, 'voice-models')),
+      })
+    },
+    { ofOwner: true },
+  )
+
+  onDemand(
     'voice input',
     voiceInputChannels,
     async () => {
       const dictionaryFile = path.join(accounts.ownSettingsDir(), 'voice-dictionary.json')
       const { createVoiceInput, delaySleep } = await import('../voice')
       const log = createLogger('voice-input')
+      const { ownVoice, onRecorded } = await loadAround()
       return createVoiceInput({
         ...{ router, network, log, power: shell.power, settings: settings.voiceInput },
         secrets: { read, write, remove, keyOfProvider },
@@ -89,6 +123,7 @@ export function connectVoice(
         delaySleep: () => delaySleep(log),
         requestText,
         readDraft,
+        ...{ ownVoice, onRecorded, surroundings: await loadOtherSound() },
         onChosen: () => void lookWhatIsInUse(),
       })
     },

@@ -9,6 +9,7 @@ import {
   type VoiceRunNews,
   withTidied,
 } from '@marnu/maker-shared/voice/runs'
+import type { Dictation } from '@marnu/maker-shared/voice/usage'
 import type { AppWindow, ShellPower } from '../../shell/types'
 import { requireObject, requireString } from '../foundation/arguments'
 import type { Network } from '../foundation/network'
@@ -24,7 +25,7 @@ import { createDictionaryLearning } from './learning'
 import { MAX_CHUNK_BYTES } from './limits'
 import { createRefinement } from './refinement'
 import { readPlace } from './spokenPlace'
-import type { ReadDraft } from './types'
+import type { FilteredSound, OwnVoice, ReadDraft, RecordingSurroundings } from './types'
 
 export { delaySleep } from './delaySleep'
 export type { ReadDraft } from './types'
@@ -37,11 +38,20 @@ export interface VoiceInputOptions extends ChosenServiceOptions {
   readonly delaySleep: () => () => void
   /** Where the dictionary of the data owner lies. */
   readonly dictionaryFile: string
+  /** What is done with the sound of other programs. */
+  readonly surroundings?: RecordingSurroundings
+  /** Has only the user's own voice count. */
+  readonly ownVoice?: OwnVoice
+  /** A recording is over. */
+  readonly onRecorded?: (dictation: Dictation) => void
   readonly log: Pick<Logger, 'info' | 'warn' | 'error'>
   /** The small models that tidy what was heard, and learn from what is corrected in it. */
   readonly requestText?: RequestText
   readonly readDraft?: ReadDraft
 }
+
+/** So long a page may take to close the microphone before the computer sleeps. */
+const RELEASE_MS = 1_000
 
 interface Run {
   readonly controller: VoiceInputController
@@ -56,11 +66,18 @@ interface Run {
   readonly unwatch: () => void
   /** The microphone is closed. */
   readonly allowSleep: () => void
+  surroundings?: Promise<() => Promise<void>>
+  readonly filter: FilteredSound | undefined
+  readonly service: string
+  soundMs: number
+  /** Says that the microphone has to be closed. */
+  readonly release: () => void
+  readonly released: Promise<void>
 }
 
 /** Speaking instead of typing: from the sound of a page's microphone to the words of its draft. */
 export function createVoiceInput(options: VoiceInputOptions) {
-  const { router, network, power, delaySleep, log } = options
+  const { router, network, power, delaySleep, surroundings, ownVoice, onRecorded, log } = options
   const { voiceInput: channels } = voiceInputChannels
   const chosen = createChosenService(options)
   const dictionary = createVoiceDictionary({
@@ -75,6 +92,8 @@ export function createVoiceInput(options: VoiceInputOptions) {
   const runs = new Map<string, Run>()
   const left: LeftWords[] = []
   const stops = createStops(log)
+  /** When all is again as it was before the last recording. */
+  let restored = Promise.resolve()
 
   const tell = ({ window }: Run, news: VoiceRunNews) => router.pushTo(window, channels.onNews, news)
 
@@ -112,7 +131,16 @@ export function createVoiceInput(options: VoiceInputOptions) {
     const watch = createStops(log)
     // A window that is ready again has another page.
     for (const event of ['closed', 'ready'] as const) watch.add(window.on(event, () => void leave(run)))
-    const run: Run = { ...{ controller, window, draftId }, unwatch: watch.dispose, allowSleep: delaySleep() }
+    const filter = ownVoice?.open((sound) => controller.forwardAudio(sound, readTrace(undefined, sound)))
+    let release = () => {}
+    const released = new Promise<void>((resolve) => {
+      release = resolve
+    })
+    const run: Run = {
+      ...{ release, released },
+      ...{ controller, window, draftId, filter, unwatch: watch.dispose, allowSleep: delaySleep() },
+      ...{ service: chosen.settings().service ?? '', soundMs: 0 },
+    }
     runs.set(runId, run)
   }
 
@@ -121,7 +149,11 @@ export function createVoiceInput(options: VoiceInputOptions) {
     if (!run) return
     runs.delete(runId)
     run.unwatch()
-    run.allowSleep()
+    noteClosed(run)
+    run.filter?.dispose()
+    const { failure, soundMs: durationMs } = run
+    const outcome = failure ? 'failed' : run.controller.text ? 'success' : 'no_speech'
+    onRecorded?.({ provider: run.service, durationMs, outcome, at: Date.now() })
     run.controller.cancel()
   }
 
@@ -134,11 +166,22 @@ export function createVoiceInput(options: VoiceInputOptions) {
     end(controller.id)
   }
 
+  /** The microphone is closed, or its page has gone. */
+  function noteClosed(run: Run): void {
+    run.allowSleep()
+    run.release()
+    const { surroundings } = run
+    run.surroundings = undefined
+    if (surroundings) restored = Promise.all([restored, surroundings.then((restore) => restore())]).then(() => {})
+  }
+
   /** What was said is still heard to its end, and waits for a page that writes it down. */
   async function leave(run: Run): Promise<void> {
     if (run.isLeft) return
     run.isLeft = true
+    noteClosed(run)
     const { controller, draftId } = run
+    await run.filter?.finish()
     await controller.stop()
     end(controller.id)
     const failure = run.failure && { failure: run.failure }
@@ -152,8 +195,14 @@ export function createVoiceInput(options: VoiceInputOptions) {
     return caller.kind === 'window' && run?.window === caller.window ? run : undefined
   }
 
-  const letGo = (reason: 'system_suspend' | 'screen_locked') => () =>
+  const letGo = (reason: 'system_suspend' | 'screen_locked') => () => {
     router.push(channels.onPowerStateChange, { reason })
+    for (const run of runs.values()) {
+      run.release()
+      // Its page may be out of reach until the computer wakes up.
+      setTimeout(() => noteClosed(run), RELEASE_MS).unref()
+    }
+  }
   stops.add(
     power.on('suspend', letGo('system_suspend')),
     power.on('lock-screen', letGo('screen_locked')),
@@ -177,7 +226,10 @@ export function createVoiceInput(options: VoiceInputOptions) {
         sendAudio(caller, runId, chunk, trace) {
           const run = runOf(caller, runId)
           if (!run || !(chunk instanceof Uint8Array) || !chunk.length || chunk.length > MAX_CHUNK_BYTES) return
-          run.controller.forwardAudio(chunk, readTrace(trace, chunk))
+          const read = readTrace(trace, chunk)
+          run.soundMs += read.durationMs
+          if (run.filter) run.filter.take(chunk)
+          else run.controller.forwardAudio(chunk, read)
         },
         moveToDraft(caller, runId, draftId) {
           const run = runOf(caller, runId)
@@ -189,10 +241,23 @@ export function createVoiceInput(options: VoiceInputOptions) {
           runOf(caller, runId)?.controller.keepWords({ heard: read(heard), text: read(text) })
         },
         getTidyingProblem: () => refinement?.problem() ?? null,
+        untilRelease: async (caller, runId) => runOf(caller, runId)?.released,
+        async muteOthers(caller, runId) {
+          const run = runOf(caller, runId)
+          if (!run || !surroundings || !chosen.settings().muteSystemAudio) return
+          run.surroundings ??= surroundings.begin()
+          await run.surroundings
+        },
+        async microphoneClosed(caller, runId) {
+          const run = runOf(caller, runId)
+          if (run) noteClosed(run)
+          await restored
+        },
         async stop(caller, runId) {
           const run = runOf(caller, runId)
           if (!run) return false
-          run.allowSleep()
+          noteClosed(run)
+          if (await run.filter?.finish()) tell(run, { kind: 'othersOnly', runId: run.controller.id })
           const isWhole = await run.controller.stop()
           run.isWritten = isWhole
           if (!run.isLeft) void finish(run)
@@ -212,10 +277,11 @@ export function createVoiceInput(options: VoiceInputOptions) {
   )
 
   return {
-    dispose(): void {
+    async dispose(): Promise<void> {
       ended.abort()
       stops.dispose()
       for (const runId of [...runs.keys()]) end(runId)
+      await restored
     },
   }
 }

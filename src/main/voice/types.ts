@@ -55,3 +55,16 @@ export interface RecordingSurroundings {
   /** Called before the first sound; what it answers puts all back. */
   begin(): Promise<() => Promise<void>>
 }
+
+/** Lets only the user's own voice through. */
+export interface OwnVoice {
+  /** For one run; undefined while every voice counts. What may go on is handed to `pass`, in order. */
+  open(pass: (sound: Uint8Array) => void): FilteredSound | undefined
+}
+
+export interface FilteredSound {
+  take(sound: Uint8Array): void
+  /** Answers once the last sound has passed: true when somebody has spoken, and nobody was the user. */
+  finish(): Promise<boolean>
+  dispose(): void
+}

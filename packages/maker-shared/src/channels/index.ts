@@ -60,7 +60,7 @@ import { toolServerChannels } from './toolServers'
 import { turnChangeChannels } from './turnChanges'
 import { updateChannels, updateOfferChannels } from './updates'
 import { utilityModelChannels } from './utilityModel'
-import { voiceInputChannels } from './voiceInput'
+import { aroundVoiceChannels, voiceInputChannels } from './voiceInput'
 import { windowChannels } from './window'
 import { worktreeChannels } from './worktrees'
 
@@ -199,6 +199,7 @@ const families = [
   updateChannels,
   updateOfferChannels,
   voiceInputChannels,
+  aroundVoiceChannels,
 ] as const
 
 /** The members of all. What takes any of several things must take one that is all of them: so the compiler joins them at once. */

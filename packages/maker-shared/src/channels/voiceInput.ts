@@ -3,6 +3,8 @@ import type { VoicePreferences } from '../voice/preferences'
 import type { AudioTrace } from '../voice/recognition'
 import type { LeftWords, SpokenCorrection, SpokenPlace, TidiedWords, TidyingProblem, VoiceRunNews } from '../voice/runs'
 import type { VoiceConnectionTest, VoiceInputSettings, VoiceService, VoiceServiceChoice } from '../voice/services'
+import type { EnrollmentResult, SpeakerFilterStatus } from '../voice/speakerFilter'
+import type { VoiceUsage } from '../voice/usage'
 import { push, request, send } from './define'
 
 /** Speaking instead of typing. */
@@ -42,6 +44,15 @@ export const voiceInputChannels = {
     getTidyingProblem: request<() => TidyingProblem | null>('voice-input:tidying-problem:get'),
     /** Answers when what was said is tidied, or stays as it was heard. */
     whenTidied: request<(runId: string) => void>('voice-input:when-tidied'),
+    /**
+     * Answers when the microphone has to be let go. It fails when the way to the host is cut, which is what a browser does
+     * before the computer sleeps: nobody could say it any more.
+     */
+    untilRelease: request<(runId: string) => void>('voice-input:until-release'),
+    /** Other programs are silent from now on, if the user wants that. */
+    muteOthers: request<(runId: string) => void>('voice-input:mute-others'),
+    /** Nothing listens any more, though words may still come. Answers when other programs are heard again. */
+    microphoneClosed: request<(runId: string) => void>('voice-input:microphone-closed'),
     /** The words that are still missing, or the tidied text, are not wanted any more. */
     cancel: request<(runId: string) => void>('voice-input:cancel'),
     /** Hands out, once, what was said in pages that are gone. */
@@ -54,5 +65,29 @@ export const voiceInputChannels = {
     onWordsLeft: push('voice-input:words-left'),
     /** The computer goes to sleep or is locked: the microphone has to be let go. */
     onPowerStateChange: push<{ readonly reason: 'system_suspend' | 'screen_locked' }>('voice-input:power-state-change'),
+  },
+}
+
+/** What belongs to speaking, and not to one recording. */
+export const aroundVoiceChannels = {
+  /** Only the user's own voice can count. */
+  speakerFilter: {
+    getStatus: request<() => SpeakerFilterStatus>('voice-input:speaker:get-status'),
+    /** Answers at once, and `onStatusChanged` tells the rest. */
+    downloadModels: request<() => void>('voice-input:speaker:download-models'),
+    /** What has come so far is removed. */
+    cancelDownload: request<() => void>('voice-input:speaker:cancel-download'),
+    /** Learns the voice from samples of it, each some seconds long. */
+    enroll:
+      request<(samples: { readonly clips: readonly Uint8Array[] }) => EnrollmentResult>('voice-input:speaker:enroll'),
+    /** Forgets the voice, and removes the models. */
+    deleteProfile: request<() => void>('voice-input:speaker:delete-profile'),
+    onStatusChanged: push<SpeakerFilterStatus>('voice-input:speaker:status-changed'),
+  },
+  voiceUsage: {
+    read: request<() => VoiceUsage>('voice-input:usage:read'),
+    reset: request<() => VoiceUsage>('voice-input:usage:reset'),
+    /** In dollars; null where the user doesn't know it. */
+    setPrice: request<(service: VoiceService, perHour: number | null) => VoiceUsage>('voice-input:usage:set-price'),
   },
 }

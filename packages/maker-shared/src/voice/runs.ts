@@ -59,6 +59,8 @@ export type VoiceRunNews =
   | { readonly kind: 'line'; readonly runId: string; readonly isUp: boolean }
   /** The line is down, or nobody speaks, for so long that no more sound can wait: the recording has to end. */
   | { readonly kind: 'full'; readonly runId: string }
+  /** Somebody has spoken, and the user wants nobody's voice but their own to count. */
+  | { readonly kind: 'othersOnly'; readonly runId: string }
   /** The run has ended before its page wanted that. What was understood has come as a text before. */
   | { readonly kind: 'failed'; readonly runId: string; readonly failure: VoiceFailure }
 

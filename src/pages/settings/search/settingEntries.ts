@@ -133,6 +133,10 @@ const rows: readonly SettingsSearchEntry[] = [
       descriptionKey: 'voice.dictionary.hint',
       aliases: ['vocabulary', 'names', 'spelling', 'csv'],
     },
+    { titleKey: 'voice.settings.muteOthers', aliases: ['volume', 'music'] },
+    { titleKey: 'voice.settings.tones', aliases: ['beep', 'sound'] },
+    { titleKey: 'voice.settings.ownVoice', aliases: ['speaker', 'noise'] },
+    { titleKey: 'voice.settings.spoken', aliases: ['cost', 'statistics'] },
   ]),
   ...inSection('agents', 'settings.agents.title', [
     { titleKey: 'settings.agents.version', aliases: ['update', 'claude code', 'codex', 'pi'] },

@@ -32,6 +32,7 @@ export function useSettingTarget(
       )
       if (!target) return
       stop()
+      target.closest('details')?.setAttribute('open', '')
       scrollTo(view, target)
       target.classList.add(HIGHLIGHT)
       marked = target

@@ -5,6 +5,7 @@ import { currentLocale, useText } from '../../texts'
 import { Select } from '../../ui/Select'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { useSettingsGroup } from '../useSettingsGroup'
+import { AdvancedVoiceSettings } from './AdvancedVoiceSettings'
 import { DictionarySettings } from './dictionary'
 import { RefinementSettings } from './RefinementSettings'
 import { ServiceRows } from './ServiceRows'
@@ -31,8 +32,15 @@ export function VoiceSettings() {
           </>
         )}
       </SettingGroup>
-      {settings.service && <RefinementSettings preferences={settings} accept={accept} />}
-      {settings.service && <DictionarySettings />}
+      {settings.service && (
+        <>
+          <RefinementSettings preferences={settings} accept={accept} />
+          <DictionarySettings />
+          <SettingGroup>
+            <AdvancedVoiceSettings settings={settings} change={change} />
+          </SettingGroup>
+        </>
+      )}
     </>
   )
 }
@@ -76,7 +84,14 @@ interface MicrophoneRowProps {
 /** Whoever has one microphone has nothing to choose. */
 function MicrophoneRow({ deviceId, onChange }: MicrophoneRowProps) {
   const t = useText()
-  const microphones = useMicrophones()
+  const { microphones, problem } = useMicrophones()
+  if (problem) {
+    return (
+      <SettingRow label={t('voice.settings.microphone')} error={t(problem)}>
+        {() => null}
+      </SettingRow>
+    )
+  }
   if (microphones.length < 2 && deviceId === null) return null
   return (
     <SettingRow label={t('voice.settings.microphone')}>
@@ -95,21 +110,30 @@ function MicrophoneRow({ deviceId, onChange }: MicrophoneRowProps) {
   )
 }
 
-function useMicrophones(): readonly MediaDeviceInfo[] {
-  const [microphones, setMicrophones] = useState<readonly MediaDeviceInfo[]>([])
+interface Microphones {
+  readonly microphones: readonly MediaDeviceInfo[]
+  /** Why nobody can speak. */
+  readonly problem?: 'voice.microphoneForbidden' | 'voice.settings.noMicrophone'
+}
+
+function useMicrophones(): Microphones {
+  const [found, setFound] = useState<Microphones>({ microphones: [] })
   useEffect(() => {
     const read = async () => {
       const devices = await navigator.mediaDevices.enumerateDevices()
-      // The browser names the system's choice as a device of its own.
-      setMicrophones(
-        devices.filter(
-          ({ kind, deviceId }) => kind === 'audioinput' && deviceId && !/^(default|communications)$/.test(deviceId),
-        ),
-      )
+      const inputs = devices.filter(({ kind }) => kind === 'audioinput')
+      const { state } = await navigator.permissions.query({ name: 'microphone' })
+      const isForbidden = state === 'denied'
+      setFound({
+        // The browser names the system's choice as a device of its own.
+        microphones: inputs.filter(({ deviceId }) => deviceId && !/^(default|communications)$/.test(deviceId)),
+        ...(isForbidden && { problem: 'voice.microphoneForbidden' }),
+        ...(!isForbidden && !inputs.length && { problem: 'voice.settings.noMicrophone' }),
+      })
     }
     void read()
     navigator.mediaDevices.addEventListener('devicechange', read)
     return () => navigator.mediaDevices.removeEventListener('devicechange', read)
   }, [])
-  return microphones
+  return found
 }

@@ -11,6 +11,7 @@ import { fromStored, toStored } from '../editor/documentText'
 import { type Microphone, openMicrophone, prepareMicrophone } from './microphone'
 import { spokenCorrections } from './spokenCorrections'
 import { nothingHeard, settledWords, writeSpoken } from './spokenText'
+import { stopRun, untilRelease, withSurroundings } from './surroundings'
 
 /** What a draft shows of the run that belongs to it. */
 export interface Dictation {
@@ -70,6 +71,7 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
       else if (news.kind === 'tidied') this.#write(run, { tidied: news.words })
       else if (news.kind === 'line') this.#show(draftId, { isWaiting: !news.isUp })
       else if (news.kind === 'failed') this.#fail(run, describeVoiceFailure(news.failure))
+      else if (news.kind === 'othersOnly') this.#explain(draftId, translate('voice.othersOnly'))
       else {
         this.#explain(draftId, translate('voice.full'))
         void this.finish(draftId)
@@ -153,8 +155,8 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
 
   async #open(runId: string): Promise<Microphone | undefined> {
     try {
-      const { microphoneDeviceId } = await hostBridge.voiceInput.getSettings()
-      return await openMicrophone({
+      const { microphoneDeviceId, playInteractionSound } = await hostBridge.voiceInput.getSettings()
+      const microphone = await openMicrophone({
         deviceId: microphoneDeviceId,
         onChunk: ({ pcm16k, trace }) => {
           hostBridge.voiceInput.sendAudio(runId, pcm16k, trace)
@@ -168,6 +170,11 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
           void this.finish(run.draftId)
         },
       })
+      void untilRelease(runId).then(() => {
+        const run = this.#runs.get(runId)
+        if (run) void this.finish(run.draftId)
+      })
+      return withSurroundings(microphone, runId, playInteractionSound)
     } catch (failure) {
       log.warn('the microphone did not open', failure)
       const run = this.#runs.get(runId)
@@ -186,10 +193,7 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
   async #stop(run: Run): Promise<boolean> {
     this.#show(run.draftId, { phase: 'finishing' })
     await (await run.microphone)?.close()
-    const isWhole = await hostBridge.voiceInput.stop(run.id).catch((failure: unknown) => {
-      log.error('the last words did not come', failure)
-      return false
-    })
+    const isWhole = await stopRun(run.id)
     run.isFinished = true
     return isWhole
   }

@@ -1,1 +1,2 @@
 export { MicrophoneButton, type MicrophoneHandle } from './MicrophoneButton'
+export { openMicrophone } from './microphone'

@@ -19,8 +19,8 @@ interface MicrophoneOptions {
 }
 
 let engine: Promise<AudioContext> | undefined
-/** Recordings share the engine. It rests while there is none. */
-let recordings = 0
+/** Recordings and their tones share the engine. It rests while there are none. */
+let users = 0
 
 /** What turns sound into pieces must be there before the sound, or the first word is lost. It hears nothing by itself. */
 export function prepareMicrophone(): Promise<AudioContext> {
@@ -36,6 +36,15 @@ async function loadEngine(): Promise<AudioContext> {
   await context.audioWorklet.addModule(processorUrl)
   await context.suspend()
   return context
+}
+
+/** Has the engine run until the answer is called. Without a click before, it begins only while a microphone is open. */
+export function runEngine(context: AudioContext): () => Promise<void> {
+  users++
+  void context.resume()
+  return async () => {
+    if (--users === 0) await context.suspend()
+  }
 }
 
 /** Opens the microphone for one recording. Opening it again takes so little time that it is never kept open. */
@@ -69,9 +78,7 @@ function listen(context: AudioContext, stream: MediaStream, { onChunk, onLost }:
   source.connect(processor)
   const watch = setInterval(() => Date.now() - heardAt > STALL_LIMIT_MS && onLost(), STALL_CHECK_MS)
   for (const track of stream.getTracks()) track.addEventListener('ended', onLost)
-  recordings++
-  // It may run without a click only while a microphone is open.
-  void context.resume()
+  const release = runEngine(context)
   return {
     async close() {
       clearInterval(watch)
@@ -80,7 +87,7 @@ function listen(context: AudioContext, stream: MediaStream, { onChunk, onLost }:
       await Promise.race([flushed, new Promise((resolve) => setTimeout(resolve, FLUSH_LIMIT_MS))])
       source.disconnect()
       closeStream(stream)
-      if (--recordings === 0) await context.suspend()
+      await release()
     },
   }
 }

@@ -1,0 +1,92 @@
+import { isRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
+import { readBoundedText } from '../foundation/boundedText'
+import { errorText } from '../foundation/errorCode'
+import { timeLimit } from '../foundation/timeLimit'
+import type { Logger } from '../foundation/types'
+import { openAiLanguageCode } from './services/languageCodes'
+
+/** A service that takes whole files, as OpenAI's does. */
+export interface FileTranscriber {
+  /** Of its API, such as "https://api.openai.com/v1". */
+  readonly baseUrl: string
+  readonly apiKey: string
+  readonly model: string
+}
+
+interface TranscriptionOptions {
+  readonly fetch: typeof globalThis.fetch
+  /** Undefined where nobody takes files. */
+  readonly transcriber: () => FileTranscriber | undefined
+  /** Where phones leave their recordings. */
+  readonly recordings: {
+    /** Reads no further than this. */
+    download(key: string, maxBytes: number): Promise<{ readonly bytes: Uint8Array; readonly contentType?: string }>
+    remove(key: string): Promise<void>
+  }
+  readonly log: Pick<Logger, 'warn'>
+}
+
+interface RemoteRecording {
+  readonly ossKey: string
+  readonly mimeType?: string | undefined
+  readonly fileName?: string | undefined
+  readonly sourceLanguage?: string | undefined
+}
+
+export interface FileTranscription {
+  readonly text: string
+  readonly provider: 'litellm-batch'
+  readonly model: string
+  readonly audioBytes: number
+}
+
+const MAX_VOICE_AUDIO_BYTES = 25 * 1024 * 1024
+const MAX_ANSWER_BYTES = 1024 * 1024
+const TIMEOUT_MS = 120_000
+
+/** Turns what was recorded on a linked phone into text. The recording is removed from where it lay, understood or not. */
+export function createRemoteTranscription({ fetch, transcriber, recordings, log }: TranscriptionOptions) {
+  async function transcribe(audio: Uint8Array, recording: RemoteRecording, type: string): Promise<FileTranscription> {
+    const service = transcriber()
+    if (!service) throw new Error('no speech service that takes files is chosen')
+    const { baseUrl, apiKey, model } = service
+    const language = openAiLanguageCode(recording.sourceLanguage ?? 'auto')
+    const form = new FormData()
+    form.set('file', new Blob([new Uint8Array(audio)], { type }), recording.fileName ?? 'recording')
+    form.set('model', model)
+    if (language) form.set('language', language)
+    const response = await fetch(`${baseUrl}/audio/transcriptions`, {
+      ...{ method: 'POST', body: form, redirect: 'error', signal: timeLimit(TIMEOUT_MS) },
+      headers: { authorization: `Bearer ${apiKey}` },
+    })
+    const text = parseJsonRecord(await readBoundedText(response, MAX_ANSWER_BYTES))?.text
+    // What else the service says could repeat what was said.
+    if (!response.ok || typeof text !== 'string')
+      throw new Error(`the speech service has not understood the file (HTTP ${response.status})`)
+    return { text, provider: 'litellm-batch', model, audioBytes: audio.length }
+  }
+
+  return async function transcribeRemoteVoiceInput(payload: unknown): Promise<FileTranscription> {
+    const recording = normalizeVoiceTranscribeRequest(payload)
+    // What could not be fetched is left for another try.
+    const { bytes, contentType } = await recordings.download(recording.ossKey, MAX_VOICE_AUDIO_BYTES + 1)
+    try {
+      if (bytes.length > MAX_VOICE_AUDIO_BYTES) {
+        throw new Error(`语音录音超过上限 ${Math.round(MAX_VOICE_AUDIO_BYTES / 1024 / 1024)}MB`)
+      }
+      return await transcribe(bytes, recording, recording.mimeType ?? contentType ?? '')
+    } finally {
+      await recordings.remove(recording.ossKey).catch((error: unknown) => {
+        log.warn('a recording of a phone was not removed', { error: errorText(error) })
+      })
+    }
+  }
+}
+
+function normalizeVoiceTranscribeRequest(payload: unknown): RemoteRecording {
+  if (!isRecord(payload)) throw new Error('voice:transcribe 请求体必须为 object')
+  const ossKey = textOf(payload.ossKey)
+  if (!ossKey) throw new Error('voice:transcribe 缺少 ossKey')
+  const { mimeType, fileName, sourceLanguage } = payload
+  return { ossKey, mimeType: textOf(mimeType), fileName: textOf(fileName), sourceLanguage: textOf(sourceLanguage) }
+}
