@@ -18,7 +18,7 @@ const channels: ChannelTree = {
   },
 }
 
-function build(answer: (channel: string) => unknown) {
+function build(answer: (channel: string) => unknown, tree = channels) {
   const listeners = new Map<string, Set<(...values: unknown[]) => void>>()
   const host = {
     request: async (channel: string) => answer(channel),
@@ -32,7 +32,7 @@ function build(answer: (channel: string) => unknown) {
   }
   const facts = { platform: 'linux', appVersion: '1', systemLocale: 'en', windowId: 1 } as const
   // biome-ignore lint/suspicious/noExplicitAny: the bridge of these channels has no type of its own
-  const bridge: any = buildHostBridge(channels, host, facts)
+  const bridge: any = buildHostBridge(tree, host, facts)
   return {
     bridge,
     emit(channel: string, ...values: unknown[]) {
@@ -94,4 +94,29 @@ test.each([
     throw new Error(message)
   })
   expect(await bridge.openPath('/x')).toEqual({ success: false, error: message, ...(failureKind && { failureKind }) })
+})
+
+test('a linked device is asked by the same members, and only for what is offered to devices', async () => {
+  const tree: ChannelTree = {
+    open: request('open', { callers: 'app-or-device' }),
+    own: request('own'),
+    onOpen: push('opened', { callers: 'app-or-device' }),
+    onOwn: push('owned'),
+  }
+  const asked: unknown[] = []
+  const line = {
+    request: async (channel: string, args: readonly unknown[]) => asked.push([channel, ...args]),
+    on: (channel: string) => {
+      asked.push(channel)
+      return () => {}
+    },
+  }
+  // biome-ignore lint/suspicious/noExplicitAny: the bridge of these channels has no type of its own
+  const there: any = build(() => null, tree).bridge.bridgeOver(line)
+  await there.open(1)
+  there.onOpen(() => {})
+  there.onOwn(() => {})()
+  await expect(there.own()).rejects.toThrow('[DEVICE_LINK_CHANNEL_NOT_ALLOWED]')
+  expect(asked).toEqual([['open', 1], 'opened'])
+  expect(Object.keys(there).filter((name) => 'isRefused' in there[name])).toEqual(['own', 'onOwn'])
 })

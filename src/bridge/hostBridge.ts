@@ -2,6 +2,7 @@ import {
   type BridgeFacts,
   type Channel,
   type ChannelTree,
+  type DeviceLine,
   type HostBridge,
   isChannel,
   type PushChannel,
@@ -17,22 +18,39 @@ type Member = (...args: never[]) => unknown
 export function buildHostBridge(
   channels: ChannelTree,
   host: Host,
-  facts: Omit<BridgeFacts, 'getFilePath'>,
+  facts: Omit<BridgeFacts, 'getFilePath' | 'bridgeOver'>,
 ): HostBridge {
   const special: Readonly<Record<string, Member>> = {
     'shell:open-path': (path: string) => openPath(host, path),
     ...accessibilitySupport(channels, host),
   }
-  const members = buildMembers(channels, host, special)
-  return Object.freeze({ ...members, ...facts, getFilePath: (file: object) => getFilePath(host, file) }) as HostBridge
+  const members = buildMembers(channels, (channel) => special[channel.name] ?? buildMember(channel, host))
+  return Object.freeze({
+    ...members,
+    ...facts,
+    getFilePath: (file: object) => getFilePath(host, file),
+    bridgeOver: (line: DeviceLine) => buildMembers(channels, (channel) => buildRemoteMember(channel, line)),
+  }) as HostBridge
 }
 
-function buildMembers(tree: ChannelTree, host: Host, special: Readonly<Record<string, Member>>): object {
+function buildMembers(tree: ChannelTree, build: (channel: Channel) => Member): object {
   const members = Object.entries(tree).map(([name, node]) => [
     name,
-    isChannel(node) ? (special[node.name] ?? buildMember(node, host)) : buildMembers(node, host, special),
+    isChannel(node) ? build(node) : buildMembers(node, build),
   ])
   return Object.freeze(Object.fromEntries(members))
+}
+
+function buildRemoteMember(channel: Channel, line: DeviceLine): Member {
+  if (channel.kind === 'push') {
+    if (channel.callers === 'app') return Object.assign(() => () => {}, { isRefused: true })
+    return (listener: Member) => subscribe(channel, line, listener as (...values: unknown[]) => void)
+  }
+  if (channel.kind === 'request' && channel.callers !== 'app') return (...args) => line.request(channel.name, args)
+  const refuse = async () => {
+    throw new Error(`[DEVICE_LINK_CHANNEL_NOT_ALLOWED] ${channel.name} belongs to the computer itself`)
+  }
+  return Object.assign(refuse, { isRefused: true })
 }
 
 function buildMember(channel: Channel, host: Host): Member {
@@ -56,8 +74,12 @@ function readSync(channel: SyncChannel, host: Host, args: readonly unknown[]): u
   }
 }
 
-function subscribe(channel: PushChannel, host: Host, listener: (...values: unknown[]) => void): () => void {
-  return host.on(channel.name, (value, ownerStamp) => {
+function subscribe(
+  channel: PushChannel,
+  host: Pick<Host, 'on'> | DeviceLine,
+  listener: (...values: unknown[]) => void,
+): () => void {
+  return host.on(channel.name, (value: unknown, ownerStamp?: unknown) => {
     const payload = channel.parse ? channel.parse(value) : value
     if (channel.parse && payload === undefined) return
     const stamp = parseDataOwnerPushStamp(ownerStamp)

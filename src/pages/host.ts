@@ -7,6 +7,10 @@ import type {
   providerChannels,
 } from '@marnu/maker-shared/channels'
 import { ownPushesOf } from './ownPushes'
+import { DeviceLines } from './stores/devices/DeviceLines'
+import { LinkedDevices } from './stores/devices/LinkedDevices'
+import { parseOpened, SessionPlaces } from './stores/devices/SessionPlaces'
+import { ownerPreference } from './stores/ownerPreference'
 
 declare global {
   interface Window {
@@ -93,11 +97,64 @@ const thisComputer: HostBridge = ownPushesOf(window.hostBridge)
  */
 export const hostBridge: Without<HostBridge, OfSessions> = thisComputer
 
+/** The account's other devices. */
+export const linkedDevices = new LinkedDevices(() => thisComputer.deviceLink)
+
+export const sessionPlaces = new SessionPlaces(ownerPreference('sessions.openedElsewhere', parseOpened))
+
+const lines = new DeviceLines({
+  host: () => thisComputer,
+  claim: (deviceId, sessionId) => sessionPlaces.claim(deviceId, sessionId),
+  onReturn: linkedDevices.onReturn,
+})
+
+/** For what belongs to no session of it. */
+export const bridgeOfDevice = (deviceId: string): ReturnType<HostBridge['bridgeOver']> => lines.bridgeOf(deviceId)
+
 /**
  * The way to what belongs to a session: the same object for all sessions of one computer. Ask for it at each use. What has
  * no session, or none yet, belongs to this computer.
  */
-export const bridgeOf = (_sessionId: string | undefined): SessionBridge => thisComputer
+export function bridgeOf(sessionId: string | undefined): SessionBridge {
+  const deviceId = sessionId && sessionPlaces.deviceOf(sessionId)
+  return deviceId ? lines.bridgeOf(deviceId) : thisComputer
+}
+
+/** Whether the computer of a session lets this one ask for a member of its bridge. What it doesn't offer is not shown. */
+export const isOffered = (sessionId: string | undefined, member: (bridge: SessionBridge) => object): boolean =>
+  !('isRefused' in member(bridgeOf(sessionId)))
 
 /** For whoever hears of all sessions: listens on each computer where some live, until the answer is called. */
-export const listenToSessions = (listen: (bridge: SessionBridge) => () => void): (() => void) => listen(thisComputer)
+export function listenToSessions(listen: (bridge: SessionBridge, isHere: boolean) => () => void): () => void {
+  const stopHere = listen(thisComputer, true)
+  const stops = new Map<string, () => void>()
+  const look = () => {
+    const { computers } = linkedDevices.getSnapshot()
+    for (const { deviceId } of computers)
+      if (!stops.has(deviceId)) stops.set(deviceId, listen(lines.bridgeOf(deviceId), false))
+    for (const [deviceId, stop] of stops) {
+      if (computers.some((computer) => computer.deviceId === deviceId)) continue
+      stops.delete(deviceId)
+      stop()
+    }
+  }
+  look()
+  const stopLooking = linkedDevices.subscribe(look)
+  return () => {
+    stopLooking()
+    for (const stop of [stopHere, ...stops.values()]) stop()
+  }
+}
+
+/**
+ * This window hears of all that happens on its own computer, but other ones have to be asked. Calls `read` once that of the
+ * session tells, and again whenever something may have been missed. Undefined for a session of this computer.
+ */
+export function followSession(sessionId: string, read: () => void): (() => void) | undefined {
+  const deviceId = sessionPlaces.deviceOf(sessionId)
+  return deviceId === undefined ? undefined : lines.follow(deviceId, `session:${sessionId}`, read)
+}
+
+/** The same for the list of a device's sessions. */
+export const followSessionsOf = (deviceId: string, read: () => void): (() => void) =>
+  lines.follow(deviceId, 'sessions', read)

@@ -8,6 +8,7 @@ import {
 import type { TextKey } from '@marnu/maker-shared/texts'
 import { Files, Gauge, GitCompare, Globe, type LucideIcon, Puzzle, Users } from 'lucide-react'
 import type { ComponentType } from 'react'
+import { isOffered, type SessionBridge, sessionPlaces } from './host'
 import { ghostPages } from './stores/ghostPages'
 
 export interface RightPanelProps {
@@ -26,6 +27,8 @@ export interface RightPanel {
   readonly id: SidebarTabKind
   readonly title: TextKey
   readonly icon: LucideIcon
+  /** What it asks of the session's computer. Without it the panel is for sessions of this computer alone. */
+  readonly asks?: (bridge: SessionBridge) => object
   /** Loads the panel when its tab is first opened. */
   readonly load: () => Promise<{ readonly default: ComponentType<RightPanelProps> }>
   /** A session can have several of these tabs; each is called like what it shows. */
@@ -50,10 +53,16 @@ const nameOf = (url: string | undefined) => (url === 'about:blank' ? undefined :
 
 /** What the tabs of the right sidebar can show. */
 const PANELS: Readonly<Record<SidebarTabKind, Omit<RightPanel, 'id'>>> = {
-  review: { title: 'rightSidebar.review.title', icon: GitCompare, load: () => import('./panels/review') },
+  review: {
+    title: 'rightSidebar.review.title',
+    icon: GitCompare,
+    asks: ({ review }) => review.data,
+    load: () => import('./panels/review'),
+  },
   'file-browser': {
     title: 'rightSidebar.files',
     icon: Files,
+    asks: ({ fileBrowser }) => fileBrowser.listDir,
     load: () => import('./panels/files'),
     files: {
       shownIn: selectedFileOf,
@@ -79,7 +88,12 @@ const PANELS: Readonly<Record<SidebarTabKind, Omit<RightPanel, 'id'>>> = {
     icon: Gauge,
     load: () => import('./panels/resources'),
   },
-  team: { title: 'teams.title', icon: Users, load: () => import('./chat/team') },
+  team: {
+    title: 'teams.title',
+    icon: Users,
+    asks: ({ localDb }) => localDb.orcaWorkflows.getByLead,
+    load: () => import('./chat/team'),
+  },
   ghost: {
     title: 'ghostPages.panel',
     icon: Puzzle,
@@ -97,3 +111,9 @@ const PANELS: Readonly<Record<SidebarTabKind, Omit<RightPanel, 'id'>>> = {
 }
 
 export const RIGHT_PANELS: readonly RightPanel[] = SIDEBAR_TAB_KINDS.map((id) => ({ id, ...PANELS[id] }))
+
+/** Those that a session can have: another computer may not let this one see its files, say. */
+export const panelsOf = (sessionId: string): readonly RightPanel[] =>
+  sessionPlaces.deviceOf(sessionId)
+    ? RIGHT_PANELS.filter(({ asks }) => asks && isOffered(sessionId, asks))
+    : RIGHT_PANELS

@@ -1,8 +1,33 @@
 const PREFIX = 'local:'
+/** The folder follows the id of a linked device, or of a host that is reached by SSH. */
+const ELSEWHERE = /^(device|remote):([^:]*):/
 
-/** The one name of a project folder on this computer, however its path is written. Null for what names none. */
+/**
+ * The one name of a project folder, however its path is written. Without a prefix it lies on this computer. Null for what
+ * names none.
+ */
 export function normalizeProjectKey(value: unknown): string | null {
   if (typeof value !== 'string') return null
+  const key = value.trim()
+  const [prefix, kind, machine = ''] = ELSEWHERE.exec(key) ?? []
+  if (!prefix) return /^(?:device|remote):/.test(key) ? null : normalizeFolder(key)
+  const folder = normalizeFolder(key.slice(prefix.length))
+  try {
+    const id = decodeURIComponent(machine)
+    return id && folder ? `${kind}:${encodeURIComponent(id)}:${folder.slice(PREFIX.length)}` : null
+  } catch {
+    return null // no id was ever written like this
+  }
+}
+
+/** The project of a folder on a linked device. */
+export const deviceProjectKey = (deviceId: string, folder: string): string | null =>
+  normalizeProjectKey(`device:${encodeURIComponent(deviceId)}:${folder}`)
+
+/** The folder that a key names, wherever it lies. */
+export const folderOfProject = (key: string): string => key.replace(ELSEWHERE, '').replace(/^local:/, '')
+
+function normalizeFolder(value: string): string | null {
   const path = value.startsWith(PREFIX) ? value.slice(PREFIX.length).trim() : value.trim()
   const isWindowsPath = /^(?:[A-Za-z]:)?[\\/]{2}|^[A-Za-z]:[\\/]/.test(path)
   const directory = isWindowsPath ? path.replaceAll('\\', '/') : path

@@ -4,6 +4,7 @@ import { useEffect, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { useParams } from 'react-router'
 import { Pane } from '../common/ContentBoundary'
+import { useComputerOf } from '../common/computers'
 import { PullRequestLinks } from '../common/pullRequests'
 import { FindInConversation, HeaderContent, PaneMain } from '../frame'
 import { sessionStore, useSession } from '../stores/sessions'
@@ -80,16 +81,18 @@ export function SessionView() {
 function SessionTitle({ sessionId }: { readonly sessionId: string }) {
   const t = useText()
   const row = useSession(sessionId, (state) => state.row)
+  const computer = useComputerOf(sessionId)
   if (!row) return null
   const folder = row.workspaceKind === 'project' ? row.workingDir : ''
+  const place = [folder && baseName(projectFolderOf(folder)), computer?.name].filter(Boolean).join(' · ')
   return (
     <>
       <h1 className={styles.title} dir="auto">
         {row.title || t('sessionList.untitled')}
       </h1>
-      {folder && (
+      {place && (
         <span className={styles.folder} title={folder}>
-          {baseName(projectFolderOf(folder))}
+          {place}
         </span>
       )}
       <ConversationMenu sessionId={sessionId} />

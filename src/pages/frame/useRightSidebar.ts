@@ -5,7 +5,7 @@ import { sidebarTabPanel } from '../common/sidebarTabPanel'
 import { showFailure } from '../common/tellFailure'
 import { hostBridge } from '../host'
 import { openWebPage, showInSidebarWindow, sidebarFocus, sidebarTabs, sidebarWindow } from '../panels/sidebar'
-import { RIGHT_PANELS } from '../rightPanels'
+import { panelsOf } from '../rightPanels'
 import { useStore } from '../ui/useStore'
 import { isMainWindow } from './boot/isMainWindow'
 import { frameState } from './frameState'
@@ -19,7 +19,7 @@ export function useRightSidebar(sessionId: string | null) {
   const { detached, open } = useStore(sidebarWindow)
   const isDetached = isMainWindow && detached
   const isOpen = isDetached ? open : isOpenHere
-  const exists = sessionId !== null && RIGHT_PANELS.length > 0
+  const exists = sessionId !== null && panelsOf(sessionId).length > 0
   useNewFilePanel(sessionId, exists && !isDetached)
   useWebPanel(sessionId, exists)
   useSessionInUse(sessionId)

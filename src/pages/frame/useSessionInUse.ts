@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { hostBridge } from '../host'
+import { hostBridge, sessionPlaces } from '../host'
 
 /** Who only passes by, or has just started the app, doesn't work there yet. */
 const SETTLED_MS = 2_000
@@ -12,7 +12,8 @@ export function useSessionInUse(sessionId: string | null): void {
       clearTimeout(timer)
       timer = setTimeout(() => {
         if (!document.hasFocus()) return
-        hostBridge.ghostJobs.noteSessionInUse(sessionId).catch(() => {}) // a host that is ending
+        const isHere = sessionId !== null && !sessionPlaces.deviceOf(sessionId)
+        hostBridge.ghostJobs.noteSessionInUse(isHere ? sessionId : null).catch(() => {}) // a host that is ending
       }, SETTLED_MS)
     }
     tellSoon()

@@ -5,6 +5,7 @@ import { flushSync } from 'react-dom'
 import { useLocation, useNavigate, useSearchParams } from 'react-router'
 import { lastPath, useRouteHistory } from '../common/RouteHistory'
 import { ViewBoundary } from '../common/ViewBoundary'
+import { linkedDevices } from '../host'
 import { account } from '../stores/account'
 import { followInUse, inUse } from '../stores/inUse'
 import { useText } from '../texts'
@@ -33,7 +34,8 @@ export function SettingsScreen() {
   const page = pageOf(chosen.id)
   // The frame, which follows it elsewhere, isn't there beside the settings.
   useEffect(followInUse, [])
-  const areas = useStore(inUse())
+  const hasDevices = useStore(linkedDevices, ({ link, devices }) => link?.remoteControlEnabled || devices.length > 1)
+  const areas = { ...useStore(inUse()), devices: hasDevices }
   const [isAllShown, setAllShown] = useState(false)
   const listed = pages.filter((one) => isAllShown || one === page || !one.area || areas[one.area])
   const go = (tab: string) => setQuery({ tab }, { replace: true })
@@ -73,9 +75,9 @@ export function SettingsScreen() {
           }}
         />
         <Tabs.List aria-label={t('settings.title')} className={styles.tabs} hidden={searched.trim() !== ''}>
-          {listed.map((one) => (
+          {listed.map((one, index) => (
             <Fragment key={one.titleKey}>
-              {one.groupKey && (
+              {one.groupKey && one.groupKey !== listed[index - 1]?.groupKey && (
                 <span role="presentation" className={styles.group}>
                   {t(one.groupKey)}
                 </span>

@@ -11,6 +11,7 @@ import {
   type LucideIcon,
   MessagesSquare,
   Mic,
+  MonitorSmartphone,
   Puzzle,
   SlidersHorizontal,
   UserRound,
@@ -44,6 +45,8 @@ const ComputerUseSettings = lazy(async () => ({ default: (await import('./comput
 
 const VoiceSettings = lazy(async () => ({ default: (await import('./voice')).VoiceSettings }))
 
+const DeviceSettings = lazy(async () => ({ default: (await import('./devices')).DeviceSettings }))
+
 const ChatAppSettings = lazy(async () => ({ default: (await import('./chatApps')).ChatAppSettings }))
 
 const PluginSettings = lazy(async () => ({ default: (await import('./ghosts')).PluginSettings }))
@@ -72,6 +75,7 @@ export const SETTINGS_SECTIONS = [
   { id: 'skills', titleKey: 'skills.title', Panel: SkillSettings },
   { id: 'tools', titleKey: 'toolServers.title', Panel: ToolServerSettings },
   { id: 'computer-use', titleKey: 'settings.computerUse.title', Panel: ComputerUseSettings },
+  { id: 'remote-control', titleKey: 'devices.title', Panel: DeviceSettings },
   { id: 'im-bot', titleKey: 'im.title', Panel: ChatAppSettings },
   { id: 'about', titleKey: 'settings.about.title', Panel: AboutSettings },
 ] as const satisfies readonly { readonly id: string; readonly titleKey: TextKey; readonly Panel: ComponentType }[]
@@ -86,7 +90,7 @@ export interface SettingsPage {
   /** Several stand side by side on the page. An address that names one of them leads there. */
   readonly sections: readonly [SettingsTab, ...SettingsTab[]]
   /** Listed once this is in use, and while it shows. */
-  readonly area?: Area
+  readonly area?: Area | 'devices'
   /** Where the app knows no cloud there is no such page. */
   readonly needsCloud?: boolean
 }
@@ -114,6 +118,14 @@ export const SETTINGS_PAGES: readonly SettingsPage[] = [
   },
   { titleKey: 'toolServers.title', icon: Wrench, sections: ['tools'] },
   { titleKey: 'settings.computerUse.title', icon: AppWindow, sections: ['computer-use'], area: 'computer' },
+  {
+    groupKey: 'settings.groups.elsewhere',
+    titleKey: 'devices.title',
+    icon: MonitorSmartphone,
+    sections: ['remote-control'],
+    area: 'devices',
+    needsCloud: true,
+  },
   {
     groupKey: 'settings.groups.elsewhere',
     titleKey: 'im.title',

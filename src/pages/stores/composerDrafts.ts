@@ -1,4 +1,4 @@
-import { bridgeOf, hostBridge } from '../host'
+import { bridgeOf, hostBridge, linkedDevices, sessionPlaces } from '../host'
 import { createPageLogger } from '../log'
 import { translate } from '../texts'
 import { notices } from '../ui/notices'
@@ -48,6 +48,9 @@ storage.onSavedElsewhere(composerDrafts.readAgain)
 composerDrafts.removeOldest()
 
 async function listMessages(sessionId: string, clientId: string): Promise<readonly string[]> {
+  const deviceId = sessionPlaces.deviceOf(sessionId)
+  // Only that computer knows whether it has the message.
+  if (deviceId && !linkedDevices.isOnline(deviceId)) await linkedDevices.untilBack(deviceId)
   const { activeClientId, pendingQueue } = await bridgeOf(sessionId).maker.input.getProjection(sessionId)
   const { messages } = await bridgeOf(sessionId).localDb.messages.list(sessionId, { limit: 100, cutsResults: true })
   const own = await bridgeOf(sessionId).localDb.messages.getMany(sessionId, [clientId])

@@ -1,5 +1,5 @@
 import { type GhostCard, ghostCardId } from '@marnu/maker-shared/ghosts/cards'
-import { bridgeOf, listenToSessions } from '../host'
+import { bridgeOf, isOffered, listenToSessions } from '../host'
 import { createPageLogger } from '../log'
 import { Store } from '../ui/Store'
 import { untilAtRest } from './sessions/untilAtRest'
@@ -18,7 +18,7 @@ class GhostCardStore extends Store<ReadonlyMap<string, GhostCard>> {
   }
 
   readonly load = async (sessionId: string): Promise<void> => {
-    if (this.#loaded.has(sessionId)) return
+    if (this.#loaded.has(sessionId) || !isOffered(sessionId, (bridge) => bridge.ghostCards.list)) return
     this.#loaded.add(sessionId)
     // The host loads plug-ins to answer. The first view comes before that.
     this.#rest ??= untilAtRest()

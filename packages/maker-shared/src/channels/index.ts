@@ -219,9 +219,19 @@ export interface BridgeFacts {
   readonly windowId: number
   /** The path of a file that was dropped or chosen in the page, or undefined when it has none. */
   getFilePath(file: object): Promise<string | undefined>
+  /** The same members, asked of a linked device. What no device may ask fails at once and has a mark, `isRefused`. */
+  bridgeOver(line: DeviceLine): HostMembers
 }
 
-export type HostBridge = BridgeFacts & BridgeOfAll<typeof families>
+/** How a page asks and hears a linked device. */
+export interface DeviceLine {
+  request(channel: string, args: readonly unknown[]): Promise<unknown>
+  on(channel: string, listener: (payload: unknown) => void): () => void
+}
+
+type HostMembers = BridgeOfAll<typeof families>
+
+export type HostBridge = BridgeFacts & HostMembers
 
 /** The families merged into one tree, from which bridge and router are built. */
 export const hostChannels: ChannelTree = mergeTrees(families)

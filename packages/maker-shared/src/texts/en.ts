@@ -9,6 +9,7 @@ import composer from '../../../../resources/texts/en/composer.json'
 import computerUse from '../../../../resources/texts/en/computerUse.json'
 import customizations from '../../../../resources/texts/en/customizations.json'
 import database from '../../../../resources/texts/en/database.json'
+import devices from '../../../../resources/texts/en/devices.json'
 import errors from '../../../../resources/texts/en/errors.json'
 import frame from '../../../../resources/texts/en/frame.json'
 import ghosts from '../../../../resources/texts/en/ghosts.json'
@@ -42,6 +43,7 @@ import window from '../../../../resources/texts/en/window.json'
 import { mergeTexts } from './merge'
 
 export default mergeTexts(
+  devices,
   errors,
   frame,
   ghosts,

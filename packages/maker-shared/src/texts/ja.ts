@@ -9,6 +9,7 @@ import composer from '../../../../resources/texts/ja/composer.json'
 import computerUse from '../../../../resources/texts/ja/computerUse.json'
 import customizations from '../../../../resources/texts/ja/customizations.json'
 import database from '../../../../resources/texts/ja/database.json'
+import devices from '../../../../resources/texts/ja/devices.json'
 import errors from '../../../../resources/texts/ja/errors.json'
 import frame from '../../../../resources/texts/ja/frame.json'
 import ghosts from '../../../../resources/texts/ja/ghosts.json'
@@ -42,6 +43,7 @@ import window from '../../../../resources/texts/ja/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
 export default [
+  devices,
   errors,
   frame,
   ghosts,

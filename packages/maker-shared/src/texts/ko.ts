@@ -9,6 +9,7 @@ import composer from '../../../../resources/texts/ko/composer.json'
 import computerUse from '../../../../resources/texts/ko/computerUse.json'
 import customizations from '../../../../resources/texts/ko/customizations.json'
 import database from '../../../../resources/texts/ko/database.json'
+import devices from '../../../../resources/texts/ko/devices.json'
 import errors from '../../../../resources/texts/ko/errors.json'
 import frame from '../../../../resources/texts/ko/frame.json'
 import ghosts from '../../../../resources/texts/ko/ghosts.json'
@@ -42,6 +43,7 @@ import window from '../../../../resources/texts/ko/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
 export default [
+  devices,
   errors,
   frame,
   ghosts,

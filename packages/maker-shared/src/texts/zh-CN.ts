@@ -9,6 +9,7 @@ import composer from '../../../../resources/texts/zh-CN/composer.json'
 import computerUse from '../../../../resources/texts/zh-CN/computerUse.json'
 import customizations from '../../../../resources/texts/zh-CN/customizations.json'
 import database from '../../../../resources/texts/zh-CN/database.json'
+import devices from '../../../../resources/texts/zh-CN/devices.json'
 import errors from '../../../../resources/texts/zh-CN/errors.json'
 import frame from '../../../../resources/texts/zh-CN/frame.json'
 import ghosts from '../../../../resources/texts/zh-CN/ghosts.json'
@@ -42,6 +43,7 @@ import window from '../../../../resources/texts/zh-CN/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
 export default [
+  devices,
   errors,
   frame,
   ghosts,

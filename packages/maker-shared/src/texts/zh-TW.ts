@@ -9,6 +9,7 @@ import composer from '../../../../resources/texts/zh-TW/composer.json'
 import computerUse from '../../../../resources/texts/zh-TW/computerUse.json'
 import customizations from '../../../../resources/texts/zh-TW/customizations.json'
 import database from '../../../../resources/texts/zh-TW/database.json'
+import devices from '../../../../resources/texts/zh-TW/devices.json'
 import errors from '../../../../resources/texts/zh-TW/errors.json'
 import frame from '../../../../resources/texts/zh-TW/frame.json'
 import ghosts from '../../../../resources/texts/zh-TW/ghosts.json'
@@ -42,6 +43,7 @@ import window from '../../../../resources/texts/zh-TW/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
 export default [
+  devices,
   errors,
   frame,
   ghosts,

@@ -8,14 +8,16 @@ import { areShortcutsBlocked } from '../../common/shortcuts'
 import { showFailure, tellFailure } from '../../common/tellFailure'
 import { isPressed, keyLabel, MESSAGE_KEYS } from '../../common/viewKeys'
 import { usePaneInUse } from '../../frame'
+import { sessionPlaces } from '../../host'
 import type { ComposerDocument, DraftSend } from '../../stores/composerDrafts'
-import { sessionStore, useSession } from '../../stores/sessions'
+import { sendsElsewhere, sessionStore, useSession } from '../../stores/sessions'
 import { type Translate, useText } from '../../texts'
 import { ContextMeter } from '../contextMeter'
-import { PermissionControl, SessionModelControls, type SessionSettings } from '../modelSelector'
+import { ModelElsewhere, PermissionControl, SessionModelControls, type SessionSettings } from '../modelSelector'
 import { SubscriptionNote } from '../subscription'
 import styles from './Composer.module.css'
 import { ComposerBox, type ComposerBoxHandle } from './ComposerBox'
+import { ComputerNotice } from './ComputerNotice'
 import { ContinuationNotice } from './ContinuationNotice'
 import { GoalNotice } from './GoalNotice'
 import { useHeldBackMessage } from './heldBack'
@@ -64,7 +66,8 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
   useCommandNotices(sessionId)
   useHeldBackMessage(sessionId)
   const stop = () => {
-    sessionStore.stop(sessionId).catch(showFailure)
+    if (sendsElsewhere.getSnapshot().has(sessionId)) sendsElsewhere.takeBack(sessionId)
+    else sessionStore.stop(sessionId).catch(showFailure)
   }
   useEscape((target) => {
     // Who leaves a sidebar or the header doesn't mean the agent.
@@ -82,10 +85,12 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
       ? t('composer.placeholderSteering', { keys: keyLabel(MESSAGE_KEYS.sendNow) })
       : t('composer.placeholderRunning')
 
+  const deviceId = sessionPlaces.deviceOf(sessionId)
   const controls = { settings: settings ?? undefined, onClosed: () => box.current?.focus() }
   return (
     <div className={styles.composer}>
       <SignInAgainNotice />
+      <ComputerNotice sessionId={sessionId} focusText={() => box.current?.focus()} />
       <GoalNotice sessionId={sessionId} focusText={() => box.current?.focus()} />
       <RightsNotice sessionId={sessionId} />
       <ContinuationNotice sessionId={sessionId} focusText={() => box.current?.focus()} />
@@ -106,9 +111,20 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
         leading={<PermissionControl {...controls} onChange={change} />}
         trailing={
           <>
-            {settings && <SubscriptionNote {...settings} />}
+            {settings && !deviceId && <SubscriptionNote {...settings} />}
             <ContextMeter sessionId={sessionId} onClosed={controls.onClosed} />
-            <SessionModelControls {...controls} sessionId={sessionId} onChange={change} />
+            {!deviceId ? (
+              <SessionModelControls {...controls} sessionId={sessionId} onChange={change} />
+            ) : (
+              settings && (
+                <ModelElsewhere
+                  deviceId={deviceId}
+                  settings={settings}
+                  onChange={change}
+                  onClosed={controls.onClosed}
+                />
+              )
+            )}
           </>
         }
       />

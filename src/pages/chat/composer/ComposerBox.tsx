@@ -19,6 +19,7 @@ import { useFileDrop } from '../../common/useFileDrop'
 import { keyLabel, MESSAGE_KEYS } from '../../common/viewKeys'
 import { hasUserGoneOn } from '../../common/viewOpening'
 import { usePaneInUse } from '../../frame'
+import { sessionPlaces } from '../../host'
 import {
   type ComposerAttachment,
   type ComposerDocument,
@@ -112,6 +113,8 @@ export function ComposerBox(props: ComposerBoxProps) {
   const { ref, draftId, placeholder, workingDir, isBusy = false, onStop, leading, trailing } = props
   const { isLoading = false, blockedBy } = props
   const t = useText()
+  // Files and plug-ins of this computer are of no use on another one.
+  const isHere = sessionPlaces.deviceOf(draftId) === undefined
   const draft = useDraft(draftId)
   const editor = useRef<ComposerEditor>(undefined)
   const place = useRef<HTMLDivElement>(null)
@@ -135,7 +138,7 @@ export function ComposerBox(props: ComposerBoxProps) {
   const clearOnEscape = useClearOnEscape(() => editor.current)
   const onOpenMention = useOpenMention(draftId, workingDir)
   const slashCommands = useSlashCommands(props.commandPlace, draft.text)
-  const plugins = useCallablePlugins(workingDir, beginsWithSlash(draft.text))
+  const plugins = useCallablePlugins(workingDir, isHere && beginsWithSlash(draft.text))
   const commands = useMemo(() => withPluginCommands(slashCommands, plugins), [slashCommands, plugins])
 
   const focus = () => editor.current?.focus()
@@ -155,6 +158,7 @@ export function ComposerBox(props: ComposerBoxProps) {
     if (failed) notices.warning(t('composer.attach.noFile'))
   }
   const attach = (files: readonly File[]) => {
+    if (!isHere) return void notices.info(t('devices.noFiles'))
     attaching.current = Promise.all([attaching.current, addFiles(files)])
   }
   const replaceAttachment = async (id: string, changing: Promise<ComposerAttachment>) => {
@@ -355,11 +359,13 @@ export function ComposerBox(props: ComposerBoxProps) {
             focus()
           }}
         />
-        <AddMenu
-          workingDir={workingDir}
-          onAttach={() => picker.current?.click()}
-          onChoose={(plugin) => editor.current?.addMention(mentionPlugin(plugin))}
-        />
+        {isHere && (
+          <AddMenu
+            workingDir={workingDir}
+            onAttach={() => picker.current?.click()}
+            onChoose={(plugin) => editor.current?.addMention(mentionPlugin(plugin))}
+          />
+        )}
         <div className={styles.leading}>{leading}</div>
         <div className={styles.trailing}>{trailing}</div>
         {canSpeak && (

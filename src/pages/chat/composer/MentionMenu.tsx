@@ -14,7 +14,7 @@ import type { Ref } from 'react'
 import { pathWithin } from '../../common/pathWithin'
 import { pickOnce } from '../../common/pickOnce'
 import { visibleText } from '../../common/visibleText'
-import { hostBridge } from '../../host'
+import { hostBridge, sessionPlaces } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { notices } from '../../ui/notices'
 import type { Mention } from './editor/composerCommands'
@@ -42,6 +42,8 @@ interface MentionMenuProps {
 export function MentionMenu({ workingDir, sessionId, agentKind, onChoose, ...menu }: MentionMenuProps) {
   const t = useText()
   const { query, onDismiss } = menu
+  // The dialog of the system shows the files of this computer.
+  const isHere = sessionPlaces.deviceOf(sessionId) === undefined
   const matches = useMentionMatches(query, { workingDir, sessionId, agentKind })
   const lookFor = async () => {
     try {
@@ -81,7 +83,7 @@ export function MentionMenu({ workingDir, sessionId, agentKind, onChoose, ...men
       {...menu}
       label={t('composer.mention.label')}
       // A word that names nothing is a word.
-      options={found.length || !query ? [...found, other] : []}
+      options={found.length || !query ? [...found, ...(isHere ? [other] : [])] : []}
       // What was said somewhere holds most words: it is never meant unless the user goes there.
       isUnlikely={matches[0]?.isMessage === true}
     />

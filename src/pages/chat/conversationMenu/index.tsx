@@ -2,6 +2,7 @@ import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { ChevronDown, Copy, FolderPlus, GitFork } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
+import { isOffered, sessionPlaces } from '../../host'
 import { useAgent } from '../../stores/agents'
 import { useSession } from '../../stores/sessions'
 import { useText } from '../../texts'
@@ -27,12 +28,16 @@ export function ConversationMenu({ sessionId }: { readonly sessionId: string }) 
             icon: <Copy size={14} />,
             onSelect: () => void copyConversationMarkdown(sessionId),
           },
-          {
-            label: t('chat.conversationMenu.fork'),
-            icon: <GitFork size={14} />,
-            onSelect: () => void forkAtLatestReply(sessionId, navigate),
-          },
-          ...(canOpenFolders
+          ...(isOffered(sessionId, ({ history }) => history.fork)
+            ? [
+                {
+                  label: t('chat.conversationMenu.fork'),
+                  icon: <GitFork size={14} />,
+                  onSelect: () => void forkAtLatestReply(sessionId, navigate),
+                },
+              ]
+            : []),
+          ...(canOpenFolders && !sessionPlaces.deviceOf(sessionId)
             ? [
                 {
                   label: t('chat.conversationMenu.folders'),

@@ -3,6 +3,7 @@ import type { SessionMessage, SessionRow } from '@marnu/maker-shared/sessionReco
 import { Ellipsis, GitFork, History, Pencil, Trash2 } from 'lucide-react'
 import { use } from 'react'
 import { useNavigate } from 'react-router'
+import { isOffered } from '../../host'
 import { useSession } from '../../stores/sessions'
 import { useText } from '../../texts'
 import { IconButton } from '../../ui/IconButton'
@@ -21,6 +22,7 @@ export function HistoryActions({ message }: { readonly message: SessionMessage }
   // The host doesn't know it yet.
   if (!place || message.isPendingPersist) return null
   const { sessionId, goBackTo, focusText } = place
+  if (!isOffered(sessionId, ({ history }) => history.fork)) return null
   const remove = async () => {
     if (await confirmAndDeleteMessage(sessionId, message)) focusText()
   }

@@ -1,3 +1,4 @@
+export { ModelElsewhere } from './ModelElsewhere'
 export { ModelSelector } from './ModelSelector'
 export { modelDefaults } from './modelDefaults'
 export { usePlannedSwitch } from './plannedSwitches'

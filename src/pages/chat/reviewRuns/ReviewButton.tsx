@@ -2,7 +2,7 @@ import { REVIEW_RUN_ROLE, readReviewRunMeta } from '@marnu/maker-shared/channels
 import { ScanSearch } from 'lucide-react'
 import { useState } from 'react'
 import { showFailure } from '../../common/tellFailure'
-import { bridgeOf } from '../../host'
+import { bridgeOf, isOffered } from '../../host'
 import { useSession } from '../../stores/sessions'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -22,6 +22,7 @@ export function ReviewButton({ sessionId }: { readonly sessionId: string }) {
     await bridgeOf(sessionId).reviewRuns.start({ sessionId }).catch(showFailure)
     setStarting(false)
   }
+  if (!isOffered(sessionId, ({ reviewRuns }) => reviewRuns.start)) return null
   return (
     <Button
       size="small"

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { sessionList } from '../../stores/sessions/sessionList'
+import { ownSessions } from '../../stores/sessions/sessionList'
 import { useText } from '../../texts'
 import { Field } from '../../ui/Field'
 import { Select } from '../../ui/Select'
@@ -19,7 +19,7 @@ interface SessionFieldsProps {
 /** In which session the runs of an agent work. */
 export function SessionFields({ form: { session, target }, error, onChange }: SessionFieldsProps) {
   const t = useText()
-  const { rows } = useStore(sessionList)
+  const { rows } = useStore(ownSessions)
   const offered = rows.filter(({ id }, index) => index < MOST_SESSIONS || id === target)
   return (
     <div className={styles.cycle}>

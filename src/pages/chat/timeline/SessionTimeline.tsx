@@ -2,9 +2,17 @@ import { lastFailure, readFailure } from '@marnu/maker-shared/turnFailures'
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { ContentBoundary, Pane, UndrawnMessage } from '../../common/ContentBoundary'
+import { useComputerOf } from '../../common/computers'
 import { showFailure } from '../../common/tellFailure'
 import { FileViewer, MarkdownPlaceProvider } from '../../markdown'
-import { HISTORY_NOT_LOADED, sessionStore, shownPart, useSession } from '../../stores/sessions'
+import {
+  folderHere,
+  HISTORY_NOT_LOADED,
+  sendsElsewhere,
+  sessionStore,
+  shownPart,
+  useSession,
+} from '../../stores/sessions'
 import { awaitedPlaces, conversationVisits, showBeginning } from '../../stores/sessions/messagePlaces'
 import { addressOf } from '../../stores/sessions/subagents'
 import { useText } from '../../texts'
@@ -62,11 +70,17 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
   const messages = useSession(sessionId, (state) => shownPart(state).messages)
   // What goes on at the end is no part of an excerpt.
   const isExcerpt = useSession(sessionId, (state) => state.excerpt !== null)
-  const isRunning = useSession(sessionId, (state) => state.status.isRunning) && !isExcerpt
+  // What can't leave for another computer doesn't work there yet.
+  const isWaiting = useStore(sendsElsewhere, (waiting) => waiting.has(sessionId))
+  const isRunning = useSession(sessionId, (state) => state.status.isRunning) && !isExcerpt && !isWaiting
   const historyLoaded = useSession(sessionId, (state) => state.historyLoaded)
   const hasOlder = useSession(sessionId, (state) => shownPart(state).hasMoreMessages)
-  const hasError = useSession(sessionId, (state) => state.error !== null) && !isExcerpt
-  const workingDir = useSession(sessionId, (state) => state.row?.workingDir ?? null)
+  // Said beside the composer, and it ends by itself.
+  const isAway = useComputerOf(sessionId)?.isOnline === false
+  const hasError =
+    useSession(sessionId, ({ error }) => error !== null && !(isAway && error.reason === HISTORY_NOT_LOADED)) &&
+    !isExcerpt
+  const workingDir = useSession(sessionId, folderHere)
   const [project] = useState(createTimelineMemo)
   const lastPlace = useLastPlace(sessionId)
   const items = project(messages, isRunning)
@@ -145,7 +159,7 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
               virtualizer.scrollToOffset(viewport.current?.scrollTop ?? 0)
             }}
           >
-            {!historyLoaded && isEmpty && (
+            {!historyLoaded && isEmpty && !isAway && (
               <div className={styles.loading}>
                 <Spinner size={16} />
               </div>

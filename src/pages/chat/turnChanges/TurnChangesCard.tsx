@@ -4,8 +4,8 @@ import { FileDiff, Redo2, Undo2 } from 'lucide-react'
 import { useEffect, useId, useState } from 'react'
 import { openReview } from '../../common/openReview'
 import { visibleText } from '../../common/visibleText'
-import { bridgeOf } from '../../host'
-import { RIGHT_PANELS } from '../../rightPanels'
+import { bridgeOf, isOffered } from '../../host'
+import { panelsOf } from '../../rightPanels'
 import { describeFailure, type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import unseen from '../../ui/unseen.module.css'
@@ -24,7 +24,9 @@ interface TurnChangesProps {
 /** Under a finished turn: the files that it changed, and the way back. Nothing when it changed none. */
 export function TurnChanges({ sessionId, anchorClientId }: TurnChangesProps) {
   const changes = useStore(turnChangeStore, (turns) => turns.get(anchorClientId))
-  useEffect(() => void turnChangeStore.load(sessionId), [sessionId])
+  useEffect(() => {
+    if (isOffered(sessionId, ({ turnChanges }) => turnChanges.list)) void turnChangeStore.load(sessionId)
+  }, [sessionId])
   const changed = changes?.filter(({ fileCount }) => fileCount > 0) ?? []
   const unclear = changed.filter(({ isUnclear }) => isUnclear)
   return (
@@ -73,7 +75,7 @@ function ChangesCard({ summary }: { readonly summary: TurnChangeSetSummary }) {
   const isReverted = workspaceState === 'reverted'
   const shown = isWhole ? files : files.slice(0, FIRST_FILES)
   const review = (path?: string) => openReview(sessionId, { kind: 'turns', changeSetIds: [id] }, path)
-  const canReview = RIGHT_PANELS.some((panel) => panel.id === 'review')
+  const canReview = panelsOf(sessionId).some((panel) => panel.id === 'review')
   const title = fileCount === 1 ? t('chat.turnChanges.oneFile') : t('chat.turnChanges.files', { count: fileCount })
   return (
     <section className={styles.card} aria-labelledby={titleId} data-reverted={isReverted || undefined}>

@@ -1,4 +1,4 @@
-import { ChevronRight, Folder, MessagesSquare, Pin } from 'lucide-react'
+import { ChevronRight, Folder, MessagesSquare, Monitor, Pin } from 'lucide-react'
 import type { SessionPhase, SessionPhases } from '../../stores/sessions/sessionActivity'
 import { useText } from '../../texts'
 import type { SessionGroup } from './groupSessions'
@@ -10,6 +10,7 @@ const HEADINGS = {
   pinned: 'sessionList.pinned',
   dialogues: 'sessionList.dialogues',
   all: 'arrangement.allSessions',
+  computer: 'devices.thisComputer',
 } as const
 
 interface GroupHeadingProps {
@@ -19,7 +20,8 @@ interface GroupHeadingProps {
 
 export function GroupHeading({ group, phase }: GroupHeadingProps) {
   const t = useText()
-  const { kind, directory, name, isPinned } = group
+  const { kind, directory, name, isPinned, computer } = group
+  const words = name || (kind !== 'project' && t(HEADINGS[kind]))
   return (
     <>
       <span className={styles.group} title={directory || undefined}>
@@ -27,10 +29,15 @@ export function GroupHeading({ group, phase }: GroupHeadingProps) {
           <Folder size={13} />
         ) : kind === 'pinned' ? (
           <Pin size={13} />
+        ) : kind === 'computer' ? (
+          <Monitor size={13} />
         ) : (
           <MessagesSquare size={13} />
         )}
-        <span>{name || (kind !== 'project' && t(HEADINGS[kind]))}</span>
+        <span>
+          {computer && kind !== 'computer' ? `${words} · ${computer.name}` : words}
+          {computer && !computer.isOnline && ` (${t('devices.away')})`}
+        </span>
         {isPinned && <Pin size={11} role="img" aria-label={t('sessionList.pinned')} />}
         <ChevronRight size={12} className={styles.chevron} />
       </span>

@@ -5,6 +5,7 @@ import { type Ref, useMemo } from 'react'
 import { CursorList, type CursorListHandle } from '../../common/list/CursorList'
 import { ROW_HEIGHT } from '../../common/list/useRowsInSight'
 import { usesMouse } from '../../common/mouseUse'
+import { sessionPlaces } from '../../host'
 import type { ConversationSearchState } from '../../stores/sessions/ConversationSearch'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -133,7 +134,9 @@ function SessionTitle({ match, query, isAgentShown }: SessionTitleProps) {
       <span className={styles.title} dir="auto">
         {title ? <MarkedText text={title} ranges={words.length ? words : letters} /> : t('sessionList.untitled')}
       </span>
-      {matchKind === 'project' && <span className={styles.project}>{projectNameOf(match.session)}</span>}
+      {(matchKind === 'project' || sessionPlaces.deviceOf(match.session.id)) && (
+        <span className={styles.project}>{projectNameOf(match.session)}</span>
+      )}
       {status === 'archived' && (
         <Archive size={13} role="img" aria-label={t('sessionList.isArchived')} className={styles.archived} />
       )}

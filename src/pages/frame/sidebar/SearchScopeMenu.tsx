@@ -1,16 +1,17 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { ACTIVITY_SPANS, SEARCH_ORDERS, SEARCHED_STATUSES, type SearchFilters } from '@marnu/maker-shared/channels'
+import { folderOfProject } from '@marnu/maker-shared/projectKeys'
 import { ListFilter, X } from 'lucide-react'
 import { useMemo } from 'react'
 import { AGENT_NAMES } from '../../common/agentNames'
 import type { SearchScope } from '../../stores/sessions/ConversationSearch'
-import { archivedSessions, sessionList } from '../../stores/sessions/sessionList'
+import { ownArchive, ownSessions } from '../../stores/sessions/sessionList'
 import { type Translate, useText } from '../../texts'
 import { IconButton } from '../../ui/IconButton'
 import { Menu, type MenuEntry } from '../../ui/Menu'
 import { useStore } from '../../ui/useStore'
 import { arrangement, NOTHING_ARRANGED } from './arrangement'
-import { directoryOf, groupSessions } from './groupSessions'
+import { groupSessions } from './groupSessions'
 import styles from './SearchField.module.css'
 
 interface SearchScopeProps {
@@ -152,17 +153,17 @@ interface Project {
   readonly name: string
 }
 
-/** The project used last comes first. Those that the list hides can be searched. */
+/** Those of this computer. The project used last comes first, and those that the list hides can be searched. */
 function useProjects(): readonly Project[] {
-  const active = useStore(sessionList, ({ rows }) => rows)
-  const archived = useStore(archivedSessions, ({ rows }) => rows)
+  const active = useStore(ownSessions, ({ rows }) => rows)
+  const archived = useStore(ownArchive, ({ rows }) => rows)
   const aliases = useStore(arrangement, (arranged) => arranged.aliases)
   const linkedProjects = useStore(arrangement, (arranged) => arranged.linkedProjects)
   return useMemo(() => {
     const rows = [...active, ...archived].map((row) => ({ ...row, pinnedAt: null }))
     return groupSessions(rows, { ...NOTHING_ARRANGED, aliases, linkedProjects }).flatMap((group) => {
       const { kind, key, directory, name } = group
-      const others = linkedProjects.find((keys) => keys.includes(key))?.map(directoryOf) ?? []
+      const others = linkedProjects.find((keys) => keys.includes(key))?.map(folderOfProject) ?? []
       return kind === 'project' ? { directory, directories: [...new Set([directory, ...others])], name } : []
     })
   }, [active, archived, aliases, linkedProjects])

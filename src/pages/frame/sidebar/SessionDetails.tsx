@@ -1,6 +1,7 @@
 import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { AGENT_NAMES } from '../../common/agentNames'
+import { useComputerOf } from '../../common/computers'
 import { PullRequestDetails } from '../../common/pullRequests'
 import { useProviderCatalog } from '../../stores/providerCatalog'
 import { useText } from '../../texts'
@@ -11,6 +12,7 @@ import { SessionUseDetails } from './SessionUse'
 export function SessionDetails({ row }: { readonly row: SessionRow }) {
   const t = useText()
   const model = useModelName(row)
+  const computer = useComputerOf(row.id)
   return (
     <div className={styles.details}>
       <strong>{row.title || t('sessionList.untitled')}</strong>
@@ -19,6 +21,7 @@ export function SessionDetails({ row }: { readonly row: SessionRow }) {
         {[AGENT_NAMES[fromStoredAgentKind(row.agentKind)], model].filter(Boolean).join(' · ')}
       </p>
       {row.workspaceKind === 'project' && <p className={styles.place}>{row.workingDir}</p>}
+      {computer && <p className={styles.place}>{t('devices.on', { name: computer.name })}</p>}
       <SessionUseDetails sessionId={row.id} />
       <PullRequestDetails sessionId={row.id} />
     </div>

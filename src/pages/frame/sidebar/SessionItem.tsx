@@ -2,7 +2,7 @@ import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { TaskTag } from '@marnu/maker-shared/taskTags'
 import { GitBranch } from 'lucide-react'
-import { memo, type ReactNode, useEffect, useRef, useState } from 'react'
+import { memo, type ReactNode, useState } from 'react'
 import { PullRequestMark } from '../../common/pullRequests'
 import type { SessionPhase } from '../../stores/sessions/sessionActivity'
 import { useText } from '../../texts'
@@ -31,6 +31,8 @@ interface SessionItemProps {
   readonly isAgentShown: boolean
   /** Where the list doesn't say it already. */
   readonly folder?: string | undefined
+  /** Another one on which it lives. */
+  readonly computer?: string | undefined
   readonly tags?: readonly TaskTag[] | undefined
   /** What the user wants to see in each row. */
   readonly fields?: readonly RowField[]
@@ -39,7 +41,7 @@ interface SessionItemProps {
 
 /** A session on one line. */
 export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
-  const { row, phase, age, isAgentShown, folder, tags = [], fields = [], actions } = props
+  const { row, phase, age, isAgentShown, folder, computer, tags = [], fields = [], actions } = props
   const t = useText()
   // Rows pass by quickly; few of them ever meet the pointer.
   const [wasPointed, setPointed] = useState(false)
@@ -57,7 +59,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         <span className={styles.title} dir="auto">
           {row.title || t('sessionList.untitled')}
         </span>
-        {folder && <span className={styles.folder}>{folder}</span>}
+        {(folder || computer) && <span className={styles.folder}>{folder ?? computer}</span>}
         {showsUse(fields) && <SessionUse sessionId={row.id} fields={fields} />}
         <TagDots tags={tags} />
         <PullRequestMark sessionId={row.id} />
@@ -95,42 +97,5 @@ function ActionButton({ action, row }: { readonly action: RowAction; readonly ro
         {action.icon}
       </button>
     </Tooltip>
-  )
-}
-
-interface TitleFieldProps {
-  readonly title: string
-  readonly label?: string
-  /** Null when the user has given the new title up. */
-  readonly onDone: (title: string | null) => void
-}
-
-export function TitleField({ title, label, onDone }: TitleFieldProps) {
-  const t = useText()
-  const field = useRef<HTMLInputElement>(null)
-  const isDone = useRef(false)
-  useEffect(() => field.current?.select(), [])
-  const finish = (next: string | null) => {
-    // Leaving the field by a key takes its focus away, too.
-    if (isDone.current) return
-    isDone.current = true
-    onDone(next)
-  }
-  return (
-    <input
-      ref={field}
-      className={styles.field}
-      aria-label={label ?? t('sessionList.newTitle')}
-      defaultValue={title}
-      maxLength={200}
-      onClick={(event) => event.stopPropagation()}
-      onBlur={(event) => finish(event.currentTarget.value)}
-      onKeyDown={(event) => {
-        event.stopPropagation()
-        if (event.nativeEvent.isComposing) return
-        if (event.key === 'Enter') finish(event.currentTarget.value)
-        if (event.key === 'Escape') finish(null)
-      }}
-    />
   )
 }

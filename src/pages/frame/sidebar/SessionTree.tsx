@@ -6,6 +6,7 @@ import { useNavigate } from 'react-router'
 import { CursorList, type CursorListHandle } from '../../common/list/CursorList'
 import { ROW_HEIGHT } from '../../common/list/useRowsInSight'
 import { usesMouse } from '../../common/mouseUse'
+import { TitleField } from '../../common/TitleField'
 import { showFailure } from '../../common/tellFailure'
 import { SESSION_KEYS } from '../../common/viewKeys'
 import { sessionActivity } from '../../stores/sessions/sessionActivity'
@@ -24,7 +25,7 @@ import type { SessionGroup } from './groupSessions'
 import { ListNotice, NoSessions } from './ListNotice'
 import { archiveMany, deleteMany } from './manySessions'
 import { identityOf, projectNameOf } from './projectNameOf'
-import { type RowAction, SessionItem, TitleField } from './SessionItem'
+import { type RowAction, SessionItem } from './SessionItem'
 import { SUMMARY_CARD_HEIGHT, SummaryCard } from './SummaryCard'
 import { manyMenu, sessionMenu } from './sessionMenu'
 import { sidebarView } from './sidebarView'
@@ -54,8 +55,9 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
   const [renamingKey, setRenamingKey] = useState<string | null>(null)
   // A field that moves with its row would lose the focus.
   const isHeld = isPointed || renamingKey !== null
-  const { rows, groups, tagsOf, isFiltered } = useSessionGroups(newestFirst, phases, isHeld)
-  const { rowFields } = useStore(sidebarView())
+  const { rows, groups, tagsOf, isFiltered, computerOf } = useSessionGroups(newestFirst, phases, isHeld)
+  const { rowFields, tagFilter } = useStore(sidebarView())
+  const hasTags = tagFilter.length > 0
   const openId = useOpenSessionId()
   const folded = useStore(foldedGroups())
   const [wholeGroups, setWholeGroups] = useState<readonly string[]>([])
@@ -150,8 +152,10 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
   if (!items.length) {
     return (
       <ListNotice
-        title={t(isFiltered ? 'arrangement.noneTagged' : 'arrangement.allHidden')}
-        text={t(isFiltered ? 'arrangement.noneTaggedText' : 'arrangement.allHiddenText')}
+        title={t(!isFiltered ? 'arrangement.allHidden' : hasTags ? 'arrangement.noneTagged' : 'devices.list.none')}
+        text={t(
+          !isFiltered ? 'arrangement.allHiddenText' : hasTags ? 'arrangement.noneTaggedText' : 'devices.list.noneText',
+        )}
       />
     )
   }
@@ -223,10 +227,13 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
               />
             )
           }
+          const computer = computerOf?.(row.id)
           const line = (
             <SessionItem
               row={row}
-              phase={phases[row.id]}
+              // What it did last says nothing of now.
+              phase={computer?.isOnline === false ? undefined : phases[row.id]}
+              computer={item.group.computer ? undefined : computer?.name}
               age={rowFields.includes('time') ? ageOf(row) : ''}
               isAgentShown={rowFields.includes('agent') || row.agentKind !== commonAgent}
               folder={item.group.kind !== 'project' && rowFields.includes('folder') ? projectNameOf(row) : undefined}
@@ -289,6 +296,6 @@ function holdsOpen(item: TreeItem, openId: string | null): boolean {
   return item.key === openId
 }
 
-function isIn({ key }: SessionGroup, { workspaceKind, workingDir }: SessionRow): boolean {
-  return workspaceKind === 'project' && identityOf(workingDir) === projectKeyComparisonKey(key)
+function isIn({ key }: SessionGroup, row: SessionRow): boolean {
+  return row.workspaceKind === 'project' && identityOf(row) === projectKeyComparisonKey(key)
 }

@@ -1,20 +1,37 @@
-import { X } from 'lucide-react'
+import { Monitor, X } from 'lucide-react'
+import { linkedDevices } from '../../host'
 import { useText } from '../../texts'
 import { useStore } from '../../ui/useStore'
 import { arrangement } from './arrangement'
-import { changeSidebarView, sidebarView, toggled } from './sidebarView'
+import { changeSidebarView, sidebarView, THIS_COMPUTER, toggled } from './sidebarView'
 import { TagDot, tagLabel } from './TagDots'
 import styles from './TagFilterBar.module.css'
 
-/** Says that the list shows only sessions with these tags. A click takes one out. */
+/** Says that the list shows only sessions with these tags, or on these computers. A click takes one out. */
 export function TagFilterBar() {
   const t = useText()
-  const { tagFilter } = useStore(sidebarView())
+  const { tagFilter, computers } = useStore(sidebarView())
+  const linked = useStore(linkedDevices, (state) => state.computers)
   const { tags } = useStore(arrangement)
   const chosen = tags.filter(({ id }) => tagFilter.includes(id))
-  if (!chosen.length) return null
+  const places = linked.length ? [{ deviceId: THIS_COMPUTER, name: t('devices.thisComputer') }, ...linked] : []
+  const chosenPlaces = places.filter(({ deviceId }) => computers.includes(deviceId))
+  if (!chosen.length && !chosenPlaces.length) return null
   return (
     <div className={styles.bar}>
+      {chosenPlaces.map(({ deviceId, name }) => (
+        <button
+          key={deviceId}
+          type="button"
+          className={styles.tag}
+          aria-label={t('devices.list.stopFilter', { name })}
+          onClick={() => changeSidebarView({ computers: toggled(computers, deviceId) })}
+        >
+          <Monitor size={12} />
+          <span>{name}</span>
+          <X size={12} />
+        </button>
+      ))}
       {chosen.map((tag) => (
         <button
           key={tag.id}

@@ -1,7 +1,9 @@
 import { baseName } from '@marnu/maker-shared/paths'
-import { projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
+import { folderOfProject, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import { SlidersHorizontal } from 'lucide-react'
+import { useComputers } from '../../common/computers'
 import { showFailure } from '../../common/tellFailure'
+import { linkedDevices } from '../../host'
 import { sessionList } from '../../stores/sessions/sessionList'
 import { useText } from '../../texts'
 import { IconButton } from '../../ui/IconButton'
@@ -9,9 +11,9 @@ import { Menu, type MenuEntry } from '../../ui/Menu'
 import { useStore } from '../../ui/useStore'
 import { chooseProjectOrder } from './arrangeGroups'
 import { arrangement } from './arrangement'
-import { directoryOf, groupSessions } from './groupSessions'
+import { groupSessions } from './groupSessions'
 import styles from './SearchField.module.css'
-import { changeSidebarView, ROW_FIELDS, SORT_MODES, sidebarView, toggled } from './sidebarView'
+import { changeSidebarView, ROW_FIELDS, SORT_MODES, sidebarView, THIS_COMPUTER, toggled } from './sidebarView'
 import { TagDot, tagLabel } from './TagDots'
 import { showTagEditor } from './tagEditorState'
 
@@ -20,7 +22,12 @@ const PROJECT_ORDERS = ['activity', 'custom'] as const
 /** How the list is sorted, what its rows tell, and which sessions show. */
 export function ViewMenu() {
   const t = useText()
-  const { sortBy, isFlat, rowFields, tagFilter } = useStore(sidebarView())
+  const { sortBy, isFlat, isByComputer, computers: shownComputers, rowFields, tagFilter } = useStore(sidebarView())
+  const computers = useStore(linkedDevices, (state) => state.computers)
+  const computerOf = useComputers()
+  const isGrouped = !isFlat && !(isByComputer && computers.length)
+  const places = [{ deviceId: THIS_COMPUTER, name: t('devices.thisComputer') }, ...computers]
+  const chosen = places.filter(({ deviceId }) => shownComputers.includes(deviceId))
   const arranged = useStore(arrangement)
   const { tags, hiddenProjectKeys, projectOrder, aliases } = arranged
   const entries: readonly MenuEntry[] = [
@@ -37,23 +44,53 @@ export function ViewMenu() {
     {
       kind: 'submenu',
       label: t('arrangement.view.projects'),
-      value: t(isFlat ? 'arrangement.view.flat' : `arrangement.view.projectOrders.${projectOrder}`),
+      value: t(
+        isGrouped
+          ? `arrangement.view.projectOrders.${projectOrder}`
+          : isFlat
+            ? 'arrangement.view.flat'
+            : 'devices.list.byComputer',
+      ),
       entries: [
         ...PROJECT_ORDERS.map((order) => ({
           label: t(`arrangement.view.projectOrders.${order}`),
-          checked: !isFlat && order === projectOrder,
+          checked: isGrouped && order === projectOrder,
           onSelect() {
-            changeSidebarView({ isFlat: false })
-            chooseProjectOrder(order, groupSessions(sessionList.getSnapshot().rows, arranged))
+            changeSidebarView({ isFlat: false, isByComputer: false })
+            const options = computerOf && { computerOf }
+            chooseProjectOrder(order, groupSessions(sessionList.getSnapshot().rows, arranged, options))
           },
         })),
         {
           label: t('arrangement.view.flat'),
           checked: isFlat,
-          onSelect: () => changeSidebarView({ isFlat: true }),
+          onSelect: () => changeSidebarView({ isFlat: true, isByComputer: false }),
         },
+        ...(computers.length
+          ? [
+              {
+                label: t('devices.list.byComputer'),
+                checked: !isFlat && !isGrouped,
+                onSelect: () => changeSidebarView({ isFlat: false, isByComputer: true }),
+              },
+            ]
+          : []),
       ],
     },
+    ...(computers.length
+      ? [
+          {
+            kind: 'submenu' as const,
+            label: t('devices.list.computers'),
+            value: chosen.map(({ name }) => name).join(', ') || t('devices.list.all'),
+            entries: places.map(({ deviceId, name }) => ({
+              label: name,
+              checked: shownComputers.includes(deviceId),
+              onSelect: () => changeSidebarView({ computers: toggled(shownComputers, deviceId) }),
+            })),
+          },
+        ]
+      : []),
     {
       kind: 'submenu',
       label: t('arrangement.view.show'),
@@ -83,7 +120,7 @@ export function ViewMenu() {
             kind: 'submenu' as const,
             label: t('arrangement.view.hidden'),
             entries: hiddenProjectKeys.map((key) => ({
-              label: aliases.get(projectKeyComparisonKey(key)) ?? baseName(directoryOf(key)),
+              label: aliases.get(projectKeyComparisonKey(key)) ?? baseName(folderOfProject(key)),
               onSelect: () => void arrangement.hideProject(key, false).catch(showFailure),
             })),
           },

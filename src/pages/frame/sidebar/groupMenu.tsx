@@ -36,11 +36,15 @@ export function projectMenu(group: SessionGroup, context: GroupMenuContext): rea
       },
     )
   return [
-    {
-      label: translate('arrangement.project.newSession'),
-      icon: <SquarePen size={14} />,
-      onSelect: () => beginSession(group, navigate),
-    },
+    ...(group.computer
+      ? []
+      : [
+          {
+            label: translate('arrangement.project.newSession'),
+            icon: <SquarePen size={14} />,
+            onSelect: () => beginSession(group, navigate),
+          },
+        ]),
     {
       label: translate('sessionList.rename'),
       icon: <PencilLine size={14} />,

@@ -110,3 +110,26 @@ test('a project to which a link leads stands there once, as the user has opened 
   expect(shown()).toEqual(['local:/home/ada/shop a,b', 'local:/disk c'])
   expect(shown({ aliases: new Map([['local:/disk/shop', 'Shop']]) })).toEqual(['local:/disk/shop a,b', 'local:/disk c'])
 })
+
+test('the same folder on another computer is another project', () => {
+  const rows = [
+    session('a', '/work/api'),
+    session('b', '/work/api'),
+    session('c', '/talk', { workspaceKind: 'dialogue' }),
+    session('d', '/talk', { workspaceKind: 'dialogue' }),
+  ]
+  const laptop = { deviceId: 'laptop', name: 'Laptop', isOnline: true }
+  const computerOf = (id: string) => (id === 'b' || id === 'd' ? laptop : undefined)
+  const show = (options: object) =>
+    groupSessions(rows, { ...arranged, aliases: new Map([['device:laptop:/work/api', 'Museum']]) }, options).map(
+      ({ kind, name, computer, sessions }) =>
+        [kind, name, computer?.name, sessions.map(({ id }) => id)].filter(Boolean).join(' '),
+    )
+  expect(show({ computerOf })).toEqual([
+    'project api a',
+    'project Museum Laptop b',
+    'dialogues c',
+    'dialogues Laptop d',
+  ])
+  expect(show({ computerOf, isByComputer: true })).toEqual(['computer a,c', 'computer Laptop Laptop b,d'])
+})

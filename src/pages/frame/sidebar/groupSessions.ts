@@ -1,12 +1,15 @@
-import { projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
+import { folderOfProject, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import type { LinkedComputer } from '../../stores/devices/LinkedDevices'
 import type { ArrangementState } from './arrangement'
 import { projectKeyOf } from './projectKeyOf'
 
 export interface SessionGroup {
   /** The project's key, when it is one. */
   readonly key: string
-  readonly kind: 'pinned' | 'project' | 'dialogues' | 'all'
+  readonly kind: 'pinned' | 'project' | 'dialogues' | 'all' | 'computer'
+  /** Where its sessions live, if not on this computer. */
+  readonly computer?: LinkedComputer | undefined
   /** The folder of a project. */
   readonly directory: string
   /** The user's name of it, or its last part; with as much before it as tells it from others of the same name. */
@@ -19,6 +22,10 @@ export type ArrangedProjects = Omit<ArrangementState, 'isLoaded' | 'tags' | 'tag
 
 interface GroupingOptions {
   readonly isFlat?: boolean
+  /** One list for each computer, without projects. */
+  readonly isByComputer?: boolean
+  /** Given where there are other computers. */
+  readonly computerOf?: (sessionId: string) => LinkedComputer | undefined
   /** Such a session stands there although its project was removed from the sidebar. */
   readonly callsUser?: (sessionId: string) => boolean
 }
@@ -33,59 +40,100 @@ export const pinOfSession = (sessionId: string): string => `session:${sessionId}
 export function groupSessions(
   rows: readonly SessionRow[],
   arranged: ArrangedProjects,
-  { isFlat = false, callsUser = () => false }: GroupingOptions = {},
+  options: GroupingOptions = {},
 ): readonly SessionGroup[] {
-  const groups = projectsOf(rows, arranged, callsUser)
-  if (!isFlat) return groups
+  const { isFlat = false, isByComputer = false, computerOf = () => undefined } = options
+  const groups = projectsOf(rows, arranged, options)
+  if (!isFlat && !isByComputer) return groups
   const [pinned, others] = [
     groups.filter(({ kind }) => kind === 'pinned'),
     groups.filter(({ kind }) => kind !== 'pinned'),
   ]
   const listed = new Set(others.flatMap(({ sessions }) => sessions))
   const sessions = rows.filter((row) => listed.has(row))
+  if (isByComputer) return [...pinned, ...computersOf(sessions, computerOf)]
   const all: SessionGroup = { key: 'all', kind: 'all', directory: '', name: '', isPinned: false, sessions }
   return sessions.length ? [...pinned, all] : pinned
+}
+
+/** This computer first, the others by their names. */
+function computersOf(
+  rows: readonly SessionRow[],
+  computerOf: (sessionId: string) => LinkedComputer | undefined,
+): readonly SessionGroup[] {
+  const groups = new Map<string, SessionGroup & { readonly sessions: SessionRow[] }>()
+  for (const row of rows) {
+    const computer = computerOf(row.id)
+    const key = `computer:${computer?.deviceId ?? ''}`
+    const group = groups.get(key)
+    const base = { kind: 'computer', directory: '', name: computer?.name ?? '', isPinned: false } as const
+    if (group) group.sessions.push(row)
+    else groups.set(key, { ...base, key, sessions: [row], computer })
+  }
+  return [...groups.values()].sort((a, b) => (!a.name ? -1 : !b.name ? 1 : a.name.localeCompare(b.name)))
+}
+
+interface FoundGroup {
+  readonly key: string
+  readonly directory: string
+  readonly computer?: LinkedComputer | undefined
+  readonly sessions: SessionRow[]
 }
 
 function projectsOf(
   rows: readonly SessionRow[],
   arranged: ArrangedProjects,
-  callsUser: (sessionId: string) => boolean,
+  { callsUser = () => false, computerOf }: GroupingOptions,
 ): readonly SessionGroup[] {
-  const groups = new Map<string, { key: string; directory: string; sessions: SessionRow[] }>()
+  const groups = new Map<string, FoundGroup>()
   const hidden = new Set(arranged.hiddenProjectKeys.map(projectKeyComparisonKey))
   const projectKeys = new Map<string, string>()
   for (const row of rows) {
     if (row.pinnedAt) continue
     const directory = row.workspaceKind === 'project' ? row.workingDir : ''
-    const key = projectKeys.get(directory) ?? projectKeyOf(directory, arranged) ?? 'dialogues'
-    projectKeys.set(directory, key)
+    const computer = computerOf?.(row.id)
+    const place = computer ? `${computer.deviceId} ${directory}` : directory
+    const key = projectKeys.get(place) ?? keyOf(directory, arranged, computer)
+    projectKeys.set(place, key)
     const identity = projectKeyComparisonKey(key)
     if (hidden.has(identity) && !callsUser(row.id)) continue
     const group = groups.get(identity)
     if (group) group.sessions.push(row)
-    else groups.set(identity, { key, directory: key === 'dialogues' ? '' : directoryOf(key), sessions: [row] })
+    else
+      groups.set(identity, { key, directory: isDialogues(key) ? '' : folderOfProject(key), computer, sessions: [row] })
   }
   for (const registered of arranged.registeredProjectKeys) {
-    const key = projectKeyOf(directoryOf(registered), arranged) ?? registered
+    const key = projectKeyOf(folderOfProject(registered), arranged) ?? registered
     const identity = projectKeyComparisonKey(key)
     if (hidden.has(identity) || groups.has(identity)) continue
-    groups.set(identity, { key, directory: directoryOf(key), sessions: [] })
+    groups.set(identity, { key, directory: folderOfProject(key), sessions: [] })
   }
-  const nameOf = shortestNames([...groups.values()].map(({ directory }) => directory))
+  const found = [...groups.values()]
+  // Two folders on two computers are told apart by these.
+  const names = new Map(
+    [...new Set(found.map(({ computer }) => computer))].map((computer) => {
+      const folders = found.filter((group) => group.computer === computer).map(({ directory }) => directory)
+      return [computer, shortestNames(folders)] as const
+    }),
+  )
   const pinRank = ranksOf(arranged.pinnedOrder)
   const listed = [...groups].map(
     ([identity, group]): SessionGroup => ({
       ...group,
       kind: group.directory ? 'project' : 'dialogues',
-      name: arranged.aliases.get(identity) ?? nameOf(group.directory),
+      name: arranged.aliases.get(identity) ?? names.get(group.computer)?.(group.directory) ?? '',
       isPinned: pinRank.has(identity),
     }),
   )
   return [...pinnedSessions(rows, pinRank), ...inOrder(listed, pinRank, arranged)]
 }
 
-export const directoryOf = (projectKey: string): string => projectKey.slice(projectKey.indexOf(':') + 1)
+const DIALOGUES = 'dialogues'
+const isDialogues = (key: string) => key.startsWith(DIALOGUES)
+
+const keyOf = (directory: string, arranged: ArrangedProjects, computer: LinkedComputer | undefined): string =>
+  (directory && projectKeyOf(directory, arranged, computer?.deviceId)) ||
+  (computer ? `${DIALOGUES}:${computer.deviceId}` : DIALOGUES)
 
 /** In the order that the user gave them; what was pinned since then stands above, the latest pin first. */
 function pinnedSessions(rows: readonly SessionRow[], ranks: ReadonlyMap<string, number>): readonly SessionGroup[] {

@@ -3,7 +3,7 @@ import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecor
 import type { NavigateFunction } from 'react-router'
 import { NEW_SESSION_PATH, sessionPath } from '../../common/places'
 import { chatSelection, sessionAfterDeletion } from '../../stores/chatSelection'
-import type { SessionListStore } from '../../stores/sessions/SessionListStore'
+import type { AllSessions } from '../../stores/sessions/AllSessions'
 import { archivedSessions, sessionList } from '../../stores/sessions/sessionList'
 import { translate } from '../../texts'
 import { confirm } from '../../ui/confirm'
@@ -51,7 +51,7 @@ export async function archiveMany(rows: Rows, place: ListPlace): Promise<boolean
 }
 
 /** Deletes for good, after one question that says how many and which of them still work. True when the user was sure. */
-export async function deleteMany(list: SessionListStore, rows: Rows, place: ListPlace): Promise<boolean> {
+export async function deleteMany(list: AllSessions, rows: Rows, place: ListPlace): Promise<boolean> {
   const working = rows.filter(({ id }) => isAtWork(id))
   const hasWorktree = rows.some(({ workingDir }) => managedWorktreePlace(workingDir))
   const isSure = await confirm({
@@ -88,7 +88,7 @@ export function selectBulkArchiveCandidates(rows: Rows, isRunning: (sessionId: s
 }
 
 /** Answers those that could not be changed. */
-async function changeAll(list: SessionListStore, rows: Rows, status: SessionStatus): Promise<Rows> {
+async function changeAll(list: AllSessions, rows: Rows, status: SessionStatus): Promise<Rows> {
   const answers = await Promise.allSettled(rows.map((row) => list.setStatus(row, status)))
   return rows.filter((_, index) => answers[index]?.status === 'rejected')
 }

@@ -1,14 +1,16 @@
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
-import { normalizeProjectKey, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
+import { deviceProjectKey, normalizeProjectKey, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { ArrangementState } from './arrangement'
 
 type Known = Pick<ArrangementState, 'linkedProjects' | 'aliases' | 'pinnedOrder' | 'manualProjectOrder'>
 
 /**
  * Under which key the project of this folder stands in the sidebar. When links lead to it, it has several: the one by which
- * the user has arranged it counts, else a link, as he knows no other way there.
+ * the user has arranged it counts, else a link, as he knows no other way there. `deviceId`: where the folder lies, if not
+ * here.
  */
-export function projectKeyOf(folder: string, known: Known): string | null {
+export function projectKeyOf(folder: string, known: Known, deviceId?: string): string | null {
+  if (deviceId) return deviceProjectKey(deviceId, projectFolderOf(folder))
   const key = normalizeProjectKey(projectFolderOf(folder))
   const identity = key && projectKeyComparisonKey(key)
   const keys = known.linkedProjects.find((all) => all.some((one) => projectKeyComparisonKey(one) === identity))

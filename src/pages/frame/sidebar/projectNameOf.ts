@@ -2,15 +2,20 @@ import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
 import { baseName } from '@marnu/maker-shared/paths'
 import { projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import { linkedDevices, sessionPlaces } from '../../host'
 import { arrangement } from './arrangement'
 import { projectKeyOf } from './projectKeyOf'
 
-/** As the user calls the project of a session, else as its folder is called. */
-export function projectNameOf({ workspaceKind, workingDir }: SessionRow): string | undefined {
-  if (workspaceKind !== 'project') return undefined
-  return arrangement.getSnapshot().aliases.get(identityOf(workingDir)) ?? baseName(projectFolderOf(workingDir))
+/** As the user calls the project of a session, else as its folder is called. With its computer, where that is another one. */
+export function projectNameOf(row: SessionRow): string | undefined {
+  const { id, workspaceKind, workingDir } = row
+  const folder =
+    workspaceKind === 'project'
+      ? (arrangement.getSnapshot().aliases.get(identityOf(row)) ?? baseName(projectFolderOf(workingDir)))
+      : undefined
+  return [folder, linkedDevices.find(sessionPlaces.deviceOf(id))?.name].filter(Boolean).join(' · ') || undefined
 }
 
-/** Equal for all folders of one project. */
-export const identityOf = (workingDir: string): string =>
-  projectKeyComparisonKey(projectKeyOf(workingDir, arrangement.getSnapshot()) ?? '')
+/** Equal for all sessions of one project. */
+export const identityOf = ({ id, workingDir }: SessionRow): string =>
+  projectKeyComparisonKey(projectKeyOf(workingDir, arrangement.getSnapshot(), sessionPlaces.deviceOf(id)) ?? '')

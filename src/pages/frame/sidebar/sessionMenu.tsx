@@ -3,6 +3,7 @@ import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { AppWindow, Archive, Columns2, FolderInput, PencilLine, Pin, PinOff, Sparkles, Trash2 } from 'lucide-react'
 import { pullRequestEntries } from '../../common/pullRequests'
 import { keyLabel, SESSION_KEYS } from '../../common/viewKeys'
+import { isOffered, sessionPlaces } from '../../host'
 import { translate } from '../../texts'
 import type { MenuEntry } from '../../ui/Menu'
 import { type Move, moveEntries } from './moveEntries'
@@ -29,12 +30,16 @@ export function sessionMenu(row: SessionRow, actions: SessionMenuActions): reado
       shortcut: keyLabel(SESSION_KEYS.rename),
       onSelect: actions.rename,
     },
-    {
-      label: translate('sessionList.renewTitle.menu'),
-      icon: <Sparkles size={14} />,
-      disabled: !row.messageCount,
-      onSelect: () => void renewTitle(row.id),
-    },
+    ...(isOffered(row.id, ({ maker }) => maker.renewTitle)
+      ? [
+          {
+            label: translate('sessionList.renewTitle.menu'),
+            icon: <Sparkles size={14} />,
+            disabled: !row.messageCount,
+            onSelect: () => void renewTitle(row.id),
+          },
+        ]
+      : []),
     {
       label: translate(row.pinnedAt ? 'sessionList.unpin' : 'sessionList.pin'),
       icon: row.pinnedAt ? <PinOff size={14} /> : <Pin size={14} />,
@@ -42,7 +47,7 @@ export function sessionMenu(row: SessionRow, actions: SessionMenuActions): reado
       onSelect: actions.pin,
     },
     ...(row.pinnedAt ? moveEntries(actions.move) : []),
-    tagMenu([row]),
+    ...tagMenus([row]),
     {
       label: translate('sessionList.openBeside'),
       icon: <Columns2 size={14} />,
@@ -55,7 +60,7 @@ export function sessionMenu(row: SessionRow, actions: SessionMenuActions): reado
       icon: <AppWindow size={14} />,
       onSelect: () => openInNewWindow(row.id),
     },
-    ...(managedWorktreePlace(row.workingDir)
+    ...(managedWorktreePlace(row.workingDir) && isOffered(row.id, ({ worktrees }) => worktrees.handOver)
       ? [
           {
             label: translate('sessionList.handOver.menu'),
@@ -74,6 +79,10 @@ export function sessionMenu(row: SessionRow, actions: SessionMenuActions): reado
   ]
 }
 
+/** Tags are kept on this computer, for its own sessions. */
+const tagMenus = (rows: readonly SessionRow[]): readonly MenuEntry[] =>
+  rows.some(({ id }) => sessionPlaces.deviceOf(id)) ? [] : [tagMenu(rows)]
+
 /** What can be done with all that are marked. */
 export function manyMenu(
   rows: readonly SessionRow[],
@@ -81,7 +90,7 @@ export function manyMenu(
 ): readonly MenuEntry[] {
   const count = rows.length
   return [
-    tagMenu(rows),
+    ...tagMenus(rows),
     {
       label: translate('arrangement.many.archive', { count }),
       icon: <Archive size={14} />,

@@ -3,13 +3,14 @@ import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { DragEvent } from 'react'
 import { showFailure } from '../../common/tellFailure'
-import { hostBridge } from '../../host'
+import { hostBridge, sessionPlaces } from '../../host'
 
 /** Where the new window lies over this one, so that both can be seen. */
 const OFFSET = 160
 const SESSION_TYPE = 'application/x-marnu-session'
 
 export function openInNewWindow(sessionId: string): void {
+  sessionPlaces.noteOpened(sessionId)
   const place = screenPlace(window.screenX + OFFSET, window.screenY + OFFSET)
   hostBridge.maker.openSessionInNewWindow(sessionId, place).catch(showFailure)
 }
@@ -29,6 +30,7 @@ export function sessionDragHandle({ id }: Pick<SessionRow, 'id'>) {
   return {
     draggable: true,
     onDragStart({ dataTransfer }: DragEvent) {
+      sessionPlaces.noteOpened(id)
       dataTransfer.effectAllowed = 'copyMove'
       dataTransfer.setData(SESSION_TYPE, JSON.stringify({ sessionId: id }))
     },

@@ -1,6 +1,6 @@
-import { hostBridge } from '../../host'
 import { onOwnerChange } from '../../stores/appSession'
 import { ConversationSearch, type SearchScope, WHOLE_SCOPE } from '../../stores/sessions/ConversationSearch'
+import { searchEverywhere } from '../../stores/sessions/searchEverywhere'
 import { Store } from '../../ui/Store'
 import { frameState } from '../frameState'
 
@@ -18,7 +18,7 @@ class ShownListStore extends Store<ShownList> {
 /** A small window puts the sidebar away with each session that opens. What was looked through is still there after that. */
 export const shownList = new ShownListStore({ query: '', scope: WHOLE_SCOPE, isArchiveShown: false })
 
-export const conversationSearch = new ConversationSearch((request) => hostBridge.localDb.conversations.search(request))
+export const conversationSearch = new ConversationSearch(searchEverywhere)
 
 export function endSearch(): void {
   shownList.change({ query: '', scope: WHOLE_SCOPE })

@@ -11,18 +11,29 @@ export interface SidebarView {
   readonly sortBy: SortMode
   /** One list for all, without projects. */
   readonly isFlat: boolean
+  /** One list for each computer. Without other ones this means nothing. */
+  readonly isByComputer: boolean
+  /** Only sessions on these show; on all when it is empty. */
+  readonly computers: readonly string[]
   /** What a row tells beside the title. */
   readonly rowFields: readonly RowField[]
   /** Only sessions with one of these tags show. */
   readonly tagFilter: readonly string[]
 }
 
+/** Among the ids of other computers. */
+export const THIS_COMPUTER = 'this'
+
 /** How the user wants to see the list. The same in all windows. */
 export const sidebarView = ownerPreference('sidebar.view', (stored): SidebarView => {
-  const { sortBy, isFlat, rowFields, tagFilter }: Record<string, unknown> = isRecord(stored) ? stored : {}
+  const { sortBy, isFlat, isByComputer, computers, rowFields, tagFilter }: Record<string, unknown> = isRecord(stored)
+    ? stored
+    : {}
   return {
     sortBy: SORT_MODES.find((mode) => mode === sortBy) ?? 'activity',
     isFlat: isFlat === true,
+    isByComputer: isByComputer === true,
+    computers: Array.isArray(computers) ? computers.filter((id) => typeof id === 'string') : [],
     rowFields: Array.isArray(rowFields) ? ROW_FIELDS.filter((field) => rowFields.includes(field)) : ['time'],
     tagFilter: Array.isArray(tagFilter) ? tagFilter.filter((id) => typeof id === 'string') : [],
   }

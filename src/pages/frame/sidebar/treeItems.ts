@@ -54,7 +54,12 @@ function sessionsOf(group: SessionGroup, view: TreeView): TreeItem[] {
     nowMs: view.nowMs,
     getActivityMs: ({ updatedAt }) => Date.parse(updatedAt),
     // What the user has pinned is there to be seen.
-    showAll: isWhole || group.kind === 'pinned' || group.kind === 'all' || view.isFiltered === true,
+    showAll:
+      isWhole ||
+      group.kind === 'pinned' ||
+      group.kind === 'all' ||
+      group.kind === 'computer' ||
+      view.isFiltered === true,
     isActiveEntry: ({ id }) => id === view.openId,
     hasAttentionEntry: ({ id }) => view.phases[id] !== undefined,
   })

@@ -1,11 +1,13 @@
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { TaskTag } from '@marnu/maker-shared/taskTags'
 import { useMemo, useRef } from 'react'
+import { useComputers } from '../../common/computers'
+import { linkedDevices } from '../../host'
 import { type SessionPhases, wantsUser } from '../../stores/sessions/sessionActivity'
 import { useStore } from '../../ui/useStore'
 import { type ArrangementState, arrangement } from './arrangement'
 import { type ArrangedProjects, groupSessions } from './groupSessions'
-import { sidebarView } from './sidebarView'
+import { sidebarView, THIS_COMPUTER } from './sidebarView'
 import { sortSidebarSessions } from './sortSessions'
 
 const noPhases: SessionPhases = {}
@@ -13,7 +15,8 @@ const noPhases: SessionPhases = {}
 /** The sessions as the user has arranged them. */
 export function useSessionGroups(newestFirst: readonly SessionRow[], phases: SessionPhases, isPointed: boolean) {
   const arranged = useStore(arrangement)
-  const { sortBy, isFlat, tagFilter } = useStore(sidebarView())
+  const { sortBy, isFlat, isByComputer, computers, tagFilter } = useStore(sidebarView())
+  const computerOf = useComputers()
   const { tags, tagIds } = arranged
   const tagsOf = useMemo(() => {
     const all = [...tagIds].map(([id, own]) => [id, tags.filter((tag) => own.includes(tag.id))] as const)
@@ -21,26 +24,38 @@ export function useSessionGroups(newestFirst: readonly SessionRow[], phases: Ses
   }, [tags, tagIds])
   // A tag that is gone filters nothing.
   const filter = useMemo(() => tags.filter(({ id }) => tagFilter.includes(id)), [tags, tagFilter])
+  const places = useMemo(
+    () => computers.filter((id) => computerOf && (id === THIS_COMPUTER || isLinked(id))),
+    [computers, computerOf],
+  )
+  const isFiltered = filter.length > 0 || places.length > 0
   // Whoever waits for the user has to be seen, whatever he looks for.
-  const waiting = filter.length ? idsOf(newestFirst, (id) => wantsUser(phases[id])) : ''
+  const waiting = isFiltered ? idsOf(newestFirst, (id) => wantsUser(phases[id])) : ''
   const filtered = useMemo(() => {
-    if (!filter.length) return newestFirst
+    if (!isFiltered) return newestFirst
     const ids = new Set(waiting.split(' '))
-    return newestFirst.filter(({ id }) => ids.has(id) || tagsOf.get(id)?.some((tag) => filter.includes(tag)))
-  }, [newestFirst, filter, tagsOf, waiting])
+    const isTagged = (id: string) => !filter.length || tagsOf.get(id)?.some((tag) => filter.includes(tag))
+    const isThere = (id: string) => !places.length || places.includes(computerOf?.(id)?.deviceId ?? THIS_COMPUTER)
+    return newestFirst.filter(({ id }) => ids.has(id) || (isTagged(id) && isThere(id)))
+  }, [newestFirst, isFiltered, filter, places, computerOf, tagsOf, waiting])
   const decisive = sortBy === 'priority' ? phases : noPhases
   const sorted = useMemo(() => sortSidebarSessions(filtered, sortBy, decisive), [filtered, sortBy, decisive])
   const rows = useCalmOrder(sorted, isPointed)
-  const isFiltered = filter.length > 0
   const calling = arranged.hiddenProjectKeys.length ? idsOf(rows, (id) => wantsUser(phases[id])) : ''
   const projects = useArrangedProjects(arranged)
   const groups = useMemo(() => {
     const ids = new Set(calling.split(' '))
-    const all = groupSessions(rows, projects, { isFlat, callsUser: (sessionId) => ids.has(sessionId) })
+    const all = groupSessions(rows, projects, {
+      isFlat,
+      callsUser: (sessionId) => ids.has(sessionId),
+      ...(computerOf && { computerOf, isByComputer }),
+    })
     return isFiltered ? all.filter(({ sessions }) => sessions.length) : all
-  }, [rows, isFiltered, isFlat, calling, projects])
-  return { rows, groups, tagsOf, isFiltered }
+  }, [rows, isFiltered, isFlat, isByComputer, computerOf, calling, projects])
+  return { rows, groups, tagsOf, isFiltered, computerOf }
 }
+
+const isLinked = (deviceId: string) => linkedDevices.find(deviceId) !== undefined
 
 /** As one text, which stays the same while they do. */
 const idsOf = (rows: readonly SessionRow[], isMeant: (sessionId: string) => boolean) =>

@@ -4,7 +4,7 @@ import { FilePlus, FolderOpen } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { CursorListHandle } from '../../common/list/CursorList'
 import { pathWithin } from '../../common/pathWithin'
-import { bridgeOf, hostBridge } from '../../host'
+import { bridgeOf, hostBridge, sessionPlaces } from '../../host'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
@@ -47,7 +47,7 @@ export function FilePanel({ sessionId, tab, workdir }: FilePanelProps) {
   const { store, tree } = useFileTree(sessionId, {
     workdir,
     remoteHostId: null,
-    deviceId: null,
+    deviceId: sessionPlaces.deviceOf(sessionId) ?? null,
     hideIgnored: !showIgnored,
     hideMetaFiles: true,
     docMode,

@@ -6,7 +6,7 @@ import { useAppShortcut } from '../../common/shortcuts'
 import { showFailure } from '../../common/tellFailure'
 import { ViewBoundary } from '../../common/ViewBoundary'
 import { hostBridge } from '../../host'
-import { RIGHT_PANELS, type UnsavedWork } from '../../rightPanels'
+import { panelsOf, RIGHT_PANELS, type UnsavedWork } from '../../rightPanels'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
@@ -44,7 +44,8 @@ export function RightSidebar({ sessionId, home, isWide = false, onWiden }: Right
   const place = useRef<HTMLDivElement>(null)
   const [question, setQuestion] = useState<Question | null>(null)
   useEffect(() => void sidebarTabs.ensureSessionTabs(sessionId), [sessionId])
-  const tabs = session?.tabs ?? []
+  const panels = panelsOf(sessionId)
+  const tabs = (session?.tabs ?? []).filter(({ kind }) => panels.some(({ id }) => id === kind))
   const active = tabs.find(({ id }) => id === session?.activeTabId) ?? tabs.find((tab) => tab.kind === kind) ?? tabs[0]
   const View = active && views.get(active.kind)
 
@@ -79,14 +80,14 @@ export function RightSidebar({ sessionId, home, isWide = false, onWiden }: Right
   })
   const changeHome = (detached: boolean) => void hostBridge.rightSidebarWindow.setDetached(detached).catch(showFailure)
   const newTabs = [
-    ...RIGHT_PANELS.filter(
-      ({ id, files, several }) => id !== 'ghost' && (files || several || !tabs.some((tab) => tab.kind === id)),
-    ).map(({ id, title, icon: Icon }) => ({
-      label: t(title),
-      icon: <Icon size={14} />,
-      onSelect: () => void sidebarTabs.createTab(sessionId, id),
-    })),
-    ...ghostPanels,
+    ...panels
+      .filter(({ id, files, several }) => id !== 'ghost' && (files || several || !tabs.some((tab) => tab.kind === id)))
+      .map(({ id, title, icon: Icon }) => ({
+        label: t(title),
+        icon: <Icon size={14} />,
+        onSelect: () => void sidebarTabs.createTab(sessionId, id),
+      })),
+    ...(panels.some(({ id }) => id === 'ghost') ? ghostPanels : []),
   ]
 
   return (

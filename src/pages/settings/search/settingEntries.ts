@@ -198,6 +198,19 @@ const rows: readonly SettingsSearchEntry[] = [
     descriptionKey: 'settings.computerUse.phone.hint',
     aliases: ['adb', 'usb'],
   },
+  ...inSection('remote-control', 'devices.title', [
+    {
+      titleKey: 'devices.settings.remote',
+      descriptionKey: 'devices.settings.remoteHint',
+      aliases: ['remote control', 'laptop', 'phone', 'other computers'],
+    },
+    {
+      titleKey: 'devices.settings.keepAwake',
+      descriptionKey: 'devices.settings.keepAwakeHint',
+      aliases: ['sleep', 'caffeine'],
+    },
+    { titleKey: 'devices.settings.devices', descriptionKey: 'devices.settings.hint' },
+  ]).map((entry) => ({ ...entry, isVisible: ({ canSignIn = false }: SettingsSearchContext) => canSignIn })),
   {
     tab: 'im-bot',
     titleKey: 'im.settings.bots',

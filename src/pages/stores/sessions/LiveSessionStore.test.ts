@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { emptySession } from './emptySession'
 import { FakeHost, type HostStep, sessionId, timeOf } from './fakeHost.testing'
 import { createKeptAnswers } from './keptAnswers'
-import { LiveSessionStore } from './LiveSessionStore'
+import { LiveSessionStore, type SessionStoreOptions } from './LiveSessionStore'
 import { canLoadMore } from './SessionHistory'
 import { subagentRecordId } from './subagents'
 import { HISTORY_NOT_LOADED } from './types'
@@ -96,6 +96,39 @@ test('a turn ends in the same state, however its pushes, rows and answers meet a
     while (host.isWaitedFor) await host.deliver({ all: true })
     page.drawFrame()
     expect(summary(page), `seed ${seed}, reload before step ${reloadAt}`).toEqual(finished)
+    page.close()
+  }
+})
+
+test('a session of another computer is whole again after its line was cut, and shows all the while', async () => {
+  for (let seed = 1; seed <= 200; seed++) {
+    const random = createRandom(seed)
+    const steps = mix(random)
+    const host = new FakeHost()
+    host.delay = () => Math.floor(random() * 6)
+    const reads = new Set<() => void>()
+    const page = openPage(host, (_, read) => {
+      reads.add(read)
+      read()
+      return () => reads.delete(read)
+    })
+    const countStored = () => page.state().messages.filter(({ id }) => id).length
+    for (const step of steps) {
+      if (random() < 0.15) {
+        host.isCutOff = !host.isCutOff
+        if (!host.isCutOff) for (const read of reads) read()
+      }
+      const before = countStored()
+      host.play(step)
+      await host.deliver()
+      page.drawFrame()
+      expect(countStored(), `seed ${seed}`).toBeGreaterThanOrEqual(before)
+    }
+    host.isCutOff = false
+    for (const read of reads) read()
+    while (host.isWaitedFor) await host.deliver({ all: true })
+    page.drawFrame()
+    expect(summary(page), `seed ${seed}`).toEqual(finished)
     page.close()
   }
 })
@@ -309,11 +342,13 @@ const keptAnswers = createKeptAnswers({
   setItem: (key, value) => stored.set(key, value),
 })
 
-function openPage(host: FakeHost) {
+function openPage(host: FakeHost, followSession: SessionStoreOptions['followSession'] = () => undefined) {
   const frames: (() => void)[] = []
   const store = new LiveSessionStore({
     bridgeOf: () => host.bridge,
-    listenToSessions: (listen) => listen(host.bridge),
+    listenToSessions: (listen) => listen(host.bridge, true),
+    followSession,
+    send: (...sent) => host.bridge.maker.send(...sent),
     schedule: (run) => frames.push(run),
     onChanged: () => {},
     onViewed: () => {},

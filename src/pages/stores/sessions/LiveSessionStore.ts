@@ -2,7 +2,7 @@ import type { CreateSessionRequest, SendOutcome, SessionSettingsPatch } from '@m
 import type { InputQueueProjection, QueuedContent, WrittenInput } from '@marnu/maker-shared/inputQueue'
 import type { InteractionDecision } from '@marnu/maker-shared/interactions'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
-import type { bridgeOf, listenToSessions, SessionBridge } from '../../host'
+import type { bridgeOf, followSession, listenToSessions, SessionBridge } from '../../host'
 import type { Readable } from '../../ui/useStore'
 import { addSend, applyProjection, settleSend } from './inputs'
 import type { KeptAnswers } from './keptAnswers'
@@ -19,6 +19,8 @@ import { ViewedSessions } from './ViewedSessions'
 export interface SessionStoreOptions {
   readonly bridgeOf: typeof bridgeOf
   readonly listenToSessions: typeof listenToSessions
+  readonly followSession: typeof followSession
+  readonly send: (sessionId: string, input: WrittenInput) => Promise<SendOutcome>
   readonly schedule: (run: () => void) => void
   readonly onChanged: (state: SessionState) => void
   readonly onViewed: (sessionId: string) => void
@@ -44,7 +46,7 @@ export class LiveSessionStore implements SessionStore {
 
   /** Listens to the host until the answer is called, which forgets everything. */
   start(): () => void {
-    const stop = this.#options.listenToSessions((bridge) => this.#listen(bridge))
+    const stop = this.#options.listenToSessions((bridge, isHere) => this.#listen(bridge, isHere))
     return () => {
       stop()
       this.#records.clear()
@@ -52,7 +54,7 @@ export class LiveSessionStore implements SessionStore {
     }
   }
 
-  #listen(bridge: SessionBridge): () => void {
+  #listen(bridge: SessionBridge, isHere: boolean): () => void {
     const { maker, localDb } = bridge
     const { now } = this.#options
     const stops = [
@@ -74,7 +76,8 @@ export class LiveSessionStore implements SessionStore {
         ),
       ),
     ]
-    void this.#history.findRunning(bridge)
+    // Other computers tell of a session once somebody follows it.
+    if (isHere) void this.#history.findRunning(bridge)
     return () => {
       for (const stop of stops) stop()
     }
@@ -102,8 +105,29 @@ export class LiveSessionStore implements SessionStore {
       this.#subagents.add(sessionId)
       this.#followTask(sessionId)
     } else this.#options.onViewed(sessionId)
-    if (!this.#records.get(sessionId).isFollowed) void this.#history.load(sessionId)
-    return release
+    const unfollow = this.#follow(sessionId)
+    if (!unfollow && !this.#records.get(sessionId).isFollowed) void this.#history.load(sessionId)
+    return () => {
+      release()
+      unfollow?.()
+    }
+  }
+
+  #follow(recordId: string): (() => void) | undefined {
+    return this.#options.followSession(addressOf(recordId).sessionId, () => {
+      const isNew = this.isViewed(recordId) && !this.#records.get(recordId).isFollowed
+      void (isNew ? this.#history.load(recordId) : this.#history.readAnew(recordId))
+    })
+  }
+
+  /** Keeps up with what a session does on another computer, for whoever sees it in a list. */
+  readonly watch = (sessionId: string): (() => void) => {
+    const unfollow = this.#follow(sessionId)
+    return () => {
+      unfollow?.()
+      // Its last words may have come too late.
+      if (this.getSnapshot(sessionId).status.isRunning) void this.#history.readAnew(sessionId)
+    }
   }
 
   /** Whose conversations this page shows. */
@@ -147,13 +171,10 @@ export class LiveSessionStore implements SessionStore {
     const { clientId } = input
     const { generation } = this.#records
     this.#records.apply(sessionId, (record) => addSend(record, input))
-    const outcome = await this.#options
-      .bridgeOf(sessionId)
-      .maker.send(sessionId, input)
-      .catch((failure: unknown): SendOutcome => {
-        this.#options.warn('a message could not be sent:', failure)
-        return { accepted: false, code: 'SEND_FAILED', message: '' }
-      })
+    const outcome = await this.#options.send(sessionId, input).catch((failure: unknown): SendOutcome => {
+      this.#options.warn('a message could not be sent:', failure)
+      return { accepted: false, code: 'SEND_FAILED', message: '' }
+    })
     if (generation === this.#records.generation) {
       this.#records.apply(sessionId, (record) => settleSend(record, clientId, outcome.accepted))
     }

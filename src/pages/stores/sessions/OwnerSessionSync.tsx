@@ -1,13 +1,14 @@
 import { useEffect } from 'react'
-import { hostBridge, listenToSessions } from '../../host'
+import { hostBridge, linkedDevices, listenToSessions, sessionPlaces } from '../../host'
 import { createPageLogger } from '../../log'
 import { ownerPreference } from '../ownerPreference'
 import { sessionStore } from '.'
 import { reportMissedEnds } from './missedEnds'
 import { loadPendingSessionAlerts } from './missedErrors'
 import { sessionActivity } from './sessionActivity'
-import { sessionList } from './sessionList'
+import { ownSessions, sessionList } from './sessionList'
 import { untilAtRest } from './untilAtRest'
+import { watchWorkElsewhere } from './workElsewhere'
 
 const toldErrors = ownerPreference('sessions.toldErrors', (stored): readonly string[] =>
   Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : [],
@@ -37,16 +38,35 @@ export function OwnerSessionSync() {
         warn: createPageLogger('renderer/sessions').warn,
       }),
       reportMissedEnds({
-        list: sessionList,
+        list: ownSessions,
         seenUntil: seenUntil(),
         onMissed: (sessionId) => {
           if (!sessionStore.isViewed(sessionId)) sessionActivity.miss(sessionId, 'completed')
         },
       }),
+      followOtherComputers(),
     ]
     return () => {
       for (const stop of stops) stop()
     }
   }, [])
   return null
+}
+
+function followOtherComputers(): () => void {
+  const stops = [
+    watchWorkElsewhere(sessionList.elsewhere, sessionStore.watch),
+    sessionStore.viewed.subscribe(() => {
+      for (const recordId of sessionStore.viewed.getSnapshot()) sessionPlaces.noteOpened(recordId)
+    }),
+  ]
+  let isOver = false
+  // The sessions of this computer don't wait for it.
+  void untilAtRest().then(() => {
+    if (!isOver) stops.push(linkedDevices.start(createPageLogger('renderer/devices').warn))
+  })
+  return () => {
+    isOver = true
+    for (const stop of stops) stop()
+  }
 }

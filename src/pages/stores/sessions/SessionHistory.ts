@@ -6,8 +6,9 @@ import type { SessionStoreOptions } from './LiveSessionStore'
 import { HISTORY_PAGE, RETRY_MS } from './limits'
 import { findMessage, putMessage } from './messageList'
 import { draftAnswer, replaceQuestions } from './openQuestions'
+import { beginAnew, takeOver } from './readingAnew'
 import { type Change, isIn, type SessionRecord, withState } from './record'
-import type { SessionRecords } from './SessionRecords'
+import { SessionRecords } from './SessionRecords'
 import { applyOpenText } from './sessionEvents'
 import { replaceTasks } from './sessionTasks'
 import { applyHistoryPage, applySessionRow } from './storedRows'
@@ -58,7 +59,31 @@ export class SessionHistory {
       await Promise.all(history)
       return this.#read(recordId, () => bridge.maker.subagents.get(sessionId, parentToolUseId), applyRun)
     }
-    await Promise.all([...history, this.#syncQueue(sessionId), this.#syncQuestions(sessionId), this.#syncTurns(bridge)])
+    await Promise.all([...history, this.#readWork(sessionId)])
+  }
+
+  /** What it does now, what waits, and what it asks. */
+  async #readWork(sessionId: string): Promise<void> {
+    const bridge = this.#options.bridgeOf(sessionId)
+    await Promise.all([this.#syncQueue(sessionId), this.#syncQuestions(sessionId), this.#syncTurns(bridge)])
+  }
+
+  /** Some of what the host has told may be lost. What is shown stays until all is read again, and when that fails. */
+  async readAnew(recordId: string): Promise<void> {
+    const before = this.#records.apply(recordId, same)
+    const copies = new SessionRecords({ schedule: (run) => run(), onChanged: () => {} })
+    copies.apply(recordId, (empty) => beginAnew(empty, before))
+    this.#records.copyChanges(recordId, copies)
+    let isWhole = true
+    const warn: SessionStoreOptions['warn'] = (...problem) => {
+      isWhole = false
+      this.#options.warn(...problem)
+    }
+    const history = new SessionHistory(copies, { ...this.#options, warn })
+    await (before.isFollowed ? history.load(recordId) : history.#readWork(addressOf(recordId).sessionId))
+    const read = this.#records.endCopy(recordId, copies)
+    if (!read || !isWhole) return
+    this.#records.apply(recordId, (shown) => takeOver(shown, read))
   }
 
   async #read<T>(

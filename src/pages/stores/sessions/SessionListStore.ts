@@ -31,7 +31,7 @@ const NEXT_PAGE = 500
 const MAX_ROWS = 10_000
 const nothing: SessionListState = { rows: [], isLoaded: false }
 
-/** The sessions of this computer that have one status. */
+/** The sessions of one computer that have one status. */
 export class SessionListStore extends Store<SessionListState> {
   readonly #options: SessionListOptions
   /** The latest change of each session, so that an answer that was asked for before it doesn't undo it. */
@@ -193,7 +193,7 @@ export class SessionListStore extends Store<SessionListState> {
 }
 
 /** The order in which the host's pages come. */
-function newestFirst(a: SessionRow, b: SessionRow): number {
+export function newestFirst(a: SessionRow, b: SessionRow): number {
   if (a.updatedAt !== b.updatedAt) return a.updatedAt < b.updatedAt ? 1 : -1
   return a.id < b.id ? 1 : -1
 }

@@ -15,6 +15,8 @@ export class SessionRecords {
   readonly #records = new Map<string, SessionRecord>()
   readonly #gathered = new Map<string, Change[]>()
   readonly #listeners = new Map<string, Set<() => void>>()
+  /** Records that are being read anew, beside what is shown of them. */
+  readonly #anew = new Map<string, SessionRecords>()
   readonly #options: RecordsOptions
   #isScheduled = false
   #generation = 0
@@ -51,7 +53,18 @@ export class SessionRecords {
     return new Map([...this.#records].map(([id, { endedTurns }]) => [id, endedTurns]))
   }
 
+  /** All that happens to a record happens to its copy there, too, until that takes its place or another copy is begun. */
+  copyChanges(sessionId: string, to: SessionRecords): void {
+    this.#anew.set(sessionId, to)
+  }
+
+  /** Undefined when it is not the latest copy. */
+  endCopy(sessionId: string, from: SessionRecords): SessionRecord | undefined {
+    return this.#anew.get(sessionId) === from && this.#anew.delete(sessionId) ? from.get(sessionId) : undefined
+  }
+
   gather(sessionId: string, change: Change): void {
+    this.#anew.get(sessionId)?.apply(sessionId, change)
     const changes = this.#gathered.get(sessionId)
     if (changes) changes.push(change)
     else this.#gathered.set(sessionId, [change])
@@ -75,6 +88,7 @@ export class SessionRecords {
     const ids = [...this.#records.keys()]
     this.#records.clear()
     this.#gathered.clear()
+    this.#anew.clear()
     for (const id of ids) this.#notify(id)
   }
 

@@ -27,11 +27,14 @@ export class FakeHost {
   delay = () => 0
   readonly #answers: { left: number; readonly deliver: () => void }[] = []
   readonly asked: string[] = []
+  /** Nobody hears what it says. */
+  isCutOff = false
 
   play(step: HostStep): void {
     this.#remember(step)
     const [name, payload] = toPush(step)
-    for (const listener of this.#listeners.get(name) ?? []) listener({ sessionId, ...payload } as never)
+    const listeners = this.isCutOff ? [] : (this.#listeners.get(name) ?? [])
+    for (const listener of listeners) listener({ sessionId, ...payload } as never)
     for (const answer of this.#answers) answer.left--
   }
 

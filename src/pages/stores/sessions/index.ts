@@ -5,12 +5,14 @@
 // beside them.
 
 import { useCallback, useSyncExternalStore } from 'react'
-import { bridgeOf, listenToSessions } from '../../host'
+import { bridgeOf, followSession, linkedDevices, listenToSessions, sessionPlaces } from '../../host'
 import { createPageLogger } from '../../log'
 import { createKeptAnswers } from './keptAnswers'
 import { LiveSessionStore } from './LiveSessionStore'
 import { onNextFrame } from './onNextFrame'
+import { SendsElsewhere } from './SendsElsewhere'
 import { sessionActivity } from './sessionActivity'
+import { addressOf } from './subagents'
 import type { SessionState } from './types'
 
 export { shownPart } from './excerpts'
@@ -24,12 +26,26 @@ export {
   type SessionTurnStatus,
 } from './types'
 
+export const sendsElsewhere = new SendsElsewhere({
+  bridgeOf,
+  messagesOf: (sessionId) => sessionStore.getSnapshot(sessionId).messages,
+  untilBack: (sessionId, givenUp) => linkedDevices.untilBack(sessionPlaces.deviceOf(sessionId) ?? '', givenUp),
+})
+
 /** Every session that this page knows, kept in step with the host. */
 export const sessionStore = new LiveSessionStore({
   bridgeOf,
   listenToSessions,
+  followSession,
+  send: (sessionId, input) =>
+    sessionPlaces.deviceOf(sessionId)
+      ? sendsElsewhere.send(sessionId, input)
+      : bridgeOf(sessionId).maker.send(sessionId, input),
   schedule: onNextFrame,
-  onChanged: (state) => sessionActivity.follow(state, sessionStore.isViewed(state.sessionId)),
+  onChanged: (state) => {
+    const { sessionId } = state
+    sessionActivity.follow(state, sessionStore.isViewed(sessionId), !sessionPlaces.deviceOf(sessionId))
+  },
   onViewed: sessionActivity.see,
   keptAnswers: createKeptAnswers(sessionStorage),
   warn: createPageLogger('renderer/sessions').warn,
@@ -46,3 +62,7 @@ export function useSession<Selected>(sessionId: string, selector: (state: Sessio
   const subscribe = useCallback((listener: () => void) => sessionStore.subscribe(sessionId, listener), [sessionId])
   return useSyncExternalStore(subscribe, () => selector(sessionStore.getSnapshot(sessionId)))
 }
+
+/** The folder of a session as this computer knows it. Null for that of another computer. */
+export const folderHere = ({ sessionId, row }: SessionState): string | null =>
+  row && !sessionPlaces.deviceOf(addressOf(sessionId).sessionId) ? row.workingDir : null

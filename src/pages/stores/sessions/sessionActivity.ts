@@ -56,10 +56,11 @@ class SessionActivity extends Store<SessionPhases> {
   /** Whether ending all agents now would cut something off. */
   readonly hasAgentsAtWork = (): boolean => this.#atWork.size > 0
 
-  readonly follow = (state: SessionState, isViewed: boolean): void => {
+  /** What works on another computer isn't cut off here. */
+  readonly follow = (state: SessionState, isViewed: boolean, isHere = true): void => {
     const { sessionId, status, interactions, error, hasEndedQuietly } = state
     const hasTasks = Object.keys(state.tasks).length > 0
-    if (status.isRunning || interactions.length || hasTasks) this.#atWork.add(sessionId)
+    if (isHere && (status.isRunning || interactions.length || hasTasks)) this.#atWork.add(sessionId)
     else this.#atWork.delete(sessionId)
     this.#noteBackground(sessionId, hasTasks)
     const phase = interactions.length ? 'needs-interaction' : status.isRunning ? 'running' : phaseOf(state)

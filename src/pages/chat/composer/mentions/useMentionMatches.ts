@@ -1,7 +1,8 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { ConversationMatch } from '@marnu/maker-shared/channels'
+import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { useEffect, useMemo, useState } from 'react'
-import { bridgeOf, hostBridge } from '../../../host'
+import { bridgeOf, hostBridge, sessionPlaces } from '../../../host'
 import { ConversationSearch } from '../../../stores/sessions/ConversationSearch'
 import { sessionList } from '../../../stores/sessions/sessionList'
 import { useText } from '../../../texts'
@@ -28,13 +29,14 @@ export function useMentionMatches(
   { workingDir, sessionId: ownId, agentKind }: MentionPlace,
 ): readonly MentionMatch[] {
   const untitled = useText()('sessionList.untitled')
+  const isHere = sessionPlaces.deviceOf(ownId) === undefined
   const files = useFiles(ownId, workingDir)
   const findFiles = useMemo(() => createFileFinder(files), [files])
   const agents = useSubagents(files, ownId, workingDir, agentKind)
   // As the list stands when the menu opens: it changes with every step of an agent.
-  const [findSessions] = useState(() => createSessionFinder({ rows: sessionList.getSnapshot().rows, ownId, untitled }))
+  const [findSessions] = useState(() => createSessionFinder({ rows: sessionsBeside(ownId), ownId, untitled }))
   const findWindows = useOpenWindows(ownId, workingDir)
-  const plugins = useCallablePlugins(workingDir, true)
+  const plugins = useCallablePlugins(workingDir, isHere)
   const named = useMemo(() => {
     const called = toAgentMatches(agents, query)
     // A subagent is meant, not the file that describes it.
@@ -44,9 +46,15 @@ export function useMentionMatches(
     if (!query) return [...called, ...found.slice(0, FIRST_FILES), ...sessions, ...windows, ...found.slice(FIRST_FILES)]
     return [...called, ...found, ...sessions, ...windows].sort((a, b) => b.score - a.score)
   }, [agents, findFiles, findSessions, findWindows, plugins, query])
-  const said = useSaid(query)
+  const said = useSaid(isHere ? query : '')
   const answers = useMemo(() => toAnswerMatches(said, untitled), [said, untitled])
   return useMemo(() => [...named, ...answers], [named, answers])
+}
+
+/** An agent finds the sessions of its own computer. */
+function sessionsBeside(ownId: string): readonly SessionRow[] {
+  const place = sessionPlaces.deviceOf(ownId)
+  return sessionList.getSnapshot().rows.filter(({ id }) => sessionPlaces.deviceOf(id) === place)
 }
 
 /** Shorter words are in every conversation. Han characters say more. */
@@ -67,17 +75,19 @@ const known = new Map<string, readonly string[]>()
 
 /** Those from the last time until the folder has been read again. */
 function useFiles(sessionId: string, workingDir: string): readonly string[] {
-  const [files, setFiles] = useState(known.get(workingDir) ?? [])
+  // Two computers can have a folder of the same name.
+  const key = `${sessionPlaces.deviceOf(sessionId) ?? ''} ${workingDir}`
+  const [files, setFiles] = useState(known.get(key) ?? [])
   useEffect(() => {
     if (!workingDir) return setFiles([])
     let isCurrent = true
-    setFiles(known.get(workingDir) ?? [])
+    setFiles(known.get(key) ?? [])
     bridgeOf(sessionId)
       .fileBrowser.listAllFiles({ workdir: workingDir })
       .then(
         (listing) => {
           known.clear()
-          known.set(workingDir, listing.files)
+          known.set(key, listing.files)
           if (isCurrent) setFiles(listing.files)
         },
         // Without the list a file can still be looked for.
@@ -86,6 +96,6 @@ function useFiles(sessionId: string, workingDir: string): readonly string[] {
     return () => {
       isCurrent = false
     }
-  }, [sessionId, workingDir])
+  }, [sessionId, workingDir, key])
   return files
 }

@@ -1,7 +1,7 @@
 import { extractPlanTodos, isExplicitPlanClear, type PlanTodo } from '@marnu/maker-shared/plans'
-import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { isTaskTool, type TaskCall, tasksAfter } from '@marnu/maker-shared/taskPlans'
+import { hasForgotten } from '../../../stores/sessions/hasForgotten'
 import { readToolCall } from './toolCalls'
 
 type Messages = readonly SessionMessage[]
@@ -57,9 +57,6 @@ function latestPlanCall(messages: Messages) {
   }
   return undefined
 }
-
-const hasForgotten = ({ role, content }: SessionMessage) =>
-  role === 'compact_boundary' && parseJsonRecord(content)?.trigger === 'clear'
 
 function taskCalls(messages: Messages): readonly (TaskCall & { readonly resultId: string | undefined })[] {
   const known = messages.slice(messages.findLastIndex(hasForgotten) + 1)

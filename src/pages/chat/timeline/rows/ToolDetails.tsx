@@ -53,7 +53,9 @@ export function ToolDetails({ call }: { readonly call: ToolCall }): ReactNode {
   const filePath = descriptor.kind === 'file' ? descriptor.filePath : ''
   // An agent that looks at a picture gets no text.
   const seen =
-    call.result && resultText(call.result) === '' ? pictureFile(absolutePath(filePath, workingDir ?? '')) : null
+    workingDir !== null && call.result && resultText(call.result) === ''
+      ? pictureFile(absolutePath(filePath, workingDir))
+      : null
   const files = !faultOf(call) && <ProducedFiles call={call} />
   const isDocument = documentPath(toolName, call.result?.content ?? '').length > 0
   return (

@@ -3,7 +3,7 @@ import { type KeyboardEvent, lazy, type ReactNode, Suspense, useEffect, useRef, 
 import { showInFolder } from '../../../common/showInFolder'
 import { FILE_KEYS, isPressed, keyLabel } from '../../../common/viewKeys'
 import { visibleText } from '../../../common/visibleText'
-import { hostBridge } from '../../../host'
+import { hostBridge, sessionPlaces } from '../../../host'
 import { translate, useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import { confirm } from '../../../ui/confirm'
@@ -19,7 +19,7 @@ import { FileIcon } from '../tree/fileIcons'
 import { DiagramFile, isDiagram } from './DiagramFile'
 import styles from './FileBody.module.css'
 import type { OpenFile } from './OpenFile'
-import { BinaryFile, isForBrowser, isPicture, PictureFile } from './OtherFile'
+import { BinaryFile, FileElsewhere, isForBrowser, isPicture, PictureFile } from './OtherFile'
 import type { FileVisit } from './TextFile'
 import { useOpenFile } from './useOpenFile'
 
@@ -56,6 +56,8 @@ export function FileBody({ sessionId, workdir, relPath, visit, onClose, onAttach
     if (visit?.takesFocus && hasNoText) body.current?.focus()
   }, [visit, hasNoText])
   const name = shownName(relPath)
+  // The same path can lead to another file on this computer.
+  const isHere = sessionPlaces.deviceOf(sessionId) === undefined
   const path = absolutePathOf(workdir, relPath)
   const attempt = (work: Promise<unknown>) => void work.catch((failure: unknown) => reportFailure(failure, name))
 
@@ -100,12 +102,16 @@ export function FileBody({ sessionId, workdir, relPath, visit, onClose, onAttach
         <Menu
           align="end"
           entries={[
-            {
-              label: t('ccAgent.workdirBrowse.treeAction.attach'),
-              icon: <AtSign size={14} />,
-              onSelect: () => onAttach(relPath),
-            },
-            ...(isForBrowser(relPath)
+            ...(isHere
+              ? [
+                  {
+                    label: t('ccAgent.workdirBrowse.treeAction.attach'),
+                    icon: <AtSign size={14} />,
+                    onSelect: () => onAttach(relPath),
+                  },
+                ]
+              : []),
+            ...(isHere && isForBrowser(relPath)
               ? [
                   {
                     label: t('ccAgent.workdirBrowse.fileBody.openInBrowser'),
@@ -119,11 +125,15 @@ export function FileBody({ sessionId, workdir, relPath, visit, onClose, onAttach
               icon: <Copy size={14} />,
               onSelect: () => attempt(copyText(path)),
             },
-            {
-              label: t('chat.file.showInFolder'),
-              icon: <FolderOpen size={14} />,
-              onSelect: () => void showInFolder(path),
-            },
+            ...(isHere
+              ? [
+                  {
+                    label: t('chat.file.showInFolder'),
+                    icon: <FolderOpen size={14} />,
+                    onSelect: () => void showInFolder(path),
+                  },
+                ]
+              : []),
           ]}
         >
           <IconButton label={t('ccAgent.workdirBrowse.treeAction.more')} icon={<Ellipsis size={15} />} />
@@ -145,7 +155,9 @@ export function FileBody({ sessionId, workdir, relPath, visit, onClose, onAttach
       )}
       {status === 'binary' &&
         info &&
-        (isPicture(relPath) ? (
+        (!isHere ? (
+          <FileElsewhere info={info} />
+        ) : isPicture(relPath) ? (
           <PictureFile workdir={workdir} info={info} />
         ) : (
           <BinaryFile workdir={workdir} info={info} />

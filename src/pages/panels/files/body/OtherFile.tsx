@@ -85,6 +85,18 @@ export function BinaryFile({ workdir, info }: OtherFileProps) {
   )
 }
 
+/** What is no text on another computer. */
+export function FileElsewhere({ info }: Pick<OtherFileProps, 'info'>) {
+  const t = useText()
+  return (
+    <EmptyState
+      icon={<FileQuestion size={24} />}
+      title={t('ccAgent.workdirBrowse.unrenderable.title')}
+      text={<Facts info={info} />}
+    />
+  )
+}
+
 function Facts({ info: { relPath, size, mtimeMs } }: Pick<OtherFileProps, 'info'>) {
   const t = useText()
   return (

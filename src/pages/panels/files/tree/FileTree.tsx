@@ -16,6 +16,7 @@ import { CursorList, type CursorListHandle } from '../../../common/list/CursorLi
 import { showInFolder } from '../../../common/showInFolder'
 import { FILE_KEYS, keyLabel } from '../../../common/viewKeys'
 import { visibleText } from '../../../common/visibleText'
+import { sessionPlaces } from '../../../host'
 import { useText } from '../../../texts'
 import { copyText } from '../../../ui/copyText'
 import type { MenuEntry } from '../../../ui/Menu'
@@ -60,6 +61,7 @@ const INDENT = 14
 /** The files of a working directory, as a tree that the keyboard alone can use. */
 export function FileTree(props: FileTreeProps) {
   const { sessionId, workdir, store, tree, openPath, onOpen, onAttach } = props
+  const isHere = sessionPlaces.deviceOf(sessionId) === undefined
   const t = useText()
   const list = useRef<CursorListHandle>(null)
   const [pending, setPending] = useState<PendingEntry | null>(null)
@@ -146,11 +148,15 @@ export function FileTree(props: FileTreeProps) {
               icon: <SquarePlus size={14} />,
               onSelect: () => props.onOpenInNewTab(relPath),
             },
-            {
-              label: t('ccAgent.workdirBrowse.treeAction.attach'),
-              icon: <AtSign size={14} />,
-              onSelect: () => onAttach(relPath),
-            },
+            ...(isHere
+              ? [
+                  {
+                    label: t('ccAgent.workdirBrowse.treeAction.attach'),
+                    icon: <AtSign size={14} />,
+                    onSelect: () => onAttach(relPath),
+                  },
+                ]
+              : []),
             { kind: 'separator' } as const,
           ]
         : []),
@@ -162,11 +168,15 @@ export function FileTree(props: FileTreeProps) {
         onSelect: () => copy(absolutePathOf(workdir, relPath)),
       },
       { label: t('ccAgent.workdirBrowse.treeAction.copyRelativePath'), onSelect: () => copy(relPath) },
-      {
-        label: t('chat.file.showInFolder'),
-        icon: <FolderOpen size={14} />,
-        onSelect: () => void showInFolder(absolutePathOf(workdir, relPath)),
-      },
+      ...(isHere
+        ? [
+            {
+              label: t('chat.file.showInFolder'),
+              icon: <FolderOpen size={14} />,
+              onSelect: () => void showInFolder(absolutePathOf(workdir, relPath)),
+            },
+          ]
+        : []),
       { kind: 'separator' },
       {
         label: t('ccAgent.workdirBrowse.treeAction.rename'),

@@ -1,6 +1,7 @@
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { useEffect, useMemo } from 'react'
 import { bridgeOf, type SessionBridge } from '../../../host'
+import { extractIpcError } from '../../../ipcError'
 import { createPageLogger } from '../../../log'
 import { LocalPreference } from '../../../stores/LocalPreference'
 import { useStore } from '../../../ui/useStore'
@@ -33,7 +34,7 @@ const backendOf = ({ fileBrowser }: SessionBridge): TreeBackend => ({
       expandedFolders.set([[workdir, folders.slice(0, MOST_FOLDERS)] as const, ...others].slice(0, MOST_WORKDIRS))
     },
   },
-  isDeviceTooOld: () => false,
+  isDeviceTooOld: (failure) => extractIpcError(failure)?.code === 'DEVICE_LINK_CHANNEL_NOT_ALLOWED',
   warn: log.warn,
 })
 

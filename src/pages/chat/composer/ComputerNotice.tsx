@@ -1,0 +1,43 @@
+import { linkedDevices, sessionPlaces } from '../../host'
+import { sendsElsewhere, useSession } from '../../stores/sessions'
+import { useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { useStore } from '../../ui/useStore'
+import styles from './WaitingInputs.module.css'
+
+/** The computer of the session can't be reached, or has not answered to a message yet. */
+export function ComputerNotice({
+  sessionId,
+  focusText,
+}: {
+  readonly sessionId: string
+  readonly focusText: () => void
+}) {
+  const t = useText()
+  const deviceId = sessionPlaces.deviceOf(sessionId)
+  const computer = useStore(linkedDevices, () => linkedDevices.find(deviceId))
+  // Until then it may well be there.
+  const isKnown = useStore(linkedDevices, ({ link, devices }) => link?.linkStatus === 'stopped' || devices.length > 0)
+  const historyLoaded = useSession(sessionId, (state) => state.historyLoaded)
+  const isWaiting = useStore(sendsElsewhere, (waiting) => waiting.has(sessionId))
+  if (!deviceId || !(isWaiting || (isKnown && !computer?.isOnline))) return null
+  const name = computer?.name ?? t('devices.notice.someComputer')
+  return (
+    <div className={styles.continuation}>
+      <p role="status">
+        {t(`devices.notice.${isWaiting ? 'waiting' : historyLoaded ? 'away' : 'notLoaded'}`, { name })}
+      </p>
+      {isWaiting && (
+        <Button
+          size="small"
+          onClick={() => {
+            sendsElsewhere.takeBack(sessionId)
+            focusText()
+          }}
+        >
+          {t('devices.notice.takeBack')}
+        </Button>
+      )}
+    </div>
+  )
+}

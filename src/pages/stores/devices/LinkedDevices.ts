@@ -1,0 +1,156 @@
+import type { HostBridge } from '@marnu/maker-shared/channels'
+import type { DeviceEntry, DeviceLinkState } from '@marnu/maker-shared/deviceLink/devices'
+import { visibleText } from '@marnu/maker-shared/visibleText'
+import { Store } from '../../ui/Store'
+
+/** Another computer on which this one may work. */
+export interface LinkedComputer {
+  readonly deviceId: string
+  readonly name: string
+  readonly isOnline: boolean
+}
+
+export interface LinkedDevicesState {
+  /** Undefined until the host has told it. */
+  readonly link: DeviceLinkState | undefined
+  /** All of the account, this computer and phones too. */
+  readonly devices: readonly DeviceEntry[]
+  /** By name. */
+  readonly computers: readonly LinkedComputer[]
+}
+
+const AGAIN_MS = 2_000
+const SHORT_CUT_MS = 4_000
+const LIST_AGAIN_MS = 15_000
+const COMPUTERS = ['darwin', 'win32', 'linux']
+const nothing: LinkedDevicesState = { link: undefined, devices: [], computers: [] }
+
+/** The account's devices. Whoever has none costs one question. */
+export class LinkedDevices extends Store<LinkedDevicesState> {
+  readonly #host: () => HostBridge['deviceLink']
+  readonly #returns = new Map<string, Set<() => void>>()
+  #question = 0
+  /** A line that breaks off and stands again at once is no news. */
+  #isLineUp = false
+  #lineTimer: ReturnType<typeof setTimeout> | undefined
+  #listTimer: ReturnType<typeof setTimeout> | undefined
+  #warn: (text: string, failure: unknown) => void = () => {}
+
+  constructor(host: () => HostBridge['deviceLink']) {
+    super(nothing)
+    this.#host = host
+  }
+
+  /** Keeps in step with the host until the answer is called. */
+  start(warn: (text: string, failure: unknown) => void): () => void {
+    const host = this.#host()
+    this.#warn = warn
+    const stops = [host.onStateChanged(this.take), host.onDevicesChanged(() => void this.#readDevices())]
+    host.getState().then(
+      (link) => !this.getSnapshot().link && this.take(link),
+      (failure) => warn('whether other devices are linked is not known', failure),
+    )
+    return () => {
+      for (const stop of stops) stop()
+      this.#question++
+      clearTimeout(this.#lineTimer)
+      clearTimeout(this.#listTimer)
+      this.replace(nothing)
+    }
+  }
+
+  readonly take = (link: DeviceLinkState): void => {
+    const { link: before, devices } = this.getSnapshot()
+    clearTimeout(this.#lineTimer)
+    this.#isLineUp = link.linkStatus === 'online' || (this.#isLineUp && link.linkStatus === 'connecting')
+    if (link.linkStatus === 'connecting' && this.#isLineUp) this.#lineTimer = setTimeout(this.#loseLine, SHORT_CUT_MS)
+    this.#show(link, devices)
+    // Without a line nothing new is known of the others.
+    if (link.linkStatus === 'online' && before?.linkStatus !== 'online') void this.#readDevices()
+  }
+
+  readonly find = (deviceId: string | undefined): LinkedComputer | undefined =>
+    this.getSnapshot().computers.find((computer) => computer.deviceId === deviceId)
+
+  readonly isOnline = (deviceId: string): boolean => this.find(deviceId)?.isOnline === true
+
+  /** Calls the listener each time that this device can be reached again. */
+  readonly onReturn = (deviceId: string, listener: () => void): (() => void) => {
+    const listeners = this.#returns.get(deviceId) ?? new Set()
+    this.#returns.set(deviceId, listeners.add(listener))
+    return () => listeners.delete(listener)
+  }
+
+  /** Resolves when it may be there again, or when the wait is given up. */
+  readonly untilBack = (deviceId: string, givenUp?: AbortSignal): Promise<void> =>
+    new Promise((resolve) => {
+      const end = () => {
+        clearTimeout(timer)
+        stop()
+        resolve()
+      }
+      const stop = this.onReturn(deviceId, end)
+      // It has failed to answer although it seems to be there.
+      const timer = this.isOnline(deviceId) ? setTimeout(end, AGAIN_MS) : undefined
+      givenUp?.addEventListener('abort', end, { once: true })
+    })
+
+  readonly #loseLine = (): void => {
+    this.#isLineUp = false
+    const { link, devices } = this.getSnapshot()
+    if (link) this.#show(link, devices)
+  }
+
+  async #readDevices(): Promise<void> {
+    const question = ++this.#question
+    try {
+      const answer = await this.#host().listDevices()
+      const devices = answer.devices.map((device) => ({ ...device, name: nameOf(device) }))
+      const { link } = this.getSnapshot()
+      if (question === this.#question && link) this.#show(link, devices)
+    } catch (failure) {
+      this.#warn('the linked devices are not known', failure)
+      if (question !== this.#question) return
+      clearTimeout(this.#listTimer)
+      this.#listTimer = setTimeout(() => question === this.#question && void this.#readDevices(), LIST_AGAIN_MS)
+    }
+  }
+
+  #show(link: DeviceLinkState, devices: readonly DeviceEntry[]): void {
+    const { computers: before } = this.getSnapshot()
+    const computers = link.linkStatus === 'stopped' ? [] : computersOf(link, devices, this.#isLineUp)
+    const isSame = JSON.stringify(computers) === JSON.stringify(before)
+    const wereOnline = new Set(before.filter(({ isOnline }) => isOnline).map(({ deviceId }) => deviceId))
+    this.replace({ link, devices, computers: isSame ? before : computers })
+    for (const { deviceId, isOnline } of computers) {
+      if (!isOnline || wereOnline.has(deviceId)) continue
+      for (const listener of [...(this.#returns.get(deviceId) ?? [])]) listener()
+    }
+  }
+}
+
+/** As the user or the device calls it, in characters that can be seen. */
+const nameOf = ({ name, deviceId }: DeviceEntry) => visibleText(name.trim()) || deviceId
+
+/** And no phone. */
+export const isComputer = ({ platform }: Pick<DeviceEntry, 'platform'>): boolean => COMPUTERS.includes(platform)
+
+function computersOf(
+  link: DeviceLinkState,
+  devices: readonly DeviceEntry[],
+  isLineUp: boolean,
+): readonly LinkedComputer[] {
+  const disabled = new Set(link.disabledControlDeviceIds)
+  const others = devices.filter(
+    ({ deviceId, isSelf, remoteControlEnabled, controlEnabled, ...device }) =>
+      !isSelf && isComputer(device) && remoteControlEnabled && controlEnabled && !disabled.has(deviceId),
+  )
+  return others
+    .map((device) => {
+      const { deviceId, online } = device
+      const isShared = others.some((other) => other !== device && other.name === device.name)
+      const name = isShared ? `${device.name} (${deviceId.slice(0, 4)})` : device.name
+      return { deviceId, name, isOnline: online && isLineUp }
+    })
+    .sort((a, b) => a.name.localeCompare(b.name) || (a.deviceId < b.deviceId ? -1 : 1))
+}
