@@ -25,13 +25,20 @@ const E2E_WORKERS = 3
 const MOST_FILES_TO_REPEAT = 12
 /** For each of the two steps that need the network. */
 const PROGRAMS_LIMIT_MS = 3 * 60_000
-/** Tests let agents use them, and are left out where they can't be had soon: a phone's bridge, and a form to fill in. */
+/**
+ * Tests let agents use them, and are left out where they can't be had soon: a phone's bridge, a form to fill in, and
+ * programs to speak into.
+ */
 const USED_PROGRAMS = {
   adb: '/usr/bin/adb',
   'at-spi2-core': '/usr/libexec/at-spi-bus-launcher',
   'dbus-daemon': '/usr/bin/dbus-run-session',
+  openbox: '/usr/bin/openbox',
   pulseaudio: '/usr/bin/pulseaudio',
   'pulseaudio-utils': '/usr/bin/pactl',
+  xclip: '/usr/bin/xclip',
+  xdotool: '/usr/bin/xdotool',
+  xterm: '/usr/bin/xterm',
   zenity: '/usr/bin/zenity',
 }
 

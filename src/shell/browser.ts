@@ -39,6 +39,8 @@ export interface Page {
   onClosed(listener: () => void): void
 }
 
+export type AroundOpening = (open: () => Promise<Page>) => Promise<Page>
+
 interface OpenPage extends Page {
   readonly listeners: Set<(event: DevToolsEvent) => void>
   readonly closedListeners: Set<() => void>
@@ -71,9 +73,17 @@ export class Browser {
     return this.#running?.devtools ?? null
   }
 
-  /** Opens an app window. The key, a part of the address, tells its page from others. */
-  openPage(address: string, key: string): Promise<Page> {
-    return this.#inOrder(() => this.#openNext(address, key))
+  /** Undefined while it doesn't run. */
+  get processId(): number | undefined {
+    return this.#running?.child.pid
+  }
+
+  /**
+   * Opens an app window. The key, a part of the address, tells its page from others. What stands `around` it runs while no
+   * other window opens.
+   */
+  openPage(address: string, key: string, around: AroundOpening = (open) => open()): Promise<Page> {
+    return this.#inOrder(() => around(() => this.#openNext(address, key)))
   }
 
   async #openNext(address: string, key: string): Promise<Page> {

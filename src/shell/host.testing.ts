@@ -1,6 +1,7 @@
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { ManagedWindow } from './appWindow'
 import { createShell } from './index'
+import type { Rectangle, SmallWindow } from './types'
 
 // A small host around the real shell, for its test: the parent process sends a request and gets {id, value} back.
 
@@ -18,6 +19,7 @@ shell.bridge.onCall(({ kind, channel, args, sender }) => {
   return null
 })
 
+const smallWindows: SmallWindow[] = []
 const operations: Record<string, (...args: never[]) => unknown> = {
   async open(route: string) {
     const window = (await shell.windows.open({ label: 'test', route })) as ManagedWindow
@@ -48,6 +50,17 @@ const operations: Record<string, (...args: never[]) => unknown> = {
       onEnded: (value) => tell({ event: 'ended', value }),
     })
   },
+  async small(bounds: Rectangle) {
+    const small = await shell.otherPrograms.openSmallWindow({ label: 'small', route: '/?view=small' })
+    small.window.on('ready', () => tell({ event: 'ready' }))
+    smallWindows.push(small)
+    await small.show(bounds)
+    return small.window.id
+  },
+  smallBounds: () => smallWindows.at(-1)?.bounds(),
+  hideSmall: () => smallWindows.at(-1)?.hide(),
+  front: () => shell.otherPrograms.frontWindow(),
+  windows: () => shell.windows.all().length,
   quit: () => shell.lifecycle.quit(),
 }
 

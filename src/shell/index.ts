@@ -2,7 +2,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { brandExecutableName, CURRENT_MARNU_REGION } from '@marnu/maker-shared/brandIdentity'
 import { createBridgeServer } from './bridgeServer'
-import type { DesktopServices } from './desktop'
+import type { DesktopServices, OtherPrograms } from './desktop'
 import { createDialogPages } from './dialogPages'
 import { createEndedSites } from './endedSites'
 import { browserProgram, explainMissingBrowser, findBrowser } from './findBrowser'
@@ -63,6 +63,7 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
   const warn = (text: string) => log('warn', text)
   const bridges = createBridgeServer(server, warn)
   let desktop: DesktopServices | null = null
+  let otherPrograms: OtherPrograms | null = null
   const openExternal = (address: string) => {
     if (!/^https?:/i.test(address)) return warn(`not opened, since it is no web address: ${address.slice(0, 200)}`)
     desktop?.opener.openExternal(address).catch((error: Error) => warn(`could not open an address: ${error.message}`))
@@ -83,6 +84,7 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
     log: warn,
     beforeClosing: instance.quitting,
     async close() {
+      await otherPrograms?.close()
       await Promise.all([windows.closeAll(), hiddenPages.close()])
       bridges.dispose()
       desktop?.dispose()
@@ -96,7 +98,7 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
   })
   for (const start of early) lifecycle.secondInstance(...start)
 
-  const { createDesktopServices, createTroubles } = await import('./desktop') // after the browser's start, since it takes a while to load
+  const { createDesktopServices, createOtherPrograms, createTroubles } = await import('./desktop') // after the browser's start, since it takes a while to load
   const pageLook = createPageLook(windows)
   desktop = await createDesktopServices({
     facts,
@@ -109,6 +111,7 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
     pageAppearance: windows,
     pageLook,
   })
+  otherPrograms = createOtherPrograms({ facts, paths, env, clipboard: desktop.clipboard, windows, log: warn })
   const troubles = createTroubles(desktop.dialogs)
   const cannotTell = (error: Error) => warn(`a message could not be shown: ${error.message}`)
   let isDataGone = false
@@ -134,6 +137,7 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
   )
   return {
     ...desktop,
+    otherPrograms,
     facts,
     paths,
     lifecycle,

@@ -323,3 +323,46 @@ test('a page that nobody sees talks with the host, and nothing of it outlives a 
   host.child.kill('SIGKILL')
   await expect.poll(() => fs.existsSync(`/proc/${browser}`), { timeout: 8000 }).toBe(false)
 })
+
+const desktop = ['openbox', 'xterm', 'xdotool'].map((name) => `/usr/bin/${name}`)
+
+test.skipIf(!desktop.every(fs.existsSync))(
+  'a small window takes no key from the program in front, shown and clicked',
+  async () => {
+    const [manager = '', terminal = '', hand = ''] = desktop
+    const children = [spawn(manager, { env })]
+    const host = await start()
+    await host.open('/?view=main')
+    const main = await host.ask('front')
+    children.push(spawn(terminal, ['-geometry', '60x10+0+0'], { env }))
+    await expect.poll(async () => ![main, null].includes(await host.ask('front')), { timeout: 8000 }).toBe(true)
+    const front = await host.ask('front')
+    for (const place of [
+      { x: 300, y: 400, width: 420, height: 64 },
+      { x: 500, y: 300, width: 220, height: 32 },
+    ]) {
+      const before = host.seen.filter(({ event }) => event === 'ready').length
+      const id = await host.ask('small', place)
+      await host.sees('ready', before + 1)
+      await expect.poll(() => host.ask('smallBounds')).toEqual(place)
+      await expect
+        .poll(() => host.ask('evaluate', id, '[innerWidth, innerHeight]'))
+        .toEqual([place.width, place.height])
+      // Without its field for a file, which would open a dialog.
+      await host.ask(
+        'evaluate',
+        id,
+        'void (document.querySelector("input").remove(), onclick = () => { isClicked = true })',
+      )
+      spawn(hand, ['mousemove', String(place.x + 150), String(place.y + 20), 'click', '1'], { env })
+      await expect.poll(() => host.ask('evaluate', id, 'window.isClicked')).toBe(true)
+      await sleep(300)
+      expect(await host.ask('front')).toBe(front)
+      expect(await host.ask('windows')).toBe(1)
+      await host.ask('hideSmall')
+      expect(await host.ask('evaluate', id, '1 + 1')).toBe(2)
+    }
+    await host.quit()
+    for (const child of children) child.kill()
+  },
+)

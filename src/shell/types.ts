@@ -3,6 +3,8 @@
  * What a platform can't do is answered as "unsupported", never faked.
  */
 
+import type { ShortcutCombo } from '@marnu/maker-shared/appShortcuts'
+
 export type Unsubscribe = () => void
 
 export interface ShellFacts {
@@ -247,6 +249,62 @@ export interface ShellClipboard {
   writePng(png: Uint8Array): Promise<void>
 }
 
+/** A screen, and what panels and docks leave of it. In pixels of the display. */
+export interface ScreenPlace {
+  readonly bounds: Rectangle
+  readonly workArea: Rectangle
+}
+
+export interface Point {
+  readonly x: number
+  readonly y: number
+}
+
+/** A window above all others, in no list of windows. It never takes the keyboard, and its page lives on while it is hidden. */
+export interface SmallWindow {
+  readonly window: AppWindow
+  /** How many pixels of the display one of the page takes. */
+  scale(): Promise<number>
+  show(bounds: Rectangle): Promise<void>
+  hide(): Promise<void>
+  moveTo(place: Point): void
+  bounds(): Promise<Rectangle | null>
+}
+
+/** Keys that are heard in all programs. */
+export interface GlobalKeys extends ShortcutCombo {
+  readonly fn?: boolean
+  /** A modifier that is pressed without another key. */
+  readonly isAlone?: boolean
+}
+
+/** "ignored": it hasn't taken the text, or can't be brought to the front. "gone": the window is closed. */
+export type PasteResult = 'taken' | 'ignored' | 'gone'
+
+/** What the app does in the programs of others. */
+export interface ShellOtherPrograms {
+  /** False where the desktop keeps programs from each other: then all below is refused. */
+  readonly isReachable: boolean
+  /** Takes a key from all programs and hears when it goes down and up. "taken": another program has it. */
+  onKey(keys: GlobalKeys, listener: (isDown: boolean) => void): Promise<Unsubscribe | 'taken' | 'unsupported'>
+  /** The window in which the user works, by its number. */
+  frontWindow(): Promise<number | null>
+  boundsOf(window: number): Promise<Rectangle | null>
+  /** A paste will follow, and is to take no longer than it must. */
+  preparePaste(): void
+  /**
+   * Brings the window to the front and writes at its cursor. A terminal gets one line without an end, which runs nothing.
+   * The clipboard is afterwards as it was.
+   */
+  paste(text: string, window: number): Promise<PasteResult>
+  /** Puts a text into the clipboard, whatever is in front. */
+  copy(text: string): Promise<void>
+  screens(): Promise<readonly ScreenPlace[]>
+  pointer(): Promise<Point>
+  /** Hidden at first. It doesn't count among the app's windows and hears only what is pushed to it alone. */
+  openSmallWindow(options: Pick<WindowOptions, 'label' | 'route'>): Promise<SmallWindow>
+}
+
 export interface NotificationOptions {
   readonly title: string
   readonly body: string
@@ -374,6 +432,7 @@ export interface Shell {
   readonly dialogs: ShellDialogs
   readonly opener: ShellOpener
   readonly clipboard: ShellClipboard
+  readonly otherPrograms: ShellOtherPrograms
   readonly notifications: ShellNotifications
   readonly badge: ShellBadge
   readonly tray: ShellTray

@@ -2,12 +2,12 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { isOwnPage, ManagedWindow } from './appWindow'
 import type { BridgeServer } from './bridgeServer'
-import { Browser, type Page } from './browser'
+import { type AroundOpening, Browser, type Page } from './browser'
 import { Emitter } from './emitter'
 import { createEndedSites } from './endedSites'
 import type { PageConnection } from './pageConnection'
 import { APP_HOST, APP_ORIGIN, COOKIE_NAME, type PageServer } from './pageServer'
-import type { AppWindow, ShellFacts, ShellPaths, ShellWindows, Unsubscribe } from './types'
+import type { AppWindow, ShellFacts, ShellPaths, ShellWindows, Unsubscribe, WindowOptions } from './types'
 
 /** A page or a browser that ends again and again is not started for ever. */
 const MAX_LOSSES = 5
@@ -38,6 +38,10 @@ export interface ManagedWindows extends ShellWindows {
   evaluate(expression: string): Promise<unknown>
   /** Shows a page without a bridge in a window of its own, until the user or the signal closes it. */
   showPlainPage(route: string, size: { width: number; height: number }, closed: AbortSignal): Promise<void>
+  /** Opens a window that doesn't count among the others and ends with its browser. */
+  openAside(options: WindowOptions, around: AroundOpening): Promise<ManagedWindow>
+  /** The program that shows the windows, while it runs. */
+  processId(): number | undefined
   /** Lets frames of the windows show a site. */
   admitSite(host: string): void
   /** Clears what its pages have stored, with the next window. */
@@ -49,6 +53,8 @@ export interface ManagedWindows extends ShellWindows {
 export function createWindows(options: WindowsOptions): ManagedWindows {
   const { facts, paths, env, server, bridges, log } = options
   const windows = new Map<number, ManagedWindow>()
+  /** Those that stand aside. */
+  const aside = new Set<AppWindow>()
   const connections = new Map<ManagedWindow, PageConnection>()
   const events = new Emitter<{ opened: (window: AppWindow) => void; dark: (dark: boolean) => void }>()
   const bridgeScript = fs.readFile(path.join(paths.app, 'dist/bridge/bridge.js'), 'utf8')
@@ -101,7 +107,8 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
       if (/^https?:/.test(address) && !isOwnPage(address)) options.openExternal(address)
     },
     onLost: () => {
-      const all = [...windows.values()]
+      for (const window of aside) windows.get(window.id)?.gone(false)
+      const all = ordinary()
       if (!mayLoadAgain()) {
         for (const window of all) window.gone(false)
         return
@@ -119,7 +126,7 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
   })
 
   /** Gives a window its page. Everything is arranged before the page's first document. */
-  async function load(window: ManagedWindow, backgroundColor?: string): Promise<void> {
+  async function load(window: ManagedWindow, backgroundColor?: string, around?: AroundOpening): Promise<void> {
     const connection = connections.get(window)
     const boot = {
       token: connection?.token,
@@ -131,7 +138,7 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
       startValuesFrom: Date.now(),
     }
     const source = `if(top===window&&self.origin===${JSON.stringify(APP_ORIGIN)}){const marnuWindow=${JSON.stringify(boot)};${await bridgeScript}}`
-    await openPage(window.route(), async (page) => {
+    const prepare = async (page: Page) => {
       window.adopt(page)
       const color = backgroundColor ? parseColor(backgroundColor) : undefined
       await Promise.all([
@@ -140,22 +147,27 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
         page.devtools.send('Inspector.enable', {}, page.sessionId),
         color && page.devtools.send('Emulation.setDefaultBackgroundColorOverride', { color }, page.sessionId),
       ])
-    })
+    }
+    await openPage(window.route(), prepare, around)
   }
 
   let prepared: ReturnType<typeof openEmpty> | null = null
 
-  function openEmpty() {
+  function openEmpty(around?: AroundOpening) {
     if (closed) throw new Error('the app is quitting')
     const door = server.door()
-    const page = browser.openPage(door.address, door.key)
+    const page = browser.openPage(door.address, door.key, around)
     page.catch(() => {}) // reported to whoever takes the window
     return { door, page }
   }
 
-  async function openPage(route: string, prepare: (page: Page) => Promise<unknown>): Promise<Page> {
-    const { door, page: opening } = prepared ?? openEmpty()
-    prepared = null
+  async function openPage(
+    route: string,
+    prepare: (page: Page) => Promise<unknown>,
+    around?: AroundOpening,
+  ): Promise<Page> {
+    const { door, page: opening } = (!around && prepared) || openEmpty(around)
+    if (!around) prepared = null
     try {
       const page = await opening
       const { devtools, sessionId } = page
@@ -183,7 +195,43 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
     }
   }
 
-  const focused = () => [...windows.values()].find((window) => window.isFocused())
+  const ordinary = () => [...windows.values()].filter((window) => !aside.has(window))
+  const focused = () => ordinary().find((window) => window.isFocused())
+
+  async function open(wanted: WindowOptions, around?: AroundOpening): Promise<ManagedWindow> {
+    givenUp = false
+    const window = new ManagedWindow(++lastId, wanted, {
+      log,
+      openExternal: options.openExternal,
+      onDark(now) {
+        if (now === dark) return
+        dark = now
+        events.emit('dark', now)
+      },
+      mayLoadAgain,
+      isProcessOfWindow: (id) => [...windows.values()].some((other) => other.pageProcessId === id),
+      onClosed(gone) {
+        windows.delete(gone.id)
+        aside.delete(gone)
+        const connection = connections.get(gone)
+        if (connection) bridges.disconnect(connection)
+        connections.delete(gone)
+        if (givenUp && !closed && ordinary().length === 0) options.onAllLost()
+      },
+    })
+    const connection = bridges.connect(window, window.answerBridge)
+    connections.set(window, connection)
+    window.connect(connection)
+    if (around) aside.add(window)
+    windows.set(window.id, window)
+    try {
+      await load(window, wanted.backgroundColor, around)
+    } catch (error) {
+      window.gone(false)
+      throw error
+    }
+    return window
+  }
 
   return {
     prepare() {
@@ -195,46 +243,20 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
       empty.page.then((page) => page.onClosed(forget), forget)
     },
     async open(wanted) {
-      givenUp = false
-      const window = new ManagedWindow(++lastId, wanted, {
-        log,
-        openExternal: options.openExternal,
-        onDark(now) {
-          if (now === dark) return
-          dark = now
-          events.emit('dark', now)
-        },
-        mayLoadAgain,
-        isProcessOfWindow: (id) => [...windows.values()].some((other) => other.pageProcessId === id),
-        onClosed(gone) {
-          windows.delete(gone.id)
-          const connection = connections.get(gone)
-          if (connection) bridges.disconnect(connection)
-          connections.delete(gone)
-          if (givenUp && !closed && windows.size === 0) options.onAllLost()
-        },
-      })
-      const connection = bridges.connect(window, window.answerBridge)
-      connections.set(window, connection)
-      window.connect(connection)
-      windows.set(window.id, window)
-      try {
-        await load(window, wanted.backgroundColor)
-      } catch (error) {
-        window.gone(false)
-        throw error
-      }
+      const window = await open(wanted)
       events.emit('opened', window)
       return window
     },
-    all: () => [...windows.values()],
+    openAside: open,
+    processId: () => browser.processId,
+    all: ordinary,
     byId: (id) => windows.get(id),
     focused,
     on: (event, listener) => events.on(event, listener),
     isDark: () => dark,
     onDarkChange: (listener) => events.on('dark', listener),
     async evaluate(expression) {
-      const window = focused() ?? [...windows.values()][0]
+      const window = focused() ?? ordinary()[0]
       if (!window) throw new Error('there is no window')
       return window.evaluate(expression)
     },

@@ -125,14 +125,15 @@ export function getEffectiveAppShortcuts(
   return Object.fromEntries(available.map((definition) => [definition.id, combosOf(definition)]))
 }
 
-/** The shortcut that already holds the combo where `id` acts, too. */
+/** The shortcut that already holds the combo where `id` acts, too. Null stands for keys that act everywhere. */
 export function findAppShortcutConflict(
-  id: string,
+  id: string | null,
   combo: ShortcutCombo,
   overrides: AppShortcutOverrides,
   platform: ShortcutPlatform,
 ): AppShortcutId | undefined {
-  const own = definitionsOn(platform).find((definition) => definition.id === id)
+  const own =
+    id === null ? { scope: 'app' as const } : definitionsOn(platform).find((definition) => definition.id === id)
   if (!own) return undefined
   const effective = getEffectiveAppShortcuts(overrides, platform)
   return definitionsOn(platform).find((other) => {
@@ -218,7 +219,7 @@ function normalizeShortcutCombo(value: unknown): ShortcutCombo | undefined {
 }
 
 /** A key that types something, or that texts are edited with, needs a modifier other than Shift. */
-function isBindableCombo({ code, meta, ctrl, alt, shift }: ShortcutCombo): boolean {
+export function isBindableCombo({ code, meta, ctrl, alt, shift }: ShortcutCombo): boolean {
   return meta || ctrl || alt || functionKey.test(code) || (shift && controlKey.test(code))
 }
 

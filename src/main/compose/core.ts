@@ -2,6 +2,7 @@ import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { removeUnfinishedWrites } from '@marnu/host-files/atomicFiles'
 import { brandExecutableName, CURRENT_MARNU_REGION } from '@marnu/maker-shared/brandIdentity'
+import { voiceKeysOf } from '@marnu/maker-shared/voice/shortcut'
 import type { Shell } from '../../shell'
 import { createAccounts } from '../accounts'
 import { readCloudAddresses } from '../cloud/addresses'
@@ -76,7 +77,10 @@ export async function createCore(shell: Shell) {
   registerInstallationFacts({ shell, router })
   registerMenuRequests({ router, texts, systemLocale: facts.locale, quit: () => void quit.quitFromTray() })
   registerLayoutRequests({ router, userDataDir })
-  registerAppShortcutRequests({ router, userDataDir, platform: facts.platform })
+  registerAppShortcutRequests({
+    ...{ router, userDataDir, platform: facts.platform },
+    reserved: () => voiceKeysOf(settings.voiceInput.read()) ?? null,
+  })
   const hostRequests = registerHostRequests({
     shell,
     router,

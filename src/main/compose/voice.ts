@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { isReachable } from '@marnu/host-files/isReachable'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
+import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
 import { aroundVoiceChannels, voiceInputChannels } from '@marnu/maker-shared/channels'
 import type { Cloud } from '../cloud'
 import { createLogger } from '../foundation/logger'
@@ -28,7 +29,7 @@ export function connectVoice(
   { records }: Sessions,
   { cloud, requestText, lookWhatIsInUse }: VoiceHelpers,
 ): void {
-  const { shell, router, accounts, settings, network, readySteps, userDataDir } = core
+  const { shell, router, accounts, settings, network, texts, readySteps, userDataDir } = core
   const mutedDir = path.join(userDataDir, 'voice-muted-outputs')
   const { read, write, remove, providerKeys, readCustomProviderKey } = accounts.secrets
 
@@ -107,12 +108,12 @@ export function connectVoice(
     { ofOwner: true },
   )
 
-  onDemand(
+  const voiceInput = onDemand(
     'voice input',
     voiceInputChannels,
     async () => {
       const dictionaryFile = path.join(accounts.ownSettingsDir(), 'voice-dictionary.json')
-      const { createVoiceInput, delaySleep } = await import('../voice')
+      const { createOverlayPlace, createVoiceInput, delaySleep } = await import('../voice')
       const log = createLogger('voice-input')
       const { ownVoice, onRecorded } = await loadAround()
       return createVoiceInput({
@@ -125,8 +126,17 @@ export function connectVoice(
         readDraft,
         ...{ ownVoice, onRecorded, surroundings: await loadOtherSound() },
         onChosen: () => void lookWhatIsInUse(),
+        elsewhere: {
+          ...{ otherPrograms: shell.otherPrograms, windows: shell.windows },
+          place: createOverlayPlace(userDataDir, log),
+          notify: (kind) =>
+            void shell.notifications.show({ title: BRAND_NAME, body: texts.t(`voice.elsewhere.notice.${kind}`) }),
+        },
       })
     },
     { ofOwner: true },
   )
+  // The keys that begin a dictation count from the start.
+  const isChosen = async () => settings.voiceInput.read().service !== null
+  accounts.onOwnerOpened(() => readySteps.add('voice input', () => whenThere(isChosen, voiceInput, () => {})))
 }

@@ -11,6 +11,7 @@ import {
   type VoiceService,
   validateVoiceInputCustomAsrConfig,
 } from '@marnu/maker-shared/voice/services'
+import { DEFAULT_VOICE_SHORTCUT } from '@marnu/maker-shared/voice/shortcut'
 import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { requireEnum, requireObject, requireString } from '../foundation/arguments'
 import type { Network } from '../foundation/network'
@@ -91,7 +92,10 @@ export function createChosenService(options: ChosenServiceOptions) {
   }
 
   function store([service, ...standIns]: readonly VoiceService[], servers: Servers): VoiceInputSettings {
-    settings.writePatch({ service: service ?? null, standIns, servers })
+    // Before somebody listens, nobody needs keys for it.
+    const isFirst = settings.read().service === null
+    const shortcut = service ? isFirst && { shortcut: DEFAULT_VOICE_SHORTCUT } : { shortcut: null }
+    settings.writePatch({ service: service ?? null, standIns, servers, ...shortcut })
     refusals.clear()
     onChosen()
     return current()

@@ -1,6 +1,7 @@
 import { voiceInputChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { recordOf } from '@marnu/maker-shared/records'
+import { ELSEWHERE_DRAFT } from '@marnu/maker-shared/voice/elsewhere'
 import { type AudioTrace, VOICE_SAMPLE_RATE, type VoiceFailure } from '@marnu/maker-shared/voice/recognition'
 import {
   type LeftWords,
@@ -20,6 +21,7 @@ import type { RequestText } from '../providers'
 import { type ChosenServiceOptions, createChosenService } from './chosenService'
 import { VoiceInputController } from './controller'
 import { createVoiceDictionary } from './dictionary'
+import { createElsewhere, type ElsewhereOptions } from './elsewhere'
 import { FallbackAsrProvider } from './fallbackProvider'
 import { createDictionaryLearning } from './learning'
 import { MAX_CHUNK_BYTES } from './limits'
@@ -28,6 +30,7 @@ import { readPlace } from './spokenPlace'
 import type { FilteredSound, OwnVoice, ReadDraft, RecordingSurroundings } from './types'
 
 export { delaySleep } from './delaySleep'
+export { createOverlayPlace } from './elsewhere/savedPlace'
 export type { ReadDraft } from './types'
 
 export interface VoiceInputOptions extends ChosenServiceOptions {
@@ -44,6 +47,8 @@ export interface VoiceInputOptions extends ChosenServiceOptions {
   readonly ownVoice?: OwnVoice
   /** A recording is over. */
   readonly onRecorded?: (dictation: Dictation) => void
+  /** Speaking into other programs. */
+  readonly elsewhere: Omit<ElsewhereOptions, 'settings' | 'router' | 'composing' | 'log'>
   readonly log: Pick<Logger, 'info' | 'warn' | 'error'>
   /** The small models that tidy what was heard, and learn from what is corrected in it. */
   readonly requestText?: RequestText
@@ -63,6 +68,8 @@ interface Run {
   /** It has all that was said. */
   isWritten?: boolean
   tidied?: TidiedWords
+  /** The last words are on their way. */
+  isEnding?: boolean
   readonly unwatch: () => void
   /** The microphone is closed. */
   readonly allowSleep: () => void
@@ -94,6 +101,12 @@ export function createVoiceInput(options: VoiceInputOptions) {
   const stops = createStops(log)
   /** When all is again as it was before the last recording. */
   let restored = Promise.resolve()
+
+  const composing = () =>
+    [...runs.values()].find(({ draftId, isLeft, isEnding }) => draftId !== ELSEWHERE_DRAFT && !isLeft && !isEnding)
+      ?.window
+  const elsewhere = createElsewhere({ ...options, ...options.elsewhere, composing })
+  stops.add(elsewhere.dispose)
 
   const tell = ({ window }: Run, news: VoiceRunNews) => router.pushTo(window, channels.onNews, news)
 
@@ -184,6 +197,7 @@ export function createVoiceInput(options: VoiceInputOptions) {
     await run.filter?.finish()
     await controller.stop()
     end(controller.id)
+    if (draftId === ELSEWHERE_DRAFT) return elsewhere.keep(controller.text)
     const failure = run.failure && { failure: run.failure }
     const isWritten = run.isWritten && { isWritten: true as const }
     left.push({ runId: controller.id, draftId, text: controller.text, ...isWritten, ...failure })
@@ -196,6 +210,7 @@ export function createVoiceInput(options: VoiceInputOptions) {
   }
 
   const letGo = (reason: 'system_suspend' | 'screen_locked') => () => {
+    elsewhere.letGo()
     router.push(channels.onPowerStateChange, { reason })
     for (const run of runs.values()) {
       run.release()
@@ -209,9 +224,22 @@ export function createVoiceInput(options: VoiceInputOptions) {
     router.serve(voiceInputChannels, {
       voiceInput: {
         getSettings: chosen.settings,
-        changePreferences: (_caller, change) => chosen.changePreferences(change),
-        chooseService: (_caller, choice, replaced) => chosen.choose(choice, replaced),
-        arrangeServices: (_caller, order) => chosen.arrange(order),
+        ...elsewhere.handlers,
+        changePreferences(_caller, change) {
+          const settings = chosen.changePreferences(change)
+          elsewhere.refresh()
+          return settings
+        },
+        chooseService(_caller, choice, replaced) {
+          const settings = chosen.choose(choice, replaced)
+          elsewhere.refresh()
+          return settings
+        },
+        arrangeServices(_caller, order) {
+          const settings = chosen.arrange(order)
+          elsewhere.refresh()
+          return settings
+        },
         testConnection: (_caller, choice) => chosen.test(choice),
         dictionary: dictionary.requests,
         start(caller, runId, draftId, place) {
@@ -257,6 +285,7 @@ export function createVoiceInput(options: VoiceInputOptions) {
           const run = runOf(caller, runId)
           if (!run) return false
           noteClosed(run)
+          run.isEnding = true
           if (await run.filter?.finish()) tell(run, { kind: 'othersOnly', runId: run.controller.id })
           const isWhole = await run.controller.stop()
           run.isWritten = isWhole

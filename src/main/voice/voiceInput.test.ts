@@ -8,6 +8,7 @@ import type {
   VoiceServiceChoice,
 } from '@marnu/maker-shared/voice/services'
 import { afterEach, expect, test } from 'vitest'
+import { createOtherPrograms } from '../../shell/desktop'
 import type { AppWindow } from '../../shell/types'
 import { createNetwork } from '../foundation/network'
 import { createSmallSettings } from '../foundation/settings'
@@ -42,6 +43,11 @@ async function openVoice(more: Partial<VoiceInputOptions> = {}) {
       keyOfProvider: () => null,
     },
     log: { info: () => {}, warn: () => {}, error: () => {} },
+    elsewhere: {
+      ...{ windows: shell.windows, notify: () => {} },
+      place: { read: () => null, write: () => {} },
+      otherPrograms: createOtherPrograms({ ...shell, env: {}, windows: shell.windows as never, log: () => {} }),
+    },
     delaySleep() {
       let isHeld = true
       awake.count++

@@ -5,6 +5,7 @@ import {
   getEffectiveAppShortcuts,
   matchesShortcut,
   normalizeAppShortcutOverrides,
+  type ShortcutCombo,
   type ShortcutPlatform,
 } from '@marnu/maker-shared/appShortcuts'
 import { useEffect, useRef } from 'react'
@@ -15,25 +16,33 @@ interface AppShortcutState {
   readonly platform: ShortcutPlatform
   readonly overrides: AppShortcutOverrides
   readonly effective: EffectiveAppShortcuts
+  /** They begin a dictation. */
+  readonly voiceKeys: ShortcutCombo | null
 }
 
 /** This page's copy of the shortcuts, kept in step by the host's pushes. */
 class AppShortcutStore extends Store<AppShortcutState> {
   constructor() {
     const { platform } = hostBridge
-    super(stateFor(platform, hostBridge.appShortcuts.getState().overrides))
-    hostBridge.appShortcuts.onChanged(({ overrides }) => this.replace(stateFor(platform, overrides)))
+    const { overrides, reserved } = hostBridge.appShortcuts.getState()
+    super(stateFor(platform, overrides, reserved))
+    hostBridge.appShortcuts.onChanged((changed) => this.accept(changed.overrides))
+    hostBridge.voiceInput.shortcut.onKeysChanged((keys) =>
+      this.replace(stateFor(platform, this.getSnapshot().overrides, keys)),
+    )
   }
 
   /** Takes the host's answer at once, before its push arrives. */
   readonly accept = (overrides: AppShortcutOverrides): void => {
-    this.replace(stateFor(this.getSnapshot().platform, overrides))
+    const { platform, voiceKeys } = this.getSnapshot()
+    this.replace(stateFor(platform, overrides, voiceKeys))
   }
 }
 
-function stateFor(platform: ShortcutPlatform, given: unknown): AppShortcutState {
+function stateFor(platform: ShortcutPlatform, given: unknown, voiceKeys: ShortcutCombo | null): AppShortcutState {
   const overrides = normalizeAppShortcutOverrides(given, platform)
-  return { platform, overrides, effective: getEffectiveAppShortcuts(overrides, platform) }
+  const effective = getEffectiveAppShortcuts(overrides, platform, voiceKeys ? [voiceKeys] : [])
+  return { platform, overrides, effective, voiceKeys }
 }
 
 export const appShortcuts = new AppShortcutStore()

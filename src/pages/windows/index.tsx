@@ -25,4 +25,9 @@ export const windowRoutes: readonly RouteObject[] = [
       },
     ],
   },
+  // It has nothing to do with sessions and plug-ins, and is loaded for as long as the app runs.
+  {
+    path: '/voice-overlay',
+    lazy: async () => ({ Component: (await import('./voice/VoiceInputOverlay')).VoiceInputOverlay }),
+  },
 ]

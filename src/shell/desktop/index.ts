@@ -12,6 +12,7 @@ import { createPrograms } from './programs'
 import { createTray } from './tray'
 import type { DesktopDeps, DesktopServices } from './types'
 
+export { createOtherPrograms, type OtherPrograms } from './otherPrograms'
 export { createTroubles } from './troubles'
 export type { DesktopDeps, DesktopServices } from './types'
 

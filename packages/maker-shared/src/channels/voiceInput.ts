@@ -1,4 +1,6 @@
+import type { ShortcutCombo } from '../appShortcuts'
 import type { VoiceDictionaryEdit, VoiceDictionaryImport, VoiceDictionaryView } from '../voice/dictionary/entries'
+import type { ElsewhereResult, OverlayCommand, ShortcutReach } from '../voice/elsewhere'
 import type { VoicePreferences } from '../voice/preferences'
 import type { AudioTrace } from '../voice/recognition'
 import type { LeftWords, SpokenCorrection, SpokenPlace, TidiedWords, TidyingProblem, VoiceRunNews } from '../voice/runs'
@@ -65,6 +67,31 @@ export const voiceInputChannels = {
     onWordsLeft: push('voice-input:words-left'),
     /** The computer goes to sleep or is locked: the microphone has to be let go. */
     onPowerStateChange: push<{ readonly reason: 'system_suspend' | 'screen_locked' }>('voice-input:power-state-change'),
+    /** Speaking by a key, in whatever program is in front. */
+    shortcut: {
+      reach: request<() => ShortcutReach>('voice-input:global-shortcut:reach'),
+      onReachChanged: push<ShortcutReach>('voice-input:global-shortcut:reach-changed'),
+      /** While new keys are recorded, the page has to get those that count. */
+      pause: request<(isPaused: boolean) => void>('voice-input:global-shortcut:pause'),
+      /** The keys that the app's own commands leave to it. */
+      onKeysChanged: push<ShortcutCombo | null>('voice-input:global-shortcut:keys-changed'),
+      /** The user begins to speak in this window, if it claims that at once, or has ended. */
+      onTrigger: push<{ readonly id: string } | { readonly phase: 'end' }>('voice-input:global-shortcut-trigger'),
+      claim: send<(id: string) => void>('voice-input:global-shortcut-claim'),
+    },
+    /** The small window that shows what is heard for another program. */
+    overlay: {
+      ready: send<() => void>('voice-input:global-overlay-ready'),
+      onCommand: push<OverlayCommand>('voice-input:global-overlay-command'),
+      /** Writes the words where the user has begun to speak. */
+      paste: request<(text: string) => ElsewhereResult>('voice-input:global-paste'),
+      close: send<() => void>('voice-input:global-overlay-close'),
+      /** It follows the pointer until the drag ends. `held`: where on the page that has taken hold of it. */
+      drag: send<(phase: 'start' | 'move' | 'end', held?: { readonly x: number; readonly y: number }) => void>(
+        'voice-input:global-overlay-drag',
+      ),
+      resetPosition: request<() => void>('voice-input:global-overlay-position-reset'),
+    },
   },
 }
 

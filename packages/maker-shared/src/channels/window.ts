@@ -38,13 +38,14 @@ export const windowChannels = {
     reset: request<() => { layout: WorkspaceLayout }>('layout:reset'),
   },
   appShortcuts: {
-    getState: sync<() => { platform: string; overrides: AppShortcutOverrides }>(
+    /** `reserved`: what begins a dictation. */
+    getState: sync<() => { platform: string; overrides: AppShortcutOverrides; reserved: ShortcutCombo | null }>(
       'app-shortcuts:get-state',
       (value) =>
         typeof value === 'object' && value !== null && 'overrides' in value
-          ? (value as { platform: string; overrides: AppShortcutOverrides })
+          ? (value as { platform: string; overrides: AppShortcutOverrides; reserved: ShortcutCombo | null })
           : undefined,
-      { platform: '', overrides: {} },
+      { platform: '', overrides: {}, reserved: null },
     ),
     set: request<(id: string, combo: ShortcutCombo | null) => { overrides: AppShortcutOverrides }>('app-shortcuts:set'),
     reset: request<(id?: string) => { overrides: AppShortcutOverrides }>('app-shortcuts:reset'),

@@ -22,10 +22,12 @@ export interface AppShortcutOptions {
   readonly router: Router
   readonly userDataDir: string
   readonly platform: ShortcutPlatform
+  /** The keys that begin a dictation. */
+  readonly reserved?: () => ShortcutCombo | null
 }
 
 /** Keeps the user's own key bindings and tells every page when they change. */
-export function registerAppShortcutRequests({ router, userDataDir, platform }: AppShortcutOptions) {
+export function registerAppShortcutRequests({ router, userDataDir, platform, reserved }: AppShortcutOptions) {
   const channels = windowChannels.appShortcuts
   const log = createLogger('app-shortcuts')
   const file = createOverrideSettingsFile<{ readonly overrides: AppShortcutOverrides }>({
@@ -53,7 +55,7 @@ export function registerAppShortcutRequests({ router, userDataDir, platform }: A
   }
 
   const dispose = router.serve(channels, {
-    getState: () => ({ platform, overrides: readOverrides() }),
+    getState: () => ({ platform, overrides: readOverrides(), reserved: reserved?.() ?? null }),
     set(_caller, id, wanted) {
       const shortcutId = requireString(id, 'id')
       const verdict = judgeAppShortcutBinding(shortcutId, wanted, readOverrides(), platform)

@@ -137,6 +137,7 @@ const rows: readonly SettingsSearchEntry[] = [
     { titleKey: 'voice.settings.tones', aliases: ['beep', 'sound'] },
     { titleKey: 'voice.settings.ownVoice', aliases: ['speaker', 'noise'] },
     { titleKey: 'voice.settings.spoken', aliases: ['cost', 'statistics'] },
+    { titleKey: 'voice.elsewhere.settings.shortcut', aliases: ['dictation', 'hotkey'] },
   ]),
   ...inSection('agents', 'settings.agents.title', [
     { titleKey: 'settings.agents.version', aliases: ['update', 'claude code', 'codex', 'pi'] },

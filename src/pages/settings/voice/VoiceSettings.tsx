@@ -9,6 +9,7 @@ import { AdvancedVoiceSettings } from './AdvancedVoiceSettings'
 import { DictionarySettings } from './dictionary'
 import { RefinementSettings } from './RefinementSettings'
 import { ServiceRows } from './ServiceRows'
+import { ShortcutSettings } from './ShortcutSettings'
 
 const { voiceInput } = hostBridge
 
@@ -37,6 +38,7 @@ export function VoiceSettings() {
           <RefinementSettings preferences={settings} accept={accept} />
           <DictionarySettings />
           <SettingGroup>
+            <ShortcutSettings shortcut={settings.shortcut} onChange={(shortcut) => change({ shortcut })} />
             <AdvancedVoiceSettings settings={settings} change={change} />
           </SettingGroup>
         </>

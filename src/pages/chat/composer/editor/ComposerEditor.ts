@@ -121,6 +121,7 @@ export class ComposerEditor {
   }
 
   readonly focus = (): void => this.#view.focus()
+  readonly hasFocus = (): boolean => this.#view.hasFocus()
 
   readonly destroy = (): void => this.#view.destroy()
 

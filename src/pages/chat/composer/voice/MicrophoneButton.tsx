@@ -8,6 +8,7 @@ import { useStore } from '../../../ui/useStore'
 import type { ComposerEditor } from '../editor/ComposerEditor'
 import { type Dictation, dictation } from './dictation'
 import styles from './MicrophoneButton.module.css'
+import { PointerHint } from './PointerHint'
 
 export interface MicrophoneHandle {
   /** For who sends the draft. Answers once the last word stands there; false when some are missing. */
@@ -56,6 +57,7 @@ export function MicrophoneButton({ ref, draftId, editor, session }: MicrophoneBu
         icon={isSpoken && !isListening ? <Spinner size={14} /> : <Mic size={16} />}
         onClick={press}
       />
+      {current && <PointerHint isListening={isListening} />}
     </>
   )
 }

@@ -11,7 +11,8 @@ import { fromStored, toStored } from '../editor/documentText'
 import { type Microphone, openMicrophone, prepareMicrophone } from './microphone'
 import { spokenCorrections } from './spokenCorrections'
 import { nothingHeard, settledWords, writeSpoken } from './spokenText'
-import { stopRun, untilRelease, withSurroundings } from './surroundings'
+import { stopRun, TIDYING_WAIT_MS, untilRelease, withSurroundings } from './surroundings'
+import { followVoiceKeys } from './voiceKeys'
 
 /** What a draft shows of the run that belongs to it. */
 export interface Dictation {
@@ -50,8 +51,6 @@ type FindEditor = () => ComposerEditor | undefined
 const log = createPageLogger('renderer/dictation')
 const COMPOSING_MS = 100
 const TIDYING_SHOWS_MS = 150
-/** So long a message waits for its tidied text. Then it goes as it was heard. */
-const SEND_WAIT_MS = 1_500
 
 /** Who speaks, and into which drafts. A run goes on to its last word although its composer has gone. */
 class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
@@ -96,6 +95,21 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
       if (this.#runs.size) log.info('the microphone is let go', { reason })
       this.#finishAll()
     })
+    followVoiceKeys({
+      isSpeaking: () => [...this.#runs.values()].some(({ finished }) => !finished),
+      begin: () => this.#startInFront(),
+      finish: () => this.#finishAll(),
+    })
+  }
+
+  /** Of several composers it is the one in use, or else the latest. */
+  #startInFront(): boolean {
+    const all = [...this.#editors].flatMap(([draftId, find]) => [{ draftId, editor: find() }])
+    const { draftId, editor } = all.find((one) => one.editor?.hasFocus()) ?? all.at(-1) ?? {}
+    if (draftId === undefined) return false
+    this.start(draftId)
+    editor?.focus()
+    return true
   }
 
   /** The composer of a draft is there until the answer is called. With it goes the microphone. */
@@ -139,7 +153,7 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
     const runs = this.#runsOf(draftId)
     if (runs.length) {
       const ended = Promise.all(runs.map((run) => run.ended))
-      await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, SEND_WAIT_MS))])
+      await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, TIDYING_WAIT_MS))])
       for (const { id } of this.#runsOf(draftId)) void hostBridge.voiceInput.cancel(id)
       await ended
     }

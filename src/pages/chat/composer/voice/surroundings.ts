@@ -5,6 +5,8 @@ import { playTone } from './tones'
 
 const log = createPageLogger('renderer/dictation')
 
+/** A tidied text is worth so long a wait to whoever wants to go on. */
+export const TIDYING_WAIT_MS = 1_500
 const RETRY_MS = 1_000
 const MAX_RETRIES = 30
 

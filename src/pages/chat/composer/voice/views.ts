@@ -1,0 +1,3 @@
+// What other screens use to listen. Importing it begins nothing.
+export { type Microphone, openMicrophone, prepareMicrophone } from './microphone'
+export { stopRun, TIDYING_WAIT_MS, untilRelease, withSurroundings } from './surroundings'
