@@ -49,7 +49,7 @@ test('a session is begun on one computer, and goes on from another one over a li
   await idle(page)
 
   await say(page, 'wait for ever')
-  await page.getByText('Running sleep 600').waitFor()
+  await page.getByText('Running sleep 600').first().waitFor()
   await page.getByRole('button', { name: 'Stop', exact: true }).click()
   await idle(page)
   await idle(desktop.page)
