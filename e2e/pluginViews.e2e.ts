@@ -5,8 +5,9 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { zip } from '../src/main/foundation/zip'
 import { freshHome, spawnHost, startApp } from './support/app'
-import { openSession } from './support/conversation'
+import { openSession, say } from './support/conversation'
 import { drop } from './support/drop'
+import { installGhost, packGhost } from './support/ghosts'
 import { modelServer } from './support/modelServer'
 import { openMore } from './support/window'
 
@@ -114,4 +115,45 @@ test('a plug-in that came with the app goes, stays away, and comes back', async 
   await page.getByRole('switch', { name: 'Use “Marnu GitHub”' }).waitFor()
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('Marnu GitHub')
   await page.getByRole('button', { name: 'Bring back' }).waitFor({ state: 'detached' })
+})
+
+test('what a plug-in shows waits behind the work, and a package that is dropped on its page goes to the app', async () => {
+  const home = freshHome()
+  const show = `marnu.onHostMessage(async ({ type, callId }) => {
+    if (type !== 'tool-call') return
+    const { ok } = await marnu.send({ type: 'preview-request', url: 'https://example.org/garden' })
+    await marnu.send({ type: 'tool-result', callId, ok, result: 'it is there' })
+  })`
+  const tools = [{ name: 'show', description: 'Shows the garden.' }]
+  const abilities = { command: 'garden', preview: { hosts: ['example.org'] }, settingsHtml: 'own.html' }
+  const files = { 'main.js': show, 'own.html': '<h1>Beds</h1>' }
+  await installGhost(home, { id: 'garden', name: 'Garden', tools, ...abilities }, files)
+  const input = { ghost_id: 'garden', tool: 'show' }
+  const model = await modelServer([
+    { toolResult: /it is there/, answer: { text: 'Look beside.' } },
+    { user: 'show it', answer: { toolCalls: [{ name: 'mcp__marnu__ghost_call', input }] } },
+  ])
+  const app = await startApp({ home })
+  const { page } = app
+  await openSession(app, model)
+  // Plug-ins learn of a session once the user has settled there.
+  await page.waitForTimeout(2500)
+  await say(page, 'show it')
+  await page.getByRole('button', { name: 'Allow', exact: true }).click({ timeout: 60_000 })
+  await page.getByText('Look beside.').waitFor({ timeout: 60_000 })
+  await page.getByRole('button', { name: 'Show right sidebar – something new' }).click()
+  await page.getByRole('tab', { name: /example\.org.*not opened by you/, selected: false }).waitFor()
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/pluginPreview.png` })
+
+  await openPlugin(page, 'Garden')
+  const frame = page.locator('iframe')
+  await frame.contentFrame().getByText('Beds').waitFor()
+  const { x, y } = (await frame.boundingBox()) ?? { x: 0, y: 0 }
+  const dropOnFrame = async (file: string) => drop(page, { x: x + 60, y: y + 60 }, { files: [file] }, { x: x - 20, y })
+  await dropOnFrame(await packGhost(home, { id: 'taken', name: 'Taken', command: 'Garden' }, { 'main.js': '' }))
+  await page.getByText('Another plug-in has the same command: /Garden – Garden').waitFor()
+  await dropOnFrame(await packGhost(home, { id: 'flowers', name: 'Garden', tools }, { 'main.js': '' }))
+  await page.getByRole('dialog', { name: 'Install “Garden (flowers)” 1.0.0?' }).waitFor()
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/pluginOverFrame.png` })
+  await model.close()
 })

@@ -234,7 +234,8 @@ test('a plug-in lets agents work for it, and the user finds what they do', async
         const { text } = await marnu.send({ type: 'errand-request', callId, prompt: 'count the trees' })
         const task = await marnu.send({ type: 'task-request', action: 'create', callId, prompt: 'water the trees' })
         await marnu.send({ type: 'badge-request', unread: true, summary: 'The trees get water' })
-        const result = [text, task.ok, picture.headers.get('content-type')].join()
+        const said = [text, task.ok, picture.headers.get('content-type')].join()
+        const result = { said, tovra_image_url: kept.address }
         await marnu.send({ type: 'tool-result', callId, ok: true, result })
       })`,
     },
@@ -252,6 +253,7 @@ test('a plug-in lets agents work for it, and the user finds what they do', async
   const question = page.getByRole('alertdialog', { name: 'Let Garden start tasks by itself?' })
   await question.getByRole('button', { name: 'Allow', exact: true }).click(SLOWLY)
   await page.getByRole('log').getByText('It is tended.').waitFor(SLOWLY)
+  await page.getByRole('log').getByRole('img', { name: 'Garden' }).waitFor()
 
   const sidebar = page.getByRole('navigation', { name: 'Sessions and navigation' })
   await sidebar.getByRole('link', { name: /^Plug-ins.*something new/ }).click()
@@ -297,7 +299,7 @@ test('a plug-in ends with the stay of its owner, in the middle of a call, and wo
   await page.getByText('“Pulse” is installed').waitFor()
   const owners = path.join(app.dataDir, 'owners')
   const findValues = () =>
-    fs.readdirSync(owners, { recursive: true, encoding: 'utf8' }).filter((name) => /ghost-kv.*pulse/.test(name))
+    fs.readdirSync(owners, { recursive: true, encoding: 'utf8' }).filter((name) => /ghost-kv.*pulse\.json$/.test(name))
   const signsOfLife = () =>
     [trace, ...findValues().map((name) => path.join(owners, name))].map((name) => fs.statSync(name).mtimeMs)
   const isAlive = async () => {

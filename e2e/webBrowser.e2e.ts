@@ -85,13 +85,13 @@ test('a page that an agent opens waits behind, follows its changes and outlives 
   const tab = (name: string) => app.page.getByRole('tab', { name: new RegExp(`^${name}`) })
   // It comes behind the one being read, and says that it is new.
   await app.page
-    .getByRole('tab', { name: /First try.*opened by an agent/, selected: false })
+    .getByRole('tab', { name: /First try.*not opened by you/, selected: false })
     .waitFor({ timeout: 60_000 })
   await tab('First try').click()
   await until('the address', async () =>
     (await app.page.getByRole('textbox', { name: 'Address' }).inputValue()).endsWith('/project/index.html'),
   )
-  await app.page.getByRole('tab', { name: /opened by an agent/ }).waitFor({ state: 'detached' })
+  await app.page.getByRole('tab', { name: /not opened by you/ }).waitFor({ state: 'detached' })
 
   // Beside the conversation stand the pages of the project.
   for (const [link, count] of [

@@ -37,6 +37,10 @@ interface Commands {
   'Page.navigate': [{ url: string }, unknown]
   'Page.reload': [Nothing, unknown]
   'Runtime.addBinding': [{ name: string }, unknown]
+  'Runtime.callFunctionOn': [
+    { objectId: string; functionDeclaration: string; arguments: readonly { value: unknown }[] },
+    unknown,
+  ]
   'Runtime.enable': [Nothing, unknown]
   'Runtime.evaluate': [
     { expression: string; returnByValue?: boolean; awaitPromise?: boolean; userGesture?: boolean },

@@ -92,7 +92,7 @@ export function createHiddenPages(options: HiddenPagesOptions): ManagedHiddenPag
     let said = { since: 0, events: 0, chars: 0 }
     let asked = 0
     let answerTimer: NodeJS.Timeout | undefined
-    const lookTimer = setInterval(() => evaluate('0'), LOOK_EVERY_MS).unref()
+    const lookTimer = setInterval(() => expectAnswer(evaluate('0')), LOOK_EVERY_MS).unref()
 
     function close(): boolean {
       if (!isOpen) return false
@@ -110,13 +110,25 @@ export function createHiddenPages(options: HiddenPagesOptions): ManagedHiddenPag
       clearTimeout(answerTimer)
       if (asked && isOpen) answerTimer = setTimeout(() => endPage('hung'), answerLimitMs).unref()
     }
-    function evaluate(expression: string): void {
+    /** A page that leaves this without an answer hangs. */
+    function expectAnswer(answer: Promise<unknown>): void {
       if (++asked === 1) waitForAnswers()
       const answered = () => {
         asked--
         waitForAnswers()
       }
-      devtools.send('Runtime.evaluate', { expression }, sessionId).then(answered, answered)
+      answer.then(answered, answered)
+    }
+    const evaluate = (expression: string) => devtools.send('Runtime.evaluate', { expression }, sessionId)
+
+    let hearer: Promise<string | undefined> | undefined
+    /** The text goes as a value: in an expression each one would be compiled. */
+    async function tell(text: string): Promise<void> {
+      hearer ??= evaluate('hearHost').then(({ result }) => result.objectId)
+      const objectId = await hearer
+      if (!objectId) return
+      const call = { objectId, functionDeclaration: 'function (text) { this(text) }', arguments: [{ value: text }] }
+      await devtools.send('Runtime.callFunctionOn', call, sessionId)
     }
 
     pages.set(sessionId, {
@@ -157,7 +169,7 @@ export function createHiddenPages(options: HiddenPagesOptions): ManagedHiddenPag
       close()
       throw error
     }
-    return { tell: (text) => evaluate(`hearHost(${JSON.stringify(text)})`), close: () => void close() }
+    return { tell: (text) => expectAnswer(tell(text)), close: () => void close() }
   }
 
   return {

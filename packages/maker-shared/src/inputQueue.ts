@@ -172,6 +172,8 @@ export interface InputQueueProjection {
   readonly activeClientId: string | null
   /** Since when it is no longer one that waits. */
   readonly activeSinceMs?: number
+  /** The plug-in that is still looking at a message before it goes on. */
+  readonly heldUpBy?: string
   /** As far as the running turn may go, whatever mode the user has chosen. */
   readonly rights?: TurnRights
 }

@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { createAppInput } from '@marnu/maker-shared/appInput'
 import { passOn } from '@marnu/maker-shared/authority'
 import { ghostChannels, ghostJobChannels, ghostPageChannels, ghostSetupChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { createLogger } from '../foundation/logger'
 import type { Ghosts } from '../ghosts'
+import { createSharedWait } from '../ghosts/hooks/sharedWait'
 import type { GhostWorkHost } from '../ghosts/jobs'
 import type { InstalledGhost } from '../ghosts/types'
 import type { GhostTools } from '../tools/ghosts'
@@ -81,6 +83,7 @@ export function connectGhosts(
       ...{ consent, review: agents.reviewPermission.call, note: agents.noteReviewed.call, text: texts.t },
       ...{ openDeposit: ghosts.files.openDeposit, ensureSetup: ghosts.setup.ensure, isPathAllowed },
       describeNamedFiles: ghosts.library.describeForAgent,
+      showMedia: ghosts.work.showMedia,
       async assessSetup(key) {
         const ghost = ghosts.installed.find(key)
         return ghost && ghosts.setup.status(ghost)
@@ -100,10 +103,13 @@ export function connectGhosts(
   tools.addSource(async () => [(await ghosts()).toolServer])
   pluginSkills.set(async (workingDir) => (await ghosts()).findSkills(workingDir))
   sessionHost.onSession((session) => session.onEvent((event) => made?.toolServer.noteEvent(session.id, event)))
-  coordinator.hooks.screenInput.set(async (sessionId, input) => {
-    // Without them the message goes on as it is.
-    const loaded = await ghosts().catch(() => undefined)
-    return loaded ? loaded.work.screenUserMessage(sessionId, input) : null
+  coordinator.hooks.screenInput.set(async (sessionId, input, tellWait) => {
+    const waiting = createSharedWait(tellWait)
+    // Without them, or when they take too long to load, the message goes on as it is.
+    const loaded = await waiting.share(texts.t('plugins.title'), 1, (limitMs) =>
+      Promise.race([ghosts().catch(() => undefined), wait(limitMs, undefined, { ref: false })]),
+    )
+    return loaded ? loaded.work.screenUserMessage(sessionId, input, waiting) : null
   })
   accounts.onOwnerOpened(() =>
     readySteps.add('plug-ins', async () => {

@@ -122,7 +122,7 @@ export function serveOnDemand(
   connectRemoteMedia(core, data)
   const mediaSources = connectMediaGeneration(core, data, models, sessions)
   connectGatewayMedia(core, data, models, { cloud, gateway }, mediaSources)
-  const ghostWork = ghostWorkHost(core, data, sessions, requestText, mediaSources.generation)
+  const ghostWork = ghostWorkHost(core, data, sessions, requestText, mediaSources.generation, sidebarTabs, choices)
   connectGhosts(core, data, sessions, github, ghostWork, cloud, lookWhatIsInUse)
   serveLocalModels(core, sessions, models)
   connectSystemIntegration(core)

@@ -135,9 +135,15 @@ export interface InputHooks {
   >
   /**
    * What becomes of the user's own words before anybody has them: other ones, or the same with `heldBackBy`, which stay in
-   * the queue. Null: nothing.
+   * the queue. Null: nothing. Whoever takes his time says by `tellWait` for whom the message waits.
    */
-  readonly screenInput: Hook<(sessionId: string, input: QueuedAgentInput) => Promise<QueuedAgentInput | null> | null>
+  readonly screenInput: Hook<
+    (
+      sessionId: string,
+      input: QueuedAgentInput,
+      tellWait: (who: string) => void,
+    ) => Promise<QueuedAgentInput | null> | null
+  >
   /** The user row stands, the agent does not have the input yet. */
   readonly beforeDispatchUserTurn: Hook<(sessionId: string, input: QueuedAgentInput) => Promise<void> | void>
   /** After `beforeDispatchUserTurn`. True: the input comes from a stored queue. */

@@ -26,7 +26,7 @@ export function HeaderContent({ children }: { readonly children: ReactNode }) {
 interface ContentHeaderProps {
   readonly sessionId: string | null
   readonly slotRef: Ref<HTMLElement>
-  readonly rightSidebar: Pick<ReturnType<typeof useRightSidebar>, 'state' | 'toggle'>
+  readonly rightSidebar: Pick<ReturnType<typeof useRightSidebar>, 'state' | 'hasNews' | 'toggle'>
 }
 
 export function ContentHeader({ sessionId, slotRef, rightSidebar }: ContentHeaderProps) {
@@ -36,6 +36,7 @@ export function ContentHeader({ sessionId, slotRef, rightSidebar }: ContentHeade
   const isRightOpen = rightSidebar.state === 'open'
   const newSessionKeys = useShortcutLabel('new-maker')
   const rightSidebarKeys = useShortcutLabel('toggle-right-sidebar')
+  const rightSidebarName = t(isRightOpen ? 'contentHeader.collapseRightSidebar' : 'contentHeader.expandRightSidebar')
   return (
     <header className={styles.header}>
       <ContentHeaderControls isSidebarCollapsed={!isSidebarShown} onToggleSidebar={frameState.toggleSidebar} />
@@ -51,10 +52,16 @@ export function ContentHeader({ sessionId, slotRef, rightSidebar }: ContentHeade
       {sessionId && <ArchivedMark sessionId={sessionId} />}
       {rightSidebar.state !== 'none' && (
         <IconButton
-          label={t(isRightOpen ? 'contentHeader.collapseRightSidebar' : 'contentHeader.expandRightSidebar')}
+          label={rightSidebar.hasNews ? `${rightSidebarName} – ${t('plugins.news')}` : rightSidebarName}
           shortcut={rightSidebarKeys}
           aria-expanded={isRightOpen}
-          icon={<PanelRight size={16} />}
+          className={styles.sidebarButton}
+          icon={
+            <>
+              <PanelRight size={16} />
+              {rightSidebar.hasNews && <NewsDot news="completed" />}
+            </>
+          }
           onClick={rightSidebar.toggle}
         />
       )}

@@ -1,6 +1,5 @@
 import type { GhostNotice, GhostQuestion } from '@marnu/maker-shared/channels'
 import { useEffect } from 'react'
-import { webPanel } from '../common/linkOpening'
 import { showFailure } from '../common/tellFailure'
 import { visibleText } from '../common/visibleText'
 import { hostBridge } from '../host'
@@ -30,9 +29,6 @@ export function useGhostNews(): void {
           .finally(() => open.delete(requestId))
       }),
       ghostJobs.onQuestionDismissed(({ requestId }) => open.get(requestId)?.()),
-      ghostJobs.onPreview(({ url }) => {
-        if (document.hasFocus()) webPanel.call(url).catch(showFailure)
-      }),
     ]
     return () => {
       for (const stop of stops) stop()

@@ -38,6 +38,7 @@ export function useRightSidebar(sessionId: string | null) {
     [],
   )
   useEffect(() => sidebarTabPanel.set(showTab), [])
+  const hasNews = useNewTab(sessionId)
 
   const toggle = () => {
     if (!isDetached) {
@@ -62,9 +63,26 @@ export function useRightSidebar(sessionId: string | null) {
     state: exists ? (isOpen ? 'open' : 'closed') : 'none',
     isHere,
     isWide: isHere && isRightSidebarWide,
+    /** A tab is there that nobody has looked at yet. */
+    hasNews: !isOpen && hasNews,
     home: isMainWindow ? 'main-window' : 'session-window',
     toggle,
   } as const
+}
+
+/** Whether somebody else has opened a tab there. A sidebar that was never shown learns of its tabs by this. */
+function useNewTab(sessionId: string | null): boolean {
+  useEffect(
+    () =>
+      hostBridge.rightSidebarTabs.onChanged((changed) => {
+        if (changed.sessionId === sessionId) void sidebarTabs.ensureSessionTabs(sessionId)
+      }),
+    [sessionId],
+  )
+  return useStore(sidebarTabs, (all) => {
+    const { tabs = [] } = (sessionId !== null && all.get(sessionId)) || {}
+    return tabs.some(({ kind, state }) => RIGHT_PANELS.find(({ id }) => id === kind)?.several?.isNewIn(state))
+  })
 }
 
 async function showTab(sessionId: string, tabId: string, webPage?: string): Promise<void> {

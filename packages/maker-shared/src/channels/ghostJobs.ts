@@ -69,8 +69,6 @@ export const ghostJobChannels = {
     listHiddenTasks: request<(ghostKey: string) => readonly HiddenGhostTask[]>('ghosts:hidden-tasks'),
     /** Puts them into the list of sessions. */
     revealTasks: request<(ghostKey: string) => void>('ghosts:reveal-tasks'),
-    /** A page that a plug-in shows beside the session in use. */
-    onPreview: push<{ readonly sessionId: string; readonly url: string }>('ghosts:preview'),
     /** The user works in this session now; null: in none. */
     noteSessionInUse: request<(sessionId: string | null) => void>('ghosts:note-session-in-use'),
   },

@@ -2,7 +2,9 @@
 export const GHOST_HOOKS = ['will-user-message', 'did-assistant-reply'] as const
 export const GHOST_TOPICS = ['session'] as const
 /** What the host does for a plug-in, by group. */
-export const GHOST_JOBS = { media: ['deposit'], image: ['generate', 'edit'], text: ['oneshot'] } as const
+export const GHOST_JOBS = {
+  ...{ media: ['deposit'], image: ['generate', 'edit'], video: ['generate'], text: ['oneshot'] },
+} as const
 
 /** What a plug-in says of itself in its `ghost.json`, as it is once it was validated. */
 export interface GhostManifest {

@@ -52,7 +52,7 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<Dispat
     await step('SEND_FAILED', command)
     return 'carried-out'
   }
-  const screened = await step('SEND_FAILED', () => screenEntry(hooks, sessionId, turn.entry))
+  const screened = await step('SEND_FAILED', () => screenEntry(dispatch, turn.entry))
   assertCurrent(dispatch)
   if (screened !== turn.entry) {
     turn.entry = screened
@@ -70,7 +70,7 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<Dispat
   const { item } = turn.entry
   // An input that was stopped while its row was being written may lack it.
   for (const earlier of state.undelivered.filter(({ isPersisted }) => !isPersisted)) {
-    const entry = await step('SEND_FAILED', () => screenEntry(hooks, sessionId, earlier))
+    const entry = await step('SEND_FAILED', () => screenEntry(dispatch, earlier))
     // Else the next dispatch looks at it too, and it would come back twice.
     assertCurrent(dispatch)
     if (entry.item.heldBackBy) state.pendingQueue.push(entry)

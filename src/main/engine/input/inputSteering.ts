@@ -97,7 +97,7 @@ export class Steering {
         throw new SteerRefusedError('The app does this itself, after the turn')
       }
       const waiting = entry
-      entry = await screenEntry(this.#deps.hooks, state.sessionId, waiting)
+      entry = await screenEntry({ hooks: this.#deps.hooks, state, changed }, waiting)
       const screened = entry
       state.pendingQueue = state.pendingQueue.map((other) => (other === waiting ? screened : other))
       if (screened !== waiting) changed()
@@ -111,6 +111,7 @@ export class Steering {
       if (!(error instanceof SteerRefusedError)) await this.#noteDoubt(entry, error)
     }
     state.steering.delete(clientId)
+    state.handedOver.delete(clientId)
     unpauseWithoutWaiting(state)
     changed()
     drain()
@@ -120,6 +121,8 @@ export class Steering {
     const { state, changed, stored, isCurrent } = this.#queue
     const references = await this.#deps.readReferences([entry.item])
     // From here on a crash can't tell whether the agent has the input. The stored queue must say so first.
+    state.handedOver.add(entry.item.clientId)
+    changed()
     await stored().catch((error) => {
       throw new SteerRefusedError('The queue could not be stored', { cause: error })
     })

@@ -82,6 +82,23 @@ test('no way leads past it: not into the running turn, and not along with the ne
   expect(coordinator.getProjection('s1').pendingQueue.every(({ isHeld }) => isHeld)).toBe(true)
 })
 
+test('what was still being looked at when the app was killed is looked at by the next start', async () => {
+  const { coordinator, disk, send } = await start(async (sessionId, input) =>
+    input.text.includes('sk-') ? new Promise(() => {}) : rule(sessionId, input),
+  )
+  await send(inputOf('build'), inputOf('use sk-6'))
+  expect(coordinator.joinTurn('s1', 'use sk-6')).toBe(true)
+  await settled()
+
+  const next = startApp({ disk: structuredClone(disk) })
+  next.coordinator.hooks.screenInput.set(rule)
+  await next.coordinator.restoreQueues()
+  next.coordinator.retryLastError('s1')
+  await settled()
+  expect(next.received().join()).not.toContain('sk-6')
+  expect(next.coordinator.getProjection('s1').pendingQueue).toMatchObject([{ heldBackBy: { reason: 'a key' } }])
+})
+
 test('what was stopped while it was being looked at comes back once, however often the user goes on', async () => {
   const rulings: (() => void)[] = []
   const { coordinator, send, received } = await start(async (sessionId, input) => {

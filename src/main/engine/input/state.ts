@@ -67,6 +67,10 @@ export interface AgentInputState {
   recovery: Recovery | null
   /** Inputs of the queue that the agent gets into its running turn. */
   readonly steering: Set<string>
+  /** Those of them that the agent may have by now. The others are still being looked at. */
+  readonly handedOver: Set<string>
+  /** Who takes his time to look at an input; null for nobody. */
+  heldUpBy: string | null
   /** Until when an input stays because somebody edits it, by client id. */
   readonly editLocks: Map<string, number>
   queuePaused: boolean
@@ -89,6 +93,8 @@ export function createInitialInputState(sessionId: string): AgentInputState {
     undelivered: [],
     recovery: null,
     steering: new Set(),
+    handedOver: new Set(),
+    heldUpBy: null,
     editLocks: new Map(),
     queuePaused: false,
     queuePausedByRestore: false,
@@ -155,7 +161,7 @@ export function computeQueueSnapshot(state: AgentInputState): string {
     const entries = isAnswered ? steered : [...earlier, own, ...steered]
     items.push(...entries.map((entry) => toContext(state.queueAbortPending ? { ...entry, isStopped: true } : entry)))
   } else if (activeTurn) items.push(toStored(activeTurn.entry, activeTurn.dispatchLifecycle !== 'persisting'))
-  items.push(...state.pendingQueue.map((entry) => toStored(entry, state.steering.has(entry.item.clientId))))
+  items.push(...state.pendingQueue.map((entry) => toStored(entry, state.handedOver.has(entry.item.clientId))))
   // A schedule makes its inputs anew.
   const kept = items.filter(({ item }) => item.origin?.kind !== 'scheduler')
   return `[${kept.map(({ item, marks }) => withMarks(inputJson(item), marks)).join(',')}]`
@@ -192,6 +198,7 @@ export function projectState(
     activeClientId: state.activeTurn?.entry.item.clientId ?? null,
     ...(state.activeTurn && { activeSinceMs: state.activeTurn.sinceMs }),
     ...(rights && { rights }),
+    ...(state.heldUpBy !== null && { heldUpBy: state.heldUpBy }),
   }
 }
 

@@ -10,6 +10,7 @@ import { silentLogger, typedInput } from '../../sessions/records.testing'
 import { readLastAnswer, readSaid } from '../../sessions/rows/said'
 import { startGhostWork, until } from '../jobs/work.testing'
 import { createGhostGateway } from './gateway'
+import { createSharedWait } from './sharedWait'
 
 type Message = Readonly<Record<string, unknown>> & { readonly data?: { readonly text?: string } }
 
@@ -177,4 +178,19 @@ test('who watches hears all of it in order, also what happened before it was awa
     ['event', 'did-session-created', 1],
     ['event', 'did-session-archived', 2],
   ])
+})
+
+test('several that hang share one wait, the user reads for whom, and the next one still has its say', async () => {
+  const { install, say: tell, work, makeSession } = await startGhostWork()
+  for (const id of ['a', 'b', 'c']) install(id, onMessages, () => {})
+  install('guard', onMessages, ({ type, hookId }: Message) => {
+    if (type === 'hook') void tell('_root__guard', { type: 'event-verdict', hookId, action: 'block', reason: 'a key' })
+  })
+  const waitedFor: string[] = []
+  const begun = Date.now()
+  const wait = createSharedWait((who) => waitedFor.push(who), 5_000)
+  const ruled = await work.screenUserMessage(await makeSession(), typedInput('go'), wait)
+  expect(ruled?.heldBackBy).toEqual({ name: 'guard', reason: 'a key' })
+  expect(Date.now() - begun).toBeLessThan(5_000)
+  expect(waitedFor).toEqual(['a', 'b', 'c'])
 })

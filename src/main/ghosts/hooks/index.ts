@@ -9,6 +9,7 @@ import type { OwnerWork } from '../../foundation/ownerWork'
 import type { InstalledGhost } from '../types'
 import { createGhostGateway, type GhostGatewayOptions, type GhostVerdict } from './gateway'
 import { ANSWER_LIMIT_MS, MAX_REASON_CHARS, MAX_REWRITE_CHARS, RULING_LIMIT_MS } from './limits'
+import { createSharedWait, type SharedWait } from './sharedWait'
 import { findWatchedSession } from './watchedSessions'
 
 /** What the agent has said last in a turn. */
@@ -52,15 +53,22 @@ export function createGhostHooks(options: GhostHooksOptions) {
   const gateway = createGhostGateway(options)
 
   /** One after the other, in the order of their keys: each reads what the one before has made of it. */
-  async function screen(sessionId: string, input: QueuedAgentInput): Promise<QueuedAgentInput | null> {
+  async function screen(
+    sessionId: string,
+    input: QueuedAgentInput,
+    wait: SharedWait,
+  ): Promise<QueuedAgentInput | null> {
     const ghosts = gateway.ruling('will-user-message')
     const words = ghosts.length ? findWords(input) : null
     const session = words && (await findWatchedSession(owner, sessionId))
     if (!session) return null
     let text = words.written
     let author: InstalledGhost | undefined
-    for (const ghost of ghosts.toSorted((a, b) => (a.key < b.key ? -1 : 1))) {
-      const verdict = await gateway.ask(ghost, 'will-user-message', { sessionId, text, ...session }, RULING_LIMIT_MS)
+    const data = { sessionId, ...session }
+    for (const [place, ghost] of ghosts.toSorted((a, b) => (a.key < b.key ? -1 : 1)).entries()) {
+      const verdict = await wait.share(ghost.manifest.name, ghosts.length - place - 1, (limitMs) =>
+        gateway.ask(ghost, 'will-user-message', { ...data, text }, Math.min(limitMs, RULING_LIMIT_MS)),
+      )
       if (!owner.isCurrent()) return null
       if (verdict.action === 'block') {
         const reason = oneLine(verdict.reason ?? '').slice(0, MAX_REASON_CHARS)
@@ -99,9 +107,13 @@ export function createGhostHooks(options: GhostHooksOptions) {
 
   return {
     /** What becomes of the user's message: another one, one that is held back, or null for the same. Never fails. */
-    async screenUserMessage(sessionId: string, input: QueuedAgentInput): Promise<QueuedAgentInput | null> {
+    async screenUserMessage(
+      sessionId: string,
+      input: QueuedAgentInput,
+      wait: SharedWait = createSharedWait(),
+    ): Promise<QueuedAgentInput | null> {
       try {
-        return await screen(sessionId, input)
+        return await screen(sessionId, input, wait)
       } catch (error) {
         log.warn('ghost screen failed (fail-open)', { error: errorText(error) })
         return null

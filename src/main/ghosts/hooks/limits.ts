@@ -1,4 +1,4 @@
-/** A message of the user waits so long for one plug-in, its start included. */
+/** A message of the user waits no longer for one plug-in, its start included. */
 export const RULING_LIMIT_MS = 5_000
 /** An answer stands in the conversation already: nobody waits. */
 export const ANSWER_LIMIT_MS = 30_000

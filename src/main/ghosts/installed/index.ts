@@ -14,6 +14,7 @@ import { GhostInstallError, type GhostPackage, openGhostPackage } from '../packa
 import { assertMayBeInstalled, readGhostTrust } from '../trust'
 import type { InstalledGhost, InstalledGhosts } from '../types'
 import { type GhostConsentPolicy, obtainGhostInstallConsent } from './consent'
+import { withDistinctName } from './distinctNames'
 import { createReceipts, type GhostInstallReceipt } from './receipts'
 import { findSkillFault } from './skillCopies'
 import { createSwap } from './swap'
@@ -84,7 +85,10 @@ export async function createGhostInstallations({ ownerDir, language, stop, remov
   }
 
   const list = () => {
-    listed ??= [...approved].map(([key, receipt]) => describe(key, receipt))
+    if (!listed) {
+      const all = [...approved].map(([key, receipt]) => describe(key, receipt))
+      listed = all.map((ghost) => ({ ...ghost, manifest: withDistinctName(ghost, all) }))
+    }
     return listed
   }
   const find = (key: string) => list().find((ghost) => ghost.key === key)
@@ -108,6 +112,12 @@ export async function createGhostInstallations({ ownerDir, language, stop, remov
   function localize(manifest: GhostManifest, locales: GhostPackage['locales']): GhostManifest {
     const file = findGhostLocale(manifest.locales, language())
     return localizeGhostManifest(manifest, file === undefined ? undefined : locales[file])
+  }
+
+  /** The same for a package that is about to come. Its name is told apart from those that are there. */
+  function describePackage(key: string, namespace: string | null, { manifest, locales }: GhostPackage): GhostManifest {
+    const others = [...approved].map(([other, receipt]) => describe(other, receipt))
+    return withDistinctName({ key, namespace, manifest: localize(manifest, locales) }, others)
   }
 
   const describeRetirement = ({ id, messages, isUnread }: GhostRetirement) => ({
@@ -172,7 +182,7 @@ export async function createGhostInstallations({ ownerDir, language, stop, remov
     const taken = [...approved].find(
       ([other, { manifest }]) => other !== key && command && manifest.command?.toLowerCase() === command.toLowerCase(),
     )
-    if (taken) throw new GhostInstallError('command-conflict', `/${command} belongs to ${taken[1].manifest.name}`)
+    if (taken) throw new GhostInstallError('command-conflict', `/${command} – ${requireGhost(taken[0]).manifest.name}`)
   }
 
   const operations = {
@@ -181,14 +191,16 @@ export async function createGhostInstallations({ ownerDir, language, stop, remov
       found: GhostPackage,
       request: InstallRequest & { readonly enable: boolean },
     ): Promise<InstalledGhost> {
-      const { id: ghostId, name } = found.manifest
-      const key = ghostKeyOf({ namespace: request.namespace ?? null, ghostId })
+      const { id: ghostId, name, command } = found.manifest
+      const { namespace = null } = request
+      const key = ghostKeyOf({ namespace, ghostId })
       const assertFree = () => {
         if (approved.has(key)) throw new GhostInstallError('already-installed', `意识 ${name} 已装入`)
+        assertFreeCommand(key, command)
       }
       const trust = admit(found, request)
       assertFree()
-      await obtainGhostInstallConsent(request.consent, null, localize(found.manifest, found.locales))
+      await obtainGhostInstallConsent(request.consent, null, describePackage(key, namespace, found))
       return change(async () => {
         assertFree()
         return put(key, found, { ...request, trust }, { enabled: request.enable })
@@ -205,8 +217,9 @@ export async function createGhostInstallations({ ownerDir, language, stop, remov
       if (before.manifest.id !== found.manifest.id) {
         throw new GhostInstallError('file-invalid', `the package is ${found.manifest.id}, not ${before.manifest.id}`)
       }
-      const [old, next] = [localize(before.manifest, before.localeResources), localize(found.manifest, found.locales)]
-      await obtainGhostInstallConsent(request.consent, old, next)
+      assertFreeCommand(key, found.manifest.command)
+      const old = localize(before.manifest, before.localeResources)
+      await obtainGhostInstallConsent(request.consent, old, describePackage(key, before.namespace, found))
       return change(() => {
         const { enabled, taskCapabilityApproved, namespace } = requireReceipt(key, before.revision)
         const mayStartTasks = taskCapabilityApproved && found.manifest.agent?.tasks

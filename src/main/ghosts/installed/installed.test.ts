@@ -138,6 +138,28 @@ test('nothing is installed that the user has not agreed to, or that was exchange
   expect(asked.map((facts) => (facts as { kind: string }).kind)).toEqual(['install', 'install', 'update'])
 })
 
+test('plug-ins that read alike are told apart from the question on, and a taken command is told before it', async () => {
+  const ghosts = await open(makeTestDir())
+  const asked: string[] = []
+  const consent: GhostConsentPolicy = {
+    ...{ mode: 'prompt', initiator: 'user', origin: 'local-file' },
+    prompt: async ({ facts }) => asked.push(facts.name) > 0,
+  }
+  const install = async (more: object) =>
+    ghosts.install(await ghosts.open(await pack('1.0.0', more)), { enable: true, origin: 'local-file', consent })
+  const { key } = await install({ command: 'note' })
+  await install({ id: 'fake', name: 'notes ' })
+  expect(asked).toEqual(['Notes', 'notes (fake)'])
+  expect(ghosts.list().map(({ manifest }) => manifest.name)).toEqual(['Notes (notes)', 'notes (fake)'])
+
+  await expect(install({ id: 'board', name: 'Board', command: 'Note' })).rejects.toThrow('/Note – Notes')
+  const next = await ghosts.open(await pack('2.0.0', { id: 'fake', command: 'note', badge: true }))
+  await expect(ghosts.update('_root__fake', next, { consent, origin: 'local-file' })).rejects.toThrow('/note')
+  expect(asked).toHaveLength(2)
+  await ghosts.uninstall(key)
+  expect(ghosts.list().map(({ manifest }) => manifest.name)).toEqual(['notes'])
+})
+
 test('skills that were changed since the user agreed are not offered', async () => {
   const ghosts = await open(makeTestDir())
   const request = { enable: true, consent: agreed, origin: 'local-file' } as const

@@ -1,5 +1,7 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { Rewrite } from '@marnu/maker-shared/ghosts/rewrites'
+import { MEDIA_TYPES, parseBlobUrl } from '@marnu/maker-shared/mediaAddress'
+import type { MediaResult } from '@marnu/maker-shared/mediaResults'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { Shell } from '../../../shell/types'
 import type { InputCoordinator, InputRecords, LiveSession } from '../../engine'
@@ -12,9 +14,10 @@ import type { MediaFiles } from '../../media/types'
 import type { SessionRecords } from '../../sessions'
 import { createGhostHooks, type GhostHooksOptions, type SaidAnswer } from '../hooks'
 import type { GhostInstallations } from '../installed'
-import { createCauseReader, createPluginTasks, createTaskSessions } from '../tasks'
+import { createGhostMedia } from '../site/media'
+import { createCauseReader, createPluginTasks, createTaskSessions, type TaskChoices } from '../tasks'
 import type { TaskChoice } from '../tasks/sessions'
-import type { GhostCalls, GhostRuntime, GhostSlots, InstalledGhosts } from '../types'
+import type { GhostCalls, GhostRuntime, GhostSlots, InstalledGhost, InstalledGhosts } from '../types'
 import { createGhostClicks } from './clicks'
 import { createGhostDeposits } from './deposits'
 import { createErrands } from './errands'
@@ -39,6 +42,11 @@ export interface GhostWorkHost extends Pick<MarnuSlotOptions, 'generation' | 're
   readonly changeAnswer: (owner: OwnerWork, answer: SaidAnswer, rewrite: Rewrite) => Promise<void>
   readonly lastAgent: () => Promise<AgentKind>
   readonly showSession: (sessionId: string) => void
+  readonly choices: TaskChoices
+  /** Shows a file of the media store in a conversation. */
+  readonly showMedia: (owner: OwnerWork, sessionId: string, media: MediaResult) => Promise<void>
+  /** Puts a page among the tabs beside a session, and not in front of them. */
+  readonly showPage: (sessionId: string, url: string) => Promise<void>
 }
 
 export interface GhostWorkOptions extends Pick<GhostHooksOptions, 'showCard'> {
@@ -69,7 +77,7 @@ export function createGhostWork(options: GhostWorkOptions) {
   }
 
   const windows = createWindowSlots({
-    ...{ ...options, shell: host.shell, router: host.router },
+    ...{ ...options, shell: host.shell, router: host.router, showPage: host.showPage },
     listHiddenTasks: (ghostKey) => tasks.listHidden(ghostKey),
     revealTasks: (ghostKey) => tasks.reveal(ghostKey),
     onSessionInUse: (sessionId) => void (sessionId && hooks.noteSession('switched', sessionId)),
@@ -96,6 +104,14 @@ export function createGhostWork(options: GhostWorkOptions) {
   )
 
   const deposits = createGhostDeposits(owner, host.files)
+  const media = createGhostMedia(owner, host.files)
+  async function showMedium({ key, manifest: { name } }: InstalledGhost, sessionId: string, url: string) {
+    const blob = parseBlobUrl(url)
+    if (!blob || !(await media.mayShow(key, blob.hash))) return
+    const mimeType = MEDIA_TYPES[blob.ext] ?? ''
+    const kind = (['image', 'video', 'audio'] as const).find((known) => mimeType.startsWith(`${known}/`))
+    if (kind) await host.showMedia(owner, sessionId, { kind, url, mimeType, name, providerId: '', model: '' })
+  }
   const marnu = createMarnuSlot({ ...options, ...host, deposits })
 
   const clicks = createGhostClicks(installed)
@@ -111,6 +127,7 @@ export function createGhostWork(options: GhostWorkOptions) {
   })
   const tasks = createPluginTasks({
     ...{ owner, installed, slots, sessions, readCause, records, coordinator, readSession, readAnswer, log },
+    choices: host.choices,
     ...{ ask: windows.askForTasks, approve: installed.approveTaskCapability, forget: installed.withdrawTaskCapability },
   })
   stops.add(tasks.dispose)
@@ -175,6 +192,14 @@ export function createGhostWork(options: GhostWorkOptions) {
   reported(removeLeftovers())
 
   return {
+    /** Shows files of the media store in a conversation, as far as they are the plug-in's to show. Never fails. */
+    async showMedia(ghost: InstalledGhost, sessionId: string, addresses: readonly string[]): Promise<void> {
+      try {
+        for (const url of addresses) await showMedium(ghost, sessionId, url)
+      } catch (error) {
+        log.warn('the media of an answer are not shown', { ghost: ghost.key, error: errorText(error) })
+      }
+    },
     screenUserMessage: hooks.screenUserMessage,
     /** For a click on something of a plug-in's: by it the plug-in may say one thing in that session. */
     issueUserActionToken: clicks.issueUserActionToken,

@@ -85,7 +85,9 @@ test('a plug-in that asks again and again, or always shows another session, is s
 })
 
 test('pages open beside the session in use, from named hosts; a schedule is only proposed', async () => {
-  const { install, say, told, ask } = await startGhostWork()
+  const pages: string[][] = []
+  const showPage = async (...page: string[]) => void pages.push(page)
+  const { install, say, told, ask } = await startGhostWork({}, { showPage })
   const { key } = install('guide', { preview: { hosts: ['*.example.org'] }, agent: { schedule: true } })
   const show = (url: string) => say(key, { type: 'preview-request', url })
   expect(await show('https://a.example.org/')).toMatchObject({ errorCode: 'NOT_FOCUSED' })
@@ -94,7 +96,7 @@ test('pages open beside the session in use, from named hosts; a schedule is only
     expect(await show(url)).toMatchObject({ errorCode: 'PERMISSION_DENIED' })
   }
   expect(await show('https://a.example.org/')).toEqual({ ok: true })
-  expect(told(ghostJobs.onPreview.name)).toEqual([{ sessionId: 's1', url: 'https://a.example.org/' }])
+  expect(pages).toEqual([['s1', 'https://a.example.org/']])
 
   const draft = { name: 'News', prompt: 'Read them', intervalMs: 3_600_000 }
   expect(await say(key, { type: 'schedule-request', ...draft })).toEqual({ ok: true })
@@ -104,10 +106,12 @@ test('pages open beside the session in use, from named hosts; a schedule is only
 
 test('a plug-in keeps files within its quota, changes only its own pictures, and gets what was made later', async () => {
   const orders: unknown[] = []
+  const shown: string[] = []
   const model = { id: 'media:p:m', providerId: 'p', modelId: 'm', supportsEdit: true, kind: 'image' } as never
-  const { install, say, client, remove } = await startGhostWork(
+  const { install, say, client, remove, work } = await startGhostWork(
     {},
     {
+      showMedia: async (_, sessionId, { kind, url, name }) => void shown.push([sessionId, kind, url, name].join()),
       generation: async () => ({
         ...{ listModels: () => [model], getMediaPreferenceConfig: () => ({ models: [model], standard: model }) },
         ...{
@@ -118,7 +122,7 @@ test('a plug-in keeps files within its quota, changes only its own pictures, and
         },
         ...{ isBusy: () => false, dispose: () => {} },
         async order({ wish }) {
-          orders.push(wish.pictures.length)
+          orders.push([wish.pictures.length, wish.durationSeconds])
           const url = `marnu-media://blobs/${'a'.repeat(64)}.png`
           const result = { kind: 'image', url, mimeType: 'image/png', name: '', providerId: 'p', model: 'm' } as const
           return { ok: true, id: 'o', result, file: '' }
@@ -126,8 +130,9 @@ test('a plug-in keeps files within its quota, changes only its own pictures, and
       }),
     },
   )
-  const marnu = { media: ['deposit' as const], image: ['edit' as const] }
-  const [{ key }, other] = [install('art', { marnu }), install('other', { marnu })]
+  const marnu = { media: ['deposit' as const], image: ['edit' as const], video: ['generate' as const] }
+  const [art, other] = [install('art', { marnu }), install('other', { marnu })]
+  const { key } = art
   const deposit = { type: 'marnu-request', action: 'deposit_media', data: PICTURE, mimeType: 'image/gif' }
   const kept = await say(key, deposit)
   expect(kept).toMatchObject({ ok: true, quotaUsedBytes: 42, url: expect.stringMatching(/^\/media\/\w+\.gif$/) })
@@ -141,7 +146,17 @@ test('a plug-in keeps files within its quota, changes only its own pictures, and
     expect(await say(key, query)).toMatchObject({ status: 'done', hash: 'a'.repeat(64), model: 'm' }),
   )
   expect(await say(other.key, query)).toMatchObject({ errorCode: 'NOT_FOUND' })
-  expect(orders).toEqual([1])
+  const film = { type: 'marnu-request', action: 'generate_video', prompt: 'Run', durationSeconds: 8.5 }
+  expect(await say(key, film)).toMatchObject({ status: 'done' })
+  expect(orders).toEqual([
+    [1, undefined],
+    [0, 8],
+  ])
+
+  // Only what is its own: another one's answer could name it, too.
+  const addresses = [String(kept.address), 'https://example.org/a.png']
+  for (const ghost of [other, art]) await work.showMedia(ghost, 's1', addresses)
+  expect(shown).toEqual([`s1,image,${kept.address},art`])
 
   const release = { type: 'marnu-request', action: 'release_media', hash: kept.hash }
   expect(await say(key, release)).toMatchObject({ ok: true, released: true, quotaUsedBytes: 0 })

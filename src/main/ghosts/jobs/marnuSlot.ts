@@ -1,6 +1,11 @@
 import { randomInt } from 'node:crypto'
 import { GHOST_JOBS, type GhostManifest } from '@marnu/maker-shared/ghosts/manifest'
-import { type MediaPreferenceModel, resolveMediaPreferenceModel } from '@marnu/maker-shared/mediaPreferences'
+import {
+  type MediaCapability,
+  type MediaPreferenceModel,
+  mediaCapabilityOf,
+  resolveMediaPreferenceModel,
+} from '@marnu/maker-shared/mediaPreferences'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { MediaGeneration, MediaModel } from '../../media/types'
@@ -34,7 +39,14 @@ export interface MarnuSlotOptions {
 
 type Message = GhostSlotRequest['message']
 type Result = Readonly<Record<string, unknown>>
-type ImageCapability = 'image.generate' | 'image.edit'
+
+/** What a plug-in can have made, and what the manifest says for it. */
+const ORDERED = {
+  generate_image: { kind: 'image', ability: 'image.generate', verb: '出图' },
+  edit_image: { kind: 'image', ability: 'image.edit', verb: '改图' },
+  generate_video: { kind: 'video', ability: 'video.generate', verb: '出片' },
+} as const
+const MEDIA_ABILITIES = Object.values(ORDERED).map(({ ability }) => ability)
 
 const refuse = (message: string, errorCode = 'INVALID_REQUEST') => ({ ok: false, errorCode, message })
 const isHash = (value: unknown): value is string => typeof value === 'string' && /^[\da-f]{64}$/.test(value)
@@ -78,19 +90,21 @@ export function createMarnuSlot({ slots, deposits, generation, requestText, log 
     return refuse(`${verbs.get(job)}失败:${job.error || '未知原因'}`, job.errorCode ?? 'FAILED')
   }
 
-  function chooseModel(made: Awaited<ReturnType<typeof generation>>, capability: ImageCapability, wanted: unknown) {
+  function chooseModel(made: Awaited<ReturnType<typeof generation>>, capability: MediaCapability, wanted: unknown) {
     const { models, standard } = made.getMediaPreferenceConfig(capability)
     return typeof wanted === 'string' ? resolveMediaPreferenceModel<MediaModel>(models, wanted) : standard
   }
 
-  async function makePicture(ghost: InstalledGhost, message: Message): Promise<unknown> {
+  async function makeMedia(action: keyof typeof ORDERED, ghost: InstalledGhost, message: Message): Promise<unknown> {
     const { key } = ghost
-    const isEdit = message.action === 'edit_image'
-    const capability = isEdit ? 'image.edit' : 'image.generate'
-    if (!mayOrder(ghost.manifest, capability)) return refuse(`插件未声明 Marnu ${capability} 能力`, 'PERMISSION_DENIED')
+    const { kind, ability, verb } = ORDERED[action]
+    const isEdit = action === 'edit_image'
+    if (!mayOrder(ghost.manifest, ability)) return refuse(`插件未声明 Marnu ${ability} 能力`, 'PERMISSION_DENIED')
     const prompt = typeof message.prompt === 'string' ? message.prompt.trim() : ''
     if (!prompt || prompt.length > MAX_PROMPT_CHARS) return refuse('prompt 不合法')
-    const names = isEdit && Array.isArray(message.pictures) ? message.pictures.slice(0, MAX_PICTURES) : []
+    // A film can begin with a picture.
+    const takesPictures = isEdit || kind === 'video'
+    const names = takesPictures && Array.isArray(message.pictures) ? message.pictures.slice(0, MAX_PICTURES) : []
     const read = await Promise.all(
       names.map((name) => (typeof name === 'string' ? deposits.readPicture(key, name) : undefined)),
     )
@@ -99,14 +113,16 @@ export function createMarnuSlot({ slots, deposits, generation, requestText, log 
       return refuse('pictures must name pictures that this plug-in may show', 'NOT_FOUND')
     }
     const made = await generation()
-    const model = chooseModel(made, capability, message.model)
+    const model = chooseModel(made, mediaCapabilityOf(kind, pictures), message.model)
     if (!model) return refuse('当前没有可用的媒体模型', 'NOT_AVAILABLE')
     const text = (value: unknown) => (typeof value === 'string' ? value.slice(0, 40) : undefined)
+    const { durationSeconds: seconds } = message
+    const durationSeconds = typeof seconds === 'number' && seconds >= 1 ? Math.min(Math.trunc(seconds), 60) : undefined
     const wish = {
-      ...{ prompt, pictures, size: text(message.size), aspectRatio: text(message.aspectRatio) },
+      ...{ prompt, pictures, durationSeconds, size: text(message.size), aspectRatio: text(message.aspectRatio) },
       ...{ resolution: text(message.resolution), quality: text(message.quality) },
     }
-    return carryOut(ghost, message, isEdit ? '改图' : '出图', async () => {
+    return carryOut(ghost, message, verb, async () => {
       // No conversation shows it, and each order is meant to be a new one.
       const order = { sessionId: `plug-in:${key}`, model, wish, variant: randomInt(2 ** 47) }
       const outcome = await made.order(order, async () => {})
@@ -188,15 +204,19 @@ export function createMarnuSlot({ slots, deposits, generation, requestText, log 
   }
 
   async function tellModel({ manifest }: InstalledGhost, { capability }: Message): Promise<unknown> {
-    if (capability !== 'image.generate' && capability !== 'image.edit') return refuse('未知的 Marnu 媒体能力')
-    if (!mayOrder(manifest, capability)) return refuse(`插件未声明 Marnu ${capability} 能力`, 'PERMISSION_DENIED')
-    const model: MediaPreferenceModel | null = chooseModel(await generation(), capability, undefined)
+    const ability = MEDIA_ABILITIES.find((known) => known === capability)
+    if (!ability) return refuse('未知的 Marnu 媒体能力')
+    if (!mayOrder(manifest, ability)) return refuse(`插件未声明 Marnu ${ability} 能力`, 'PERMISSION_DENIED')
+    const model: MediaPreferenceModel | null = chooseModel(await generation(), ability, undefined)
     if (!model) return refuse('当前没有可用的媒体模型', 'NOT_AVAILABLE')
-    return { ok: true, capability, modelId: model.modelId, providerId: model.providerId }
+    return { ok: true, capability: ability, modelId: model.modelId, providerId: model.providerId }
   }
 
   const actions: Readonly<Record<string, (ghost: InstalledGhost, message: Message) => unknown>> = {
-    ...{ generate_image: makePicture, edit_image: makePicture, oneshot_text: answerOnce },
+    generate_image: (ghost, message) => makeMedia('generate_image', ghost, message),
+    edit_image: (ghost, message) => makeMedia('edit_image', ghost, message),
+    generate_video: (ghost, message) => makeMedia('generate_video', ghost, message),
+    oneshot_text: answerOnce,
     ...{ deposit_media: deposit, release_media: release, query_job: queryJob, media_model: tellModel },
   }
   slots.add('marnu-request', ({ ghost, message }) => {

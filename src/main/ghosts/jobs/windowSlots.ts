@@ -49,6 +49,8 @@ export interface WindowSlotsOptions {
   readonly onSessionInUse: (sessionId: string | null) => void
   readonly listHiddenTasks: (ghostKey: string) => Promise<readonly HiddenGhostTask[]>
   readonly revealTasks: (ghostKey: string) => Promise<void>
+  /** In a tab behind the one that the user reads. */
+  readonly showPage: (sessionId: string, url: string) => Promise<void>
   readonly log: Logger
 }
 
@@ -182,7 +184,7 @@ export function createWindowSlots(options: WindowSlotsOptions) {
 
   // Pages
 
-  slots.add('preview-request', ({ ghost, message }) => {
+  slots.add('preview-request', async ({ ghost, message }) => {
     if (!ghost.manifest.preview) return undeclared('preview')
     const { url } = message
     if (!isGhostPreviewUrl(ghost.manifest.preview.hosts, url)) {
@@ -192,8 +194,12 @@ export function createWindowSlots(options: WindowSlotsOptions) {
       return refusal('NOT_FOCUSED', 'The user is in no session of the app now.')
     }
     if (isTooSoon(previewedAt, ghost.key, PREVIEW_EVERY_MS)) return refusal('RATE_LIMITED', 'Too many pages.')
-    owner.push(ghostJobs.onPreview, { sessionId: sessionInUse, url })
-    return DONE
+    try {
+      await options.showPage(sessionInUse, url)
+      return DONE
+    } catch (error) {
+      return refusal('NOT_AVAILABLE', errorText(error))
+    }
   })
 
   // Schedules

@@ -118,11 +118,16 @@ export async function startGhostWork(
       changeAnswer: (owner, { text, ...answer }, rewrite) =>
         storeMessage(owner, { ...answer, role: 'assistant', content: text, agentMeta: { rewrite } }),
       lastAgent: async () => fromStoredAgentKind('cc'),
-      showSession: () => {},
+      ...{
+        showSession: () => {},
+        showPage: async () => {},
+        showMedia: async () => {},
+        choices: { change: unused, changeRoute: unused },
+      },
       ...more,
     },
   })
-  coordinator.hooks.screenInput.set(work.screenUserMessage)
+  coordinator.hooks.screenInput.set((sessionId, input) => work.screenUserMessage(sessionId, input))
   onTestFinished(async () => {
     work.dispose()
     calls.dispose()

@@ -174,6 +174,7 @@ const manifest = z
       .strictObject({
         media: few(z.enum(GHOST_JOBS.media)).optional(),
         image: few(z.enum(GHOST_JOBS.image)).optional(),
+        video: few(z.enum(GHOST_JOBS.video)).optional(),
         text: few(z.enum(GHOST_JOBS.text)).optional(),
       })
       .optional(),

@@ -136,6 +136,10 @@ export function createGhostRuntime(options: GhostRuntimeOptions): ManagedGhostRu
 
   async function spawn(key: string): Promise<Spawned> {
     const ghost = installed.find(key)
+    const running = lives.get(key)
+    // On the way of every call: the rest is only for those that have to start.
+    if (!isDisposed && ghost?.enabled && running?.logic && running.ghost?.revision === ghost.revision)
+      return { ok: true }
     const origin = sites.originOf(key)
     if (isDisposed || !ghost?.enabled || !origin) return { ok: false, reason: 'The plug-in is not installed, or off.' }
     if (!hasLogic(ghost)) return { ok: false, reason: 'The package of the plug-in has no main.js.' }
@@ -148,7 +152,6 @@ export function createGhostRuntime(options: GhostRuntimeOptions): ManagedGhostRu
         reason: `The plug-in has failed too often and rests until it is reloaded: ${life.lastFailure}`,
       }
     }
-    if (life.logic && life.ghost?.revision === ghost.revision) return { ok: true }
     life.starting ??= start(key, life, ghost, new URL(origin).hostname.replace(/\.localhost$/, ''))
     return life.starting
   }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
+import { AGENT_KINDS, fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { HiddenGhostTask } from '@marnu/maker-shared/channels'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
@@ -36,14 +36,28 @@ export interface PluginTaskOptions extends ApprovalOptions {
   readonly slots: GhostSlots
   readonly sessions: TaskSessions
   readonly readCause: (request: GhostSlotRequest) => Promise<TaskCause | null>
-  readonly records: Pick<SessionRecords, 'changeStatus' | 'changeSettings' | 'whenStored' | 'onStatusChanged'> & {
+  readonly records: Pick<SessionRecords, 'changeStatus' | 'whenStored' | 'onStatusChanged'> & {
     readonly questions: Pick<SessionRecords['questions'], 'onAsked'>
   }
   readonly coordinator: Pick<InputCoordinator, 'follow' | 'getProjection' | 'ensureQueueRestored' | 'stop' | 'resume'>
   readonly readSession: (sessionId: string) => Promise<SessionRow | null>
+  readonly choices: TaskChoices
   /** All that the agent has said about a message. */
   readonly readAnswer: (sessionId: string, clientId: string) => Promise<string>
   readonly log: Logger
+}
+
+interface Route extends Required<Pick<TaskChoice, 'agentKind' | 'model'>> {
+  readonly providerId: string | null
+  readonly effort: string | null
+  readonly fastMode: boolean
+}
+
+/** What runs a session from its next message on. */
+export interface TaskChoices {
+  change(sessionId: string, patch: Omit<TaskChoice, 'agentKind'>): Promise<void>
+  /** Also with another agent. */
+  changeRoute(sessionId: string, route: Route): Promise<void>
 }
 
 type Message = GhostSlotRequest['message']
@@ -53,7 +67,8 @@ const STATUS_OF = { done: 'done', error: 'failed', cancelled: 'cancelled' } as c
 
 /** Sessions in which agents work for plug-ins, at their wish: each belongs to the one that has begun it. */
 export function createPluginTasks(options: PluginTaskOptions) {
-  const { owner, installed, slots, sessions, readCause, records, coordinator, readSession, readAnswer, log } = options
+  const { owner, installed, slots, sessions, readCause, records, coordinator, readSession, readAnswer, choices, log } =
+    options
   const approvals = createTaskApprovals(options)
   const requests = createTaskRequests(owner)
   const beginning = createAllowance(NEW_TASKS)
@@ -220,9 +235,12 @@ export function createPluginTasks(options: PluginTaskOptions) {
       return { ok: true, changed: await sessions.setHidden(id, message.hidden === true) }
     },
     async set_model({ ghost, message }) {
-      const { id } = await requireTask(ghost, message.taskId)
-      const { agentKind: _, ...patch } = readChoice(message)
-      await records.changeSettings(id, patch)
+      const { id, agentKind: stored } = await requireTask(ghost, message.taskId)
+      const { agentKind, ...patch } = readChoice(message)
+      const { model, providerId = null, effort = null } = patch
+      if (agentKind && model) await choices.changeRoute(id, { agentKind, model, providerId, effort, fastMode: false })
+      else if (!agentKind || agentKind === fromStoredAgentKind(stored)) await choices.change(id, patch)
+      else throw new PluginTaskError('INVALID_REQUEST', 'Another agent needs a model of its own.')
       return { ok: true }
     },
     async stop({ ghost, message }) {

@@ -14,8 +14,8 @@ const { onQuestion } = ghostJobChannels.ghostJobs
 const manifest = { agent: { tasks: true, errand: true }, tools: [{ name: 'run', description: 'Runs.' }] }
 
 /** A plug-in whose tool is being called in a session that runs with this mode. */
-async function startCalled(mode: string, turns: Parameters<typeof startGhostWork>[0] = {}) {
-  const app = await startGhostWork(turns)
+async function startCalled(mode: string, ...how: Parameters<typeof startGhostWork>) {
+  const app = await startGhostWork(...how)
   let callId = ''
   const { key } = app.install('planner', manifest, (message) => {
     if (message.type === 'tool-call') callId = String(message.callId)
@@ -70,6 +70,22 @@ test('a task does what its caller may, at most automatic, and no list shows it u
       status: 'cancelled',
     }),
   )
+})
+
+test('another agent takes a task over only with a model of its own', async () => {
+  const chosen: unknown[] = []
+  const note = async (_: string, choice: object) => void chosen.push(choice)
+  const app = await startCalled('ask', {}, { choices: { change: note, changeRoute: note } })
+  const made = app.say(app.key, { type: 'task-request', action: 'create', prompt: 'Look', callId: app.callId })
+  await app.answerQuestion(true)
+  const { taskId } = await made
+  const choose = async (choice: object) =>
+    (await app.say(app.key, { type: 'task-request', action: 'set_model', taskId, ...choice })).errorCode
+  expect(await choose({ agentKind: 'codex' })).toBe('INVALID_REQUEST')
+  expect(await choose({ agentKind: 'codex', model: 'other' })).toBeUndefined()
+  expect(await choose({ agentKind: 'claude-code', effort: 'high' })).toBeUndefined()
+  const route = { agentKind: 'codex', model: 'other', providerId: null, effort: null, fastMode: false }
+  expect(chosen).toEqual([route, { effort: 'high' }])
 })
 
 test('who is refused is not asked again, and nobody gets at the tasks of others', async () => {

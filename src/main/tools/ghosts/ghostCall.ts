@@ -17,10 +17,10 @@ import {
   type ToolResult,
 } from '../framework'
 import { findAttachments, grantNamedMedia, handOver, requireOwnTurn } from './handedFiles'
-import { hoistMediaFields } from './hoistMedia'
+import { hoistMediaFields, listShownMedia } from './hoistMedia'
 import { MAX_RESULT_CHARS } from './limits'
 import type { createToolUses } from './toolUses'
-import type { DescribeNamedFiles, EnsureSetup, FoundGhost } from './types'
+import type { DescribeNamedFiles, EnsureSetup, FoundGhost, ShowMedia } from './types'
 
 interface GhostCallerDeps extends ConsentReview {
   readonly calls: Pick<GhostCalls, 'callGhostTool'>
@@ -30,6 +30,7 @@ interface GhostCallerDeps extends ConsentReview {
   readonly openDeposit: (ghostKey: string, folder: string, signal: AbortSignal) => Promise<string>
   /** What the agent has to read to find files of the plug-in that its answer names. Empty where it names none. */
   readonly describeNamedFiles: DescribeNamedFiles
+  readonly showMedia: ShowMedia
   /** Asks the user for what the plug-in needs before it can work. */
   readonly ensureSetup: EnsureSetup
   /** False for places that nobody but the user may write to. */
@@ -56,6 +57,7 @@ export function createGhostCaller(deps: GhostCallerDeps) {
     openDeposit,
     ensureSetup,
     describeNamedFiles,
+    showMedia,
     isPathAllowed,
     toolUses,
     find,
@@ -128,10 +130,13 @@ export function createGhostCaller(deps: GhostCallerDeps) {
     })
     const outcome = await calling.finally(() => ended.abort())
     if (!outcome.ok) return errorPayload(outcome.errorCode, outcome.message)
-    const answer = okPayload({ ...hoistMediaFields(outcome.result), result: outcome.result })
+    const lifted = hoistMediaFields(outcome.result)
+    const answer = okPayload({ ...lifted, result: outcome.result })
     const [said] = answer.content
     const isTooLong = said?.type === 'text' && said.text.length > MAX_RESULT_CHARS
     if (isTooLong) return errorPayload('RESULT_TOO_LARGE', 'The answer is too long. Ask for less of it.')
+    const shown = sessionId ? listShownMedia(lifted) : []
+    if (sessionId && shown.length) await showMedia(ghost, sessionId, shown)
     const named =
       sessionId && said?.type === 'text' && (await describeNamedFiles(said.text, { ghostKey: ghost.key, sessionId }))
     return named ? { ...answer, content: [...answer.content, { type: 'text', text: named }] } : answer

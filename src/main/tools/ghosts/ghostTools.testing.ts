@@ -46,6 +46,7 @@ export function startGhostTools(
     isPathAllowed: () => true,
     ensureSetup: async () => ({ ok: true }),
     describeNamedFiles: async () => '',
+    showMedia: async () => {},
     assessSetup: () => ({ state: 'ready' }),
     connectAccount: async () => ({ ok: true }),
     files: { keep: async () => Promise.reject(new Error('nothing is kept')), pathOf: () => '' },

@@ -149,6 +149,25 @@ test('a call hands over pictures and a folder, and gives the plug-in no way to o
   expect(save_deposit.token).toBe(`_root__weather in ${workingDir}`)
 })
 
+test('the conversation shows what an answer names, but for what stands in the card', async () => {
+  const shown: unknown[] = []
+  const result = {
+    tovra_image_url: 'a',
+    tovra_image_urls: ['a', 'b'],
+    tovra_video_url: 'c',
+    tovra_images_in_card: true,
+  }
+  const calls = { callGhostTool: async () => ({ ok: true as const, result }) }
+  const { call } = await open({ calls, showMedia: async (_, ...media) => void shown.push(media) })
+  expect(await call('ghost_call', forecast)).toMatchObject({ ok: true })
+  result.tovra_images_in_card = false
+  await call('ghost_call', forecast)
+  expect(shown).toEqual([
+    ['s', ['c']],
+    ['s', ['a', 'b', 'c']],
+  ])
+})
+
 test.each(['own', 'others'] as const)('files outside of the folder, in a turn of %s', async (trust) => {
   const { call, asked } = await open({ trust })
   const outside = path.join(newDir(), 'x.png')

@@ -1,4 +1,5 @@
 import { isRecord } from '@marnu/maker-shared/records'
+import { MAX_SHOWN_MEDIA } from './limits'
 
 // What a conversation shows of a result stands at the top of the answer, where its readers look.
 
@@ -23,6 +24,19 @@ export function hoistMediaFields(result: unknown): Readonly<Record<string, unkno
     ...pick(CARD_FLAGS, (value) => value === true),
     ...pick(CARD_IDS, (value) => typeof value === 'string' && value !== ''),
   }
+}
+
+/** What the conversation shows by itself: the rest stands in the plug-in's card, or in the agent's own words. */
+export function listShownMedia(lifted: Readonly<Record<string, unknown>>): readonly string[] {
+  const named = (keys: readonly string[]) => keys.flatMap((key) => lifted[key] ?? [])
+  const isPictureShown = lifted[RENDERS] !== false && lifted.tovra_images_in_card !== true
+  const tracks = lifted.tovra_audio_in_card === true ? [] : named([AUDIO_TRACKS_KEY])
+  const all = [
+    ...(isPictureShown ? named(['tovra_image_url', 'tovra_image_urls']) : []),
+    ...named(['tovra_video_url', 'tovra_video_urls']),
+    ...tracks.map((track) => isRecord(track) && track.tovra_audio_url),
+  ]
+  return [...new Set(all.filter((address) => typeof address === 'string'))].slice(0, MAX_SHOWN_MEDIA)
 }
 
 function readTrack(track: unknown): readonly object[] {

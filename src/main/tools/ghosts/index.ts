@@ -22,7 +22,7 @@ import { MAX_ATTACHMENTS } from './limits'
 import { manualFailure, readInstalledManual } from './manual'
 import { formatGhostRoster } from './roster'
 import { createToolUses } from './toolUses'
-import type { ConnectionRequest, DescribeNamedFiles, EnsureSetup, FoundGhost, GhostAccess } from './types'
+import type { ConnectionRequest, DescribeNamedFiles, EnsureSetup, FoundGhost, GhostAccess, ShowMedia } from './types'
 
 export type { ConnectionRequest, FoundGhost, GhostAccess } from './types'
 
@@ -39,6 +39,7 @@ export interface GhostToolsOptions extends ConsentReview, ForgeToolsDeps {
   readonly isPathAllowed: (place: string) => boolean
   readonly ensureSetup: EnsureSetup
   readonly describeNamedFiles: DescribeNamedFiles
+  readonly showMedia: ShowMedia
 }
 
 export interface GhostTools extends ToolServer {
@@ -66,7 +67,7 @@ export function createGhostTools(options: GhostToolsOptions): GhostTools {
 
   function find(caller: ToolCaller, reference: string, wanted: string | null | undefined): FoundGhost {
     const found = access.find(reference, caller.workingDir, wanted)
-    if (!found.ok || listFor(caller).some(({ key }) => key === found.ghost.key)) return found
+    if (!found.ok || (caller.workingDir && isForAgents(found.ghost))) return found
     return {
       ok: false,
       errorCode: 'GHOST_NOT_FOUND',
@@ -144,7 +145,7 @@ export function createGhostTools(options: GhostToolsOptions): GhostTools {
         'ghost_call',
         {
           description:
-            'Calls a tool of a plug-in. What it shows to the user appears in the conversation by itself; an address "marnu-media://…" in its answer is seen once you write it as a Markdown picture.',
+            'Calls a tool of a plug-in. What it shows to the user appears in the conversation by itself, and so do media that its answer names at the top ("tovra_…"). Any other address "marnu-media://…" is seen once you write it as a Markdown picture.',
           inputSchema: {
             ghost_id,
             namespace,

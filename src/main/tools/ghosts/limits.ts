@@ -12,3 +12,5 @@ export const MAX_ATTACHMENTS = 16
 export const MAX_ATTACHMENT_BYTES = 50_000_000
 /** Media that a plug-in may still read, though it got them in an earlier call. */
 export const MAX_GRANTS = 500
+/** Of one answer. */
+export const MAX_SHOWN_MEDIA = 12

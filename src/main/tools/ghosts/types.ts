@@ -29,3 +29,6 @@ export type DescribeNamedFiles = (
   text: string,
   of: { readonly ghostKey: string; readonly sessionId: string },
 ) => Promise<string>
+
+/** Shows media of an answer in the conversation, by their addresses in the media store. */
+export type ShowMedia = (ghost: InstalledGhost, sessionId: string, addresses: readonly string[]) => Promise<void>

@@ -99,9 +99,11 @@ export function withTurn(record: SessionRecord): SessionRecord {
   const startedAtMs = isRunning
     ? (status.startedAtMs ?? turn.startedAtMs ?? projection?.activeSinceMs ?? timeOf(begun))
     : null
-  if (status.isRunning === isRunning && status.startedAtMs === startedAtMs) return record
+  const heldUpBy = projection?.heldUpBy
+  const isSame = status.isRunning === isRunning && status.startedAtMs === startedAtMs && status.heldUpBy === heldUpBy
+  if (isSame) return record
   const label = isRunning ? status.label : ''
-  return { ...record, state: { ...state, status: { ...status, isRunning, startedAtMs, label } } }
+  return { ...record, state: { ...state, status: { ...status, isRunning, startedAtMs, label, heldUpBy } } }
 }
 
 function timeOf(input: WrittenInput | null): number | null {

@@ -87,6 +87,8 @@ export interface SessionTurnStatus {
   readonly startedAtMs: number | null
   /** What the agent says that it does now. */
   readonly label: string
+  /** The plug-in for which a message still waits. */
+  readonly heldUpBy?: string | undefined
   readonly contextTokens: number
   readonly contextWindow: number
   readonly outputTokens: number

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useNow } from '../../../common/useNow'
+import { visibleText } from '../../../common/visibleText'
 import type { SessionTurnStatus } from '../../../stores/sessions'
 import { type Translate, useText } from '../../../texts'
 import { Spinner } from '../../../ui/Spinner'
@@ -24,9 +25,11 @@ export function WorkingIndicator({ status, activity, isWaitingForUser, isSpeakin
   const isToldAbove = isSpeaking && state !== 'retrying'
   const text = isWaitingForUser
     ? t('ccAgent.agentStatus.waiting')
-    : activity
-      ? describeActivity(activity, t).text
-      : !isToldAbove && (state ? t(`ccAgent.agentStatus.${state}`) : inUsersWords(status.label, t))
+    : status.heldUpBy !== undefined
+      ? t('ccAgent.agentStatus.heldUp', { name: visibleText(status.heldUpBy) })
+      : activity
+        ? describeActivity(activity, t).text
+        : !isToldAbove && (state ? t(`ccAgent.agentStatus.${state}`) : inUsersWords(status.label, t))
   return (
     <div className={styles.working}>
       <span className={styles.label}>
