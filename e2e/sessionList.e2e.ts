@@ -126,12 +126,48 @@ test('a turn that a crash cut off is marked in the list until the session is loo
   await again.page.getByRole('link', { name: /New session/ }).click()
   await again.quit()
 
+  // The user still has to say whether it goes on.
   const third = await startApp({ home })
-  await session(third.page, 'talk long').waitFor()
-  await until('the host to be asked', () =>
-    third.page.evaluate(() => localStorage.getItem('marnu.sessions.toldErrors.local')),
-  )
+  await session(third.page, /talk long.*Waiting for you/).waitFor()
   expect(await mark(third.page).count()).toBe(0)
+  await model.close()
+})
+
+test('an end that nobody has seen stays marked over a restart, and one look takes the mark away in all windows', async () => {
+  const home = freshHome()
+  let isAway = false
+  const model = await modelServer([
+    { user: 'sort the mail', answer: { text: 'Three letters, no bills.' } },
+    { user: 'water the plants', answer: { text: 'The fern was thirsty.', until: () => isAway } },
+  ])
+  const app = await startApp({ home })
+  await openSession(app, model)
+  await say(app.page, 'sort the mail')
+  await app.page.getByText('Three letters').waitFor()
+  await idle(app.page)
+  await openSession(app, model)
+  await say(app.page, 'water the plants')
+  await session(app.page, /water the plants.*Working/).waitFor()
+  await session(app.page, 'sort the mail').click()
+  await app.page.getByRole('log').getByText('Three letters').waitFor()
+  isAway = true
+  const mark = (page: Page) => session(page, /water the plants.*Finished/)
+  await mark(app.page).waitFor()
+  await app.quit()
+
+  const again = await startApp({ home })
+  const { page } = again
+  await mark(page).waitFor()
+  await session(page, 'sort the mail').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in new window' }).click()
+  const second = await until('the second window', async () =>
+    again.pages().find((one) => one.url().includes('secondary') && !one.url().includes('/boot')),
+  )
+  await second.getByRole('button', { name: 'Show sidebar' }).click()
+  await mark(second).waitFor()
+  await mark(page).click()
+  await page.getByRole('log').getByText('The fern was thirsty.').waitFor()
+  await Promise.all([page, second].map((one) => mark(one).waitFor({ state: 'detached' })))
   await model.close()
 })
 

@@ -44,12 +44,14 @@ type MakerOfApp =
 interface OfSessions
   extends Pick<
     HostBridge,
+    | 'agentIsland'
     | 'branches'
     | 'fileBrowser'
     | 'ghostCards'
     | 'goals'
     | 'history'
     | 'learn'
+    | 'notificationClearSessionAttention'
     | 'readTextPreview'
     | 'resolvePath'
     | 'resolvePathBatch'
@@ -124,14 +126,32 @@ export function bridgeOf(sessionId: string | undefined): SessionBridge {
 export const isOffered = (sessionId: string | undefined, member: (bridge: SessionBridge) => object): boolean =>
   !('isRefused' in member(bridgeOf(sessionId)))
 
+/** A computer where sessions live. */
+export interface SessionComputer {
+  readonly isHere: boolean
+  /** Calls `read` once it tells what its sessions do, and again whenever some of that may have been missed. */
+  readonly keepUp: (read: () => void) => () => void
+}
+
+const here: SessionComputer = {
+  isHere: true,
+  keepUp(read) {
+    read()
+    return () => {}
+  },
+}
+
 /** For whoever hears of all sessions: listens on each computer where some live, until the answer is called. */
-export function listenToSessions(listen: (bridge: SessionBridge, isHere: boolean) => () => void): () => void {
-  const stopHere = listen(thisComputer, true)
+export function listenToSessions(listen: (bridge: SessionBridge, computer: SessionComputer) => () => void): () => void {
+  const stopHere = listen(thisComputer, here)
   const stops = new Map<string, () => void>()
   const look = () => {
     const { computers } = linkedDevices.getSnapshot()
-    for (const { deviceId } of computers)
-      if (!stops.has(deviceId)) stops.set(deviceId, listen(lines.bridgeOf(deviceId), false))
+    for (const { deviceId } of computers) {
+      if (stops.has(deviceId)) continue
+      const keepUp = (read: () => void) => followSessionsOf(deviceId, read)
+      stops.set(deviceId, listen(lines.bridgeOf(deviceId), { isHere: false, keepUp }))
+    }
     for (const [deviceId, stop] of stops) {
       if (computers.some((computer) => computer.deviceId === deviceId)) continue
       stops.delete(deviceId)

@@ -11,7 +11,7 @@ import type { Sessions } from './sessions'
 export function connectNotifications(
   core: Core,
   { captureOwner }: Data,
-  { records, coordinator }: Sessions,
+  { records }: Sessions,
   mainWindow: Pick<ReturnType<typeof createMainWindow>, 'tell'>,
   { onScheduleNews, tellChats }: ReturnType<typeof serveOnDemand>,
 ): void {
@@ -26,7 +26,6 @@ export function connectNotifications(
       accounts,
       captureOwner,
       records,
-      coordinator,
       onScheduleNews,
       tellChats: tellChats.ofSessions,
       text: texts.t,

@@ -5,6 +5,7 @@ import { createSessionHost } from '../engine'
 import type { LiveSession } from '../engine/contracts'
 import { createInputCoordinator } from '../engine/input'
 import { createSendTransaction, registerSendRequests } from '../engine/send'
+import { showsSession } from '../foundation/window/sessionWindows'
 import { createSessionRecords } from '../sessions'
 import { readSaid } from '../sessions/rows/said'
 import type { FindPluginSkills } from '../skills/types'
@@ -47,6 +48,10 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     removeAttachments: data.workspaceFiles.removeAttachments,
     isFolderOfOther: async (folder) =>
       (await data.otherOwners.listSessions()).some(({ workingDir }) => workingDir === folder),
+    isLookedAt(sessionId) {
+      const window = shell.windows.focused()
+      return window !== undefined && showsSession(window, sessionId)
+    },
     onStorageBlocked: () => core.showNotice(texts.t('databaseWrite.blocked')),
   })
   hostRequests.writableDirectoryPicked.set(records.notePickedWritableDirectory)

@@ -13,7 +13,7 @@ const REQUESTS = {
     local-db:messages:get-many local-db:messages:list local-db:sessions:get maker:input:get-projection
     maker:list-pending-interactions maker:resolve-interaction maker:send`,
   sessions: `
-    local-db:conversations:find local-db:conversations:search local-db:messages:dismiss-error
+    agent-island:read-session-snapshots notification:clear-session-attention local-db:conversations:find local-db:conversations:search local-db:messages:dismiss-error
     local-db:sessions:error-tail-pending local-db:sessions:get-many local-db:sessions:list local-db:sessions:rename
     local-db:sessions:set-pinned local-db:sessions:set-status maker:create-session maker:list-active
     history:delete-message history:fork history:preview-rewind history:rewind`,
@@ -58,7 +58,7 @@ const PUSHES = {
     maker:interaction-dismissed maker:interaction-request`,
   /** Whoever follows the list of sessions hears them, too. */
   sessions: `
-    local-db:sessions:created local-db:sessions:patched maker:agent:status-changed maker:agents:changed
+    agent-island:session-snapshots local-db:sessions:created local-db:sessions:patched maker:agent:status-changed maker:agents:changed
     maker:input:projection maker:interaction-dismissed maker:interaction-request maker:provider:changed`,
   session: `
     local-db:sessions:patched maker:agent-switch:changed maker:command-notice maker:goal:status-changed

@@ -112,6 +112,8 @@ export interface TurnOutcome {
   readonly error?: InterruptingError
   /** It goes on by itself: nobody needs to hear of the failure yet. */
   readonly willResume?: boolean
+  /** It had nothing for the user. */
+  readonly isQuiet?: boolean
   /** The agent may not remember the turn's input. */
   readonly mustRepeatInput?: boolean
 }

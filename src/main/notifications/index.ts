@@ -1,9 +1,8 @@
 import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
 import type { ScheduleNews } from '@marnu/maker-shared/channels'
-import type { InteractionRequest } from '@marnu/maker-shared/interactions'
+import type { SessionActivity } from '@marnu/maker-shared/sessionActivity'
 import type { AppWindow, Shell } from '../../shell/types'
 import type { Accounts } from '../accounts'
-import type { InputCoordinator } from '../engine'
 import { type Clock, systemClock } from '../foundation/clock'
 import { createLogger } from '../foundation/logger'
 import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
@@ -14,7 +13,7 @@ import { IS_LISTED, type SessionRecords } from '../sessions'
 import { createAttention } from './attention'
 import { answerInPlace } from './notificationAnswers'
 import { createNotificationSettings } from './notificationSettings'
-import { composeToast, lineOf, type ToldSession } from './toast'
+import { composeToast, lineOf, type NoticeKind, type ToldSession } from './toast'
 import { type Notice, Notices } from './turnNotices'
 
 export interface TurnNotificationsDeps {
@@ -27,8 +26,7 @@ export interface TurnNotificationsDeps {
   readonly router: Pick<Router, 'serve'>
   readonly accounts: Pick<Accounts, 'onOwnerOpened'>
   readonly captureOwner: CaptureOwner
-  readonly records: Pick<SessionRecords, 'onTurnEnded' | 'questions'>
-  readonly coordinator: Pick<InputCoordinator, 'getProjection' | 'onProjection' | 'follow'>
+  readonly records: Pick<SessionRecords, 'activity' | 'onStatusChanged' | 'questions'>
   readonly onScheduleNews: (listener: (news: ScheduleNews) => void) => void
   /** Some want it in a chat, too, or only there. */
   readonly tellChats: (news: readonly { readonly sessionId: string; readonly text: string }[]) => void
@@ -42,14 +40,10 @@ export interface TurnNotificationsDeps {
 
 /** Tells on the desktop that an agent is done, has failed or waits for the user, who is elsewhere. */
 export function createTurnNotifications(deps: TurnNotificationsDeps) {
-  const { shell, router, captureOwner, records, coordinator, text } = deps
+  const { shell, router, accounts, captureOwner, records, text } = deps
   const { clock = systemClock, log = createLogger('notifications') } = deps
   const settings = createNotificationSettings(deps.userDataDir, router)
-  const attention = createAttention({ router, badge: shell.badge, windows: shell.windows.all })
-  /** The questions of each session that nobody has answered. */
-  const openQuestions = new Map<string, Map<string, InteractionRequest>>()
-  /** By session: the message that is on its way to the agent, or was taken. */
-  const onTheirWay = new Map<string, string>()
+  const attention = createAttention({ router, badge: shell.badge, accounts, captureOwner, records, clock, log })
   let isMissing = false
   const notices = new Notices(clock, (news) => {
     tell(news).catch((error) => log.warn('a notification was not shown', { error }))
@@ -65,7 +59,6 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
   async function tell(news: ReadonlyMap<string, Notice>): Promise<void> {
     const owner = captureOwner()
     const told = await readTitles(owner, news)
-    for (const session of told) attention.markSessionNeedsAttention(session.id)
     if (told.length && owner.isCurrent()) {
       deps.tellChats(told.map((session) => ({ sessionId: session.id, text: lineOf(session, text) })))
     }
@@ -82,7 +75,7 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
   }
 
   function answerTo(owner: OwnerWork, sessionId: string) {
-    const [request, ...others] = openQuestions.get(sessionId)?.values() ?? []
+    const [request, ...others] = records.questions.list(sessionId)
     return answerInPlace(others.length ? undefined : request, text, (answers) => {
       if (!request || !owner.isCurrent()) return
       try {
@@ -112,51 +105,24 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
     else window.focus().catch((error) => log.warn('the window of a session did not come forward', { error }))
   }
 
-  const goesOn = (sessionId: string) => coordinator.getProjection(sessionId).activeClientId !== null
-
-  function noteFailure(sessionId: string): void {
-    const isNews = () => !goesOn(sessionId) && !isSeen(sessionId)
-    notices.add(sessionId, { kind: 'failed', owner: captureOwner(), isNews })
+  function add(sessionId: string, kind: NoticeKind, holds: () => boolean): void {
+    notices.add(sessionId, { kind, owner: captureOwner(), isNews: () => holds() && !isSeen(sessionId) })
   }
 
   const stops = createStops()
   stops.add(
     settings.dispose,
     attention.dispose,
-    // Nobody sees whose sessions they were.
-    deps.accounts.onOwnerOpened(() => attention.forgetAll),
-    records.onTurnEnded((session, { kind, willResume }) => {
-      const { id } = session
-      // A turn that was stopped may end with an error.
-      const isStopped = kind === 'cancelled' || coordinator.getProjection(id).queueAbortPending
-      if (isStopped || willResume || session.hasStartedClosing()) return
-      if (kind === 'error') return noteFailure(id)
-      // The question that still waits was told, or will be.
-      if (openQuestions.has(id)) return
-      const isNews = () => !goesOn(id) && !session.isTurnRunning() && !isSeen(id)
-      notices.add(id, { kind: 'done', owner: captureOwner(), isNews })
+    records.activity.onChanged(({ sessionId, previous, current }) => {
+      const kind = current?.phase === 'error' ? 'failed' : current?.phase === 'completed' ? 'done' : undefined
+      if (kind && current?.phase !== previous?.phase) {
+        add(sessionId, kind, () => !AT_WORK.has(records.activity.find(sessionId)?.phase))
+      }
     }),
-    // A message that never reached its agent has no turn that could end. What an earlier run left behind is no news.
-    coordinator.onProjection(({ sessionId, activeClientId }) => {
-      if (activeClientId === null || onTheirWay.get(sessionId) === activeClientId) return
-      onTheirWay.set(sessionId, activeClientId)
-      void coordinator.follow(sessionId, activeClientId).then(({ kind, wasTaken }) => {
-        if (onTheirWay.get(sessionId) === activeClientId) onTheirWay.delete(sessionId)
-        if (kind === 'error' && !wasTaken) noteFailure(sessionId)
-      })
-    }),
-    records.questions.onAsked(({ sessionId, request }) => {
-      const open = openQuestions.get(sessionId) ?? new Map<string, InteractionRequest>()
-      openQuestions.set(sessionId, open.set(request.requestId, request))
+    records.questions.onAsked(({ sessionId }) => {
+      const isOpen = () => records.questions.list(sessionId).length > 0
       // Who knows of one finds the others beside it.
-      if (open.size > 1) return
-      const isNews = () => openQuestions.has(sessionId) && !isSeen(sessionId)
-      notices.add(sessionId, { kind: 'needs-reply', owner: captureOwner(), isNews })
-    }),
-    records.questions.onSettled(({ sessionId, request: { requestId } }) => {
-      const open = openQuestions.get(sessionId)
-      open?.delete(requestId)
-      if (open?.size === 0) openQuestions.delete(sessionId)
+      if (records.questions.list(sessionId).length === 1) add(sessionId, 'needs-reply', isOpen)
     }),
   )
 
@@ -171,6 +137,8 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
     },
   }
 }
+
+const AT_WORK: ReadonlySet<SessionActivity['phase'] | undefined> = new Set(['running', 'needs-interaction'])
 
 /** How long after its end a scheduled run is told of at the latest. */
 const RUN_NEWS_MS = 15_000

@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { authorityOf } from '@marnu/maker-shared/authority'
-import { type MarkedSessions, settingsChannels } from '@marnu/maker-shared/channels'
+import { type MarkedSessions, sessionActivityChannels, settingsChannels } from '@marnu/maker-shared/channels'
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { AppWindow, NotificationOptions } from '../../shell/types'
@@ -87,7 +87,6 @@ function startApp(turns: readonly FakeTurn[] = [], starts: readonly (string | nu
       push: (channel, payload) => void pushes.push({ channel: channel.name, payload }),
     }),
     records,
-    coordinator,
     onScheduleNews: () => {},
     tellChats: (news) => void chats.push(...news.map(({ text }) => text)),
     text: createHostTexts().t,
@@ -281,24 +280,26 @@ test('who has to type something on a page hears of it, and answers there', async
   expect(app.shown[0]).not.toHaveProperty('reply')
 })
 
-test('the icon tells how many sessions want the user: the main window says it, and news while there is none', async () => {
+test('the icon tells how many of the sessions in the list want the user', async () => {
   const app = startApp([answer, answer, answer])
-  app.desktop.windows = [windowOf('main', 's3')]
-  await app.ask(settingsChannels.attention.set, ['s1'])
+  await app.ask(settingsChannels.turnNotifications.setEnabled, false)
   await app.send('go', 's2')
   await app.wait(60_000)
-  expect(app.counts).toEqual([1])
-  app.desktop.windows = []
-  await app.ask(settingsChannels.turnNotifications.setEnabled, false)
-  await app.send('go', 's1')
-  await app.send('go', 's3')
+  await app.send('go', 'reviewer')
   await app.wait(60_000)
-  expect(app.counts).toEqual([1, 2])
-  await app.ask(settingsChannels.attention.set, [])
-  expect(app.counts).toEqual([1, 2, 0])
-  await app.ask(settingsChannels.attention.set, ['s1'])
+  expect(app.counts).toEqual([1])
+  await app.send('go')
+  await app.wait(60_000)
+  await app.records.changeStatus('s2', 'archived')
+  await app.wait(60_000)
+  expect(app.counts).toEqual([1, 2, 1])
+  await app.ask(sessionActivityChannels.notificationClearSessionAttention, 's1', 'passive')
+  await app.wait(60_000)
+  expect(app.counts).toEqual([1, 2, 1, 0])
+  await app.records.changeStatus('s2', 'active')
+  await app.wait(60_000)
   await app.leave()
-  expect(app.counts).toEqual([1, 2, 0, 1, 0])
+  expect(app.counts).toEqual([1, 2, 1, 0, 1, 0])
 })
 
 test('many sessions share a notification, without secrets and long texts, and the one that waits comes first', async () => {

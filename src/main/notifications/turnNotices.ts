@@ -10,7 +10,7 @@ export interface Notice {
 }
 
 /** A question may be answered by a rule, and the next message of the queue may begin, before anybody has to know. */
-const GATHERING_MS = 1000
+export const GATHERING_MS = 1000
 /** Sessions that end one after another share a notification. */
 const SPACING_MS = 5000
 

@@ -6,6 +6,7 @@ import { Listeners } from '../foundation/listeners'
 import { createLogger } from '../foundation/logger'
 import { createOwnerCapture } from '../foundation/ownerWork'
 import { createStops } from '../foundation/stops'
+import { SessionActivities } from './activity/sessionActivities'
 import { OpenRequests } from './interactions/openRequests'
 import { createMetaStore } from './metaStore'
 import { type ModelsOnOffer, newSessionDefaults } from './newSessionDefaults'
@@ -43,6 +44,14 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
   const inputRecords = new StoredInputs(captureOwner, chain, persister, logger)
   const delivery = new EventDelivery()
   const interactions = new OpenRequests(persister, (sessionId) => delivery.flush(sessionId), logger)
+  const activity = new SessionActivities({
+    captureOwner,
+    chain,
+    interactions,
+    hasTasks: (sessionId) => Boolean(persister.find(sessionId)?.runningTasks.size),
+    isLookedAt: options.isLookedAt ?? (() => false),
+    logger,
+  })
   const statusListeners = new Listeners<[SessionRow]>('status of a session', logger)
   const newSessionListeners = new Listeners<[SessionRow]>('new session', logger)
   const noteCreated = (session: SessionRow) => newSessionListeners.call(session)
@@ -53,7 +62,10 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     interactions,
     delivery,
     logger,
-    onTurnEnded: (session, outcome) => turnListeners.call(session, outcome),
+    onTurnEnded(session, outcome) {
+      activity.noteTurnEnd(session, outcome)
+      turnListeners.call(session, outcome)
+    },
   })
   const grants = new WritableDirectoryGrants()
   const modelsOnOffer = createHook<() => ModelsOnOffer>(() => ({ providers: [], visibility: {} }))
@@ -65,7 +77,10 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     dialogueRoot: options.dialogueRoot,
     removeAttachmentsOf: createAttachmentRemoval(options.removeAttachments ?? (async () => undefined)),
     ...(options.isFolderOfOther && { isFolderOfOther: options.isFolderOfOther }),
-    onStatusChanged: (session: SessionRow) => statusListeners.call(session),
+    onStatusChanged(session: SessionRow) {
+      if (session.status === 'deleted') activity.noteDeleted(session.id)
+      statusListeners.call(session)
+    },
   }
   let live: LiveSide | undefined
   const changeSettings = createSettingsChange(captureOwner, () => live)
@@ -75,7 +90,9 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     const owner = captureOwner()
     session.onEvent((event) => {
       // The user has not stopped these turns: they are cut off, as with the end of the app.
-      if (!isOwnerLeaving) pipeline.handleSessionEvent(session, owner, coordinator, event)
+      if (isOwnerLeaving) return
+      pipeline.handleSessionEvent(session, owner, coordinator, event)
+      activity.noteEvent(id, event)
     })
     session.setInteractionListener((request) => interactions.ask(id, owner, offeredTo(session, request)))
     session.onStatusChange((status) => {
@@ -83,6 +100,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
       if (status !== 'closed' && status !== 'error') return
       interactions.cleanupForSession(id, 'session_closed')
       persister.forget(id)
+      activity.noteClosed(id)
       coordinator.onSessionClosed(id)
     })
   }
@@ -104,6 +122,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
   /** First the queues, so that the end of a turn starts no other one. */
   async function endOwnerWork({ host, coordinator }: LiveSide): Promise<void> {
     isOwnerLeaving = true
+    activity.close()
     // They end at once. A full disk keeps what they store waiting, and no agent at work.
     const queuesStored = coordinator.endOwnerWork()
     // The start of another one may just have been decided on.
@@ -126,11 +145,13 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
       branch: null,
     })),
     metaStore: createMetaStore(captureOwner),
+    activity,
     projectOutput: pipeline.projectOutput,
     questions: {
       ask: (sessionId, request) =>
         interactions.ask(sessionId, captureOwner(), offeredTo(live?.host.getSession(sessionId), request)),
       dismiss: (sessionId, requestId, reason) => interactions.dismiss(sessionId, requestId, reason),
+      list: (sessionId) => interactions.list(sessionId).map(({ request }) => request),
       answer: (...answer) => interactions.resolve(...answer),
       onAsked: (listener) => interactions.onAsked(listener),
       onSettled: (listener) => interactions.onSettled(listener),
@@ -146,10 +167,12 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
       subscriptions.add(
         options.accounts.onOwnerOpened(() => {
           isOwnerLeaving = false
+          activity.open()
           return () => endOwnerWork(attached)
         }),
         host.onSession((session) => follow(session, attached)),
         inputRecords.follow(coordinator),
+        activity.follow(coordinator),
         coordinator.onProjection((projection) => delivery.deliverQueue(captureOwner(), projection)),
       )
     },
@@ -172,6 +195,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
           captureOwner,
           persister,
           interactions,
+          activity,
           delivery,
           grants,
           onCreated: noteCreated,

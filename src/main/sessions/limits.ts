@@ -26,6 +26,8 @@ export const MAX_CUT_RESULT_CHARS = 500
 export const MAX_MESSAGE_PAGE = 200
 export const MAX_SESSION_PAGE = 500
 export const SESSION_READ_BATCH_LIMIT = 500
+/** Of the sessions whose end nobody has seen, a start of the app finds the latest. */
+export const MAX_UNSEEN_ENDS = 500
 export const MAX_RECENT_WORKDIRS = 50
 /** Some of them may be gone. */
 export const MAX_KNOWN_WORKDIRS = 200

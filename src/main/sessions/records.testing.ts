@@ -20,7 +20,7 @@ export function typedInput(text: string, images: readonly object[] = []): Queued
   }
 }
 
-type FileSide = Pick<SessionRecordsOptions, 'dialogueRoot' | 'storePicture' | 'removeAttachments'>
+type FileSide = Pick<SessionRecordsOptions, 'dialogueRoot' | 'storePicture' | 'removeAttachments' | 'isLookedAt'>
 
 interface Push {
   readonly channel: string

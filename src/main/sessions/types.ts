@@ -3,6 +3,7 @@ import type { Speaker } from '@marnu/maker-shared/authority'
 import type { CreateSessionRequest, SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import type { Hook } from '@marnu/maker-shared/hook'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
+import type { SessionActivity } from '@marnu/maker-shared/sessionActivity'
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import type { SessionSource } from '@marnu/maker-shared/sessionSources'
 import type { Unsubscribe } from '../../shell/types'
@@ -32,6 +33,8 @@ export interface SessionRecordsOptions {
   readonly removeAttachments?: (paths: readonly string[]) => Promise<unknown>
   /** Whether a session of another data owner works in the folder. */
   readonly isFolderOfOther?: (folder: string) => Promise<boolean>
+  /** The user has the session before him: its end is no news. */
+  readonly isLookedAt?: (sessionId: string) => boolean
   /** The disk takes nothing just now. What is to be stored is kept in memory until it does. */
   readonly onStorageBlocked?: () => void
   readonly logger?: Logger
@@ -62,6 +65,21 @@ export interface SettledQuestion extends AskedQuestion {
   readonly reason: string
 }
 
+export interface ActivityChange {
+  readonly sessionId: string
+  /** Nothing while the session rests and its last end was seen. */
+  readonly previous: SessionActivity | undefined
+  readonly current: SessionActivity | undefined
+}
+
+/** What all sessions do now. Those that rest, and whose last end was seen, are not in it. */
+export interface SessionActivityList {
+  read(): Promise<readonly SessionActivity[]>
+  find(sessionId: string): SessionActivity | undefined
+  /** Told of what comes about while the owner's data is open, not of what he finds then. */
+  onChanged(listener: (change: ActivityChange) => void): Unsubscribe
+}
+
 export interface InterruptedTurn {
   readonly sessionId: string
   readonly startedAt: number
@@ -71,6 +89,7 @@ export interface InterruptedTurn {
 export interface SessionRecords {
   readonly inputRecords: InputRecords
   readonly metaStore: SessionMetaStore
+  readonly activity: SessionActivityList
   /**
    * A session that the app makes by itself, with the options that a page would give. Answers its id. Where they name no
    * model, it begins with the defaults of its agent. A hidden one stands in no list.
@@ -113,6 +132,8 @@ export interface SessionRecords {
   readonly questions: {
     ask(sessionId: string, request: InteractionRequest): Promise<InteractionDecision>
     dismiss(sessionId: string, requestId: string, reason: string): void
+    /** What is open there, the oldest first. */
+    list(sessionId: string): readonly InteractionRequest[]
     /** What the user has decided outside of the windows. Throws when the question is no longer open. */
     answer(
       speaker: Speaker,

@@ -17,7 +17,6 @@ import { GhostHost } from './GhostHost'
 import { MaintenanceRun } from './MaintenanceRun'
 import { UpdateNotes } from './updates/UpdateNotes'
 import { useAdoptedChoices } from './useAdoptedChoices'
-import { useAttentionCount } from './useAttentionCount'
 import { useDeepLinks } from './useDeepLinks'
 import { useGhostNews } from './useGhostNews'
 import { useHiddenWindowMarker } from './useHiddenWindowMarker'
@@ -39,7 +38,6 @@ export function AppRoot() {
   useSelectAll()
   useHiddenWindowMarker()
   useWindowTitle()
-  useAttentionCount()
   useEffect(
     () =>
       installActivationClickSwallowing({

@@ -45,6 +45,7 @@ import { resourceUsageChannels } from './resourceUsage'
 import { reviewChannels } from './review'
 import { reviewRunChannels } from './reviewRuns'
 import { scheduleChannels } from './schedules'
+import { sessionActivityChannels } from './sessionActivity'
 import { sessionChannels } from './sessions'
 import { settingsChannels } from './settings'
 import { sidebarOrderChannels } from './sidebarOrder'
@@ -111,6 +112,7 @@ export * from './resourceUsage'
 export * from './review'
 export * from './reviewRuns'
 export * from './schedules'
+export * from './sessionActivity'
 export * from './sessions'
 export * from './settings'
 export * from './sidebarOrder'
@@ -139,6 +141,7 @@ const families = [
   providerChannels,
   providerKeyChannels,
   sessionChannels,
+  sessionActivityChannels,
   draftChannels,
   worktreeChannels,
   fileBrowserChannels,

@@ -79,8 +79,6 @@ export const settingsChannels = {
     onClicked: push<{ readonly sessionId: string }>('turn-notifications:clicked'),
   },
   attention: {
-    /** The sessions that want the user. Their number stands at the app's icon. */
-    set: request<(sessionIds: readonly string[]) => void>('notification:set-app-attention-count'),
     /** Of what the main window shows by itself, the user needs no notification while he looks at it. */
     setMarked: request<(marked: MarkedSessions) => void>('attention:set-marked'),
   },

@@ -69,6 +69,8 @@ export const sessions = sqliteTable(
     lastTurnEndedAt: integer('last_turn_ended_at'),
     createdAt: integer('created_at').notNull(),
     updatedAt: integer('updated_at').notNull(),
+    /** How its work has ended, until somebody looks. */
+    unseenEnd: text('unseen_end', { enum: ['error', 'completed'] }),
   },
   (table) => [
     index('sessions_status_updated_idx').on(table.status, table.updatedAt, table.id),

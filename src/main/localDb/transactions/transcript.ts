@@ -187,7 +187,7 @@ function reportInterrupted(connection: Database, args: { readonly startedBefore:
        WHERE session_id = ? AND role IN ('ask_user', 'plan_review')
          AND json_valid(content) AND json_extract(content, '$.status') = 'pending'`,
     )
-    const end = connection.prepare('UPDATE sessions SET last_turn_ended_at = ? WHERE id = ?')
+    const end = connection.prepare("UPDATE sessions SET last_turn_ended_at = ?, unseen_end = 'error' WHERE id = ?")
     for (const { sessionId, startedAt, at } of open) {
       addLine.run({ sessionId, clientId: `interrupted-${startedAt}`, startedAt, at, content })
       closeQuestions.run(sessionId)

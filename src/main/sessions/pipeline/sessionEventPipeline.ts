@@ -78,7 +78,8 @@ export class SessionEventPipeline {
       delivery.deliver(owner, { sessionId, event, ...persisted })
       return
     }
-    const outcome = { ...ended, ...(willResume && { willResume }) }
+    const isQuiet = shown.type === 'done' && shown.data.isQuiet
+    const outcome = { ...ended, ...(willResume && { willResume }), ...(isQuiet && { isQuiet }) }
     inputs.noteTurnProgress(sessionId)
     persister.markTurnEnded(sessionId, owner, {
       completed: outcome.kind === 'done',

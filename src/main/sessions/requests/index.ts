@@ -1,7 +1,12 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { isFolder } from '@marnu/host-files/places'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
-import { type ActiveSession, conversationSearchChannels, sessionChannels } from '@marnu/maker-shared/channels'
+import {
+  type ActiveSession,
+  conversationSearchChannels,
+  sessionActivityChannels,
+  sessionChannels,
+} from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import type { Unsubscribe } from '../../../shell/types'
@@ -10,6 +15,7 @@ import { requireBoolean, requireEnum, requireInteger, requireObject, requireStri
 import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
 import type { Caller, Router } from '../../foundation/router'
 import type { DbClient } from '../../localDb'
+import type { SessionActivities } from '../activity/sessionActivities'
 import type { OpenRequests } from '../interactions/openRequests'
 import {
   MAX_KNOWN_WORKDIRS,
@@ -38,6 +44,7 @@ export interface SessionRequestDeps extends CreateSessionDeps, LeftoverDeps {
   readonly captureOwner: CaptureOwner
   readonly persister: TurnPersister
   readonly interactions: OpenRequests
+  readonly activity: Pick<SessionActivities, 'read' | 'see'>
   readonly delivery: EventDelivery
   /** Nothing until the session host is attached. */
   readonly live: () => LiveSide | undefined
@@ -127,6 +134,11 @@ export function registerSessionRequests(deps: SessionRequestDeps): Unsubscribe {
           return { deleted: changes > 0 }
         },
       },
+    }),
+    router.serve(sessionActivityChannels, {
+      notificationClearSessionAttention: (_, id, kind) =>
+        deps.activity.see(requireString(id, 'sessionId'), requireEnum(kind, ['passive', 'explicit'], 'kind')),
+      agentIsland: { readSessionSnapshots: () => deps.activity.read() },
     }),
     router.serve(conversationSearchChannels.localDb.conversations, {
       search: (_, request) => searchConversations(captureOwner(), request),

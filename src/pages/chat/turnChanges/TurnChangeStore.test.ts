@@ -16,7 +16,7 @@ function start(list: () => Promise<readonly TurnChangeSetSummary[]>) {
   }
   const store = new TurnChangeStore({
     bridgeOf: () => ({ turnChanges }) as never,
-    listenToSessions: (listen) => listen({ turnChanges } as never, true),
+    listenToSessions: (listen) => listen({ turnChanges } as never),
     onFailure: (failure) => failures.push(failure),
   })
   return { store, failures, push: (summary: TurnChangeSetSummary) => push(summary) }

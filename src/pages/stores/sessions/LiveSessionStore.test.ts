@@ -346,7 +346,7 @@ function openPage(host: FakeHost, followSession: SessionStoreOptions['followSess
   const frames: (() => void)[] = []
   const store = new LiveSessionStore({
     bridgeOf: () => host.bridge,
-    listenToSessions: (listen) => listen(host.bridge, true),
+    listenToSessions: (listen) => listen(host.bridge, { isHere: true, keepUp: () => () => {} }),
     followSession,
     send: (...sent) => host.bridge.maker.send(...sent),
     schedule: (run) => frames.push(run),

@@ -22,8 +22,6 @@ export interface SessionStoreOptions {
   readonly followSession: typeof followSession
   readonly send: (sessionId: string, input: WrittenInput) => Promise<SendOutcome>
   readonly schedule: (run: () => void) => void
-  readonly onChanged: (state: SessionState) => void
-  readonly onViewed: (sessionId: string) => void
   readonly keptAnswers: KeptAnswers
   readonly warn: (text: string, failure: unknown) => void
   readonly now: () => number
@@ -46,7 +44,7 @@ export class LiveSessionStore implements SessionStore {
 
   /** Listens to the host until the answer is called, which forgets everything. */
   start(): () => void {
-    const stop = this.#options.listenToSessions((bridge, isHere) => this.#listen(bridge, isHere))
+    const stop = this.#options.listenToSessions((bridge, { isHere }) => this.#listen(bridge, isHere))
     return () => {
       stop()
       this.#records.clear()
@@ -85,7 +83,6 @@ export class LiveSessionStore implements SessionStore {
 
   #onChanged(state: SessionState): void {
     if (addressOf(state.sessionId).parentToolUseId) return
-    this.#options.onChanged(state)
     for (const id of this.#subagents) if (addressOf(id).sessionId === state.sessionId) this.#followTask(id)
   }
 
@@ -104,29 +101,15 @@ export class LiveSessionStore implements SessionStore {
     if (addressOf(sessionId).parentToolUseId) {
       this.#subagents.add(sessionId)
       this.#followTask(sessionId)
-    } else this.#options.onViewed(sessionId)
-    const unfollow = this.#follow(sessionId)
+    }
+    const unfollow = this.#options.followSession(addressOf(sessionId).sessionId, () => {
+      const isNew = this.isViewed(sessionId) && !this.#records.get(sessionId).isFollowed
+      void (isNew ? this.#history.load(sessionId) : this.#history.readAnew(sessionId))
+    })
     if (!unfollow && !this.#records.get(sessionId).isFollowed) void this.#history.load(sessionId)
     return () => {
       release()
       unfollow?.()
-    }
-  }
-
-  #follow(recordId: string): (() => void) | undefined {
-    return this.#options.followSession(addressOf(recordId).sessionId, () => {
-      const isNew = this.isViewed(recordId) && !this.#records.get(recordId).isFollowed
-      void (isNew ? this.#history.load(recordId) : this.#history.readAnew(recordId))
-    })
-  }
-
-  /** Keeps up with what a session does on another computer, for whoever sees it in a list. */
-  readonly watch = (sessionId: string): (() => void) => {
-    const unfollow = this.#follow(sessionId)
-    return () => {
-      unfollow?.()
-      // Its last words may have come too late.
-      if (this.getSnapshot(sessionId).status.isRunning) void this.#history.readAnew(sessionId)
     }
   }
 

@@ -31,7 +31,6 @@ export function emptySession(sessionId: string): SessionState {
     queuePaused: false,
     queueAbortPending: false,
     error: null,
-    hasEndedQuietly: false,
     interactions: [],
     answerDrafts: {},
     tasks: {},

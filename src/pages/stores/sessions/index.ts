@@ -11,7 +11,6 @@ import { createKeptAnswers } from './keptAnswers'
 import { LiveSessionStore } from './LiveSessionStore'
 import { onNextFrame } from './onNextFrame'
 import { SendsElsewhere } from './SendsElsewhere'
-import { sessionActivity } from './sessionActivity'
 import { addressOf } from './subagents'
 import type { SessionState } from './types'
 
@@ -42,17 +41,10 @@ export const sessionStore = new LiveSessionStore({
       ? sendsElsewhere.send(sessionId, input)
       : bridgeOf(sessionId).maker.send(sessionId, input),
   schedule: onNextFrame,
-  onChanged: (state) => {
-    const { sessionId } = state
-    sessionActivity.follow(state, sessionStore.isViewed(sessionId), !sessionPlaces.deviceOf(sessionId))
-  },
-  onViewed: sessionActivity.see,
   keptAnswers: createKeptAnswers(sessionStorage),
   warn: createPageLogger('renderer/sessions').warn,
   now: Date.now,
 })
-
-sessionActivity.keepSeen((sessionId) => sessionStore.isViewed(sessionId))
 
 /**
  * A part of one session's state; the view renders again when that part changes. The selector must answer the same

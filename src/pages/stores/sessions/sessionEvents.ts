@@ -15,7 +15,7 @@ export function applyEvent(record: SessionRecord, push: SessionEventPush, now: (
   const { event } = push
   const next = applyToState(record, push, now)
   if (event.turnScope === 'background' || !isTerminalTurnEvent(event)) return next
-  return endTurn(withState(next, { hasEndedQuietly: event.type === 'done' && event.data.isQuiet === true }))
+  return endTurn(next)
 }
 
 /** The text of an answer that was streaming when this page began to listen. */

@@ -37,8 +37,6 @@ export interface SessionState {
   readonly queuePaused: boolean
   readonly queueAbortPending: boolean
   readonly error: SessionError | null
-  /** The last turn had nothing for the user. */
-  readonly hasEndedQuietly: boolean
   /** Open questions of the running turn, oldest first. */
   readonly interactions: readonly InteractionRequest[]
   /** What the user has written for them and not sent, by request id. */
