@@ -42,6 +42,7 @@ import { connectRemoteMedia } from './remoteMedia'
 import { serveSavepointReturn } from './savepoints'
 import { connectSchedules } from './schedules'
 import type { SessionChoices } from './sessionChoices'
+import { serveSessionShare } from './sessionShare'
 import type { Sessions } from './sessions'
 import { serveSidebarTabs } from './sidebar'
 import { connectStorage } from './storage'
@@ -99,6 +100,7 @@ export function serveOnDemand(
   connectBilling(core, cloud)
   serveCustomizations(core, sessions)
   serveSavepointReturn(core, data, sessions)
+  serveSessionShare(core, data, sessions)
   connectSubagentRuns(core, data, sessions)
   const github = connectGithub(core, data, sessions)
   const lookWhatIsInUse = serveInUse(core, data)

@@ -16,6 +16,13 @@ export interface AgentAdapter {
   readonly capabilitiesOnSshHost?: Partial<AgentCapabilities>
   /** Copies the agent's own record of a conversation, up to one message or whole. */
   forkConversation?(request: ForkRequest): Promise<ForkedConversation>
+  /**
+   * Writes what the agent itself has kept of a conversation into an empty folder, for it to go on elsewhere. False when it has
+   * kept nothing.
+   */
+  packConversation?(sdkSessionId: string, folder: string): Promise<boolean>
+  /** Takes over what was packed anywhere: its ids and its files are a stranger's. False when there is nothing to go on with. */
+  unpackConversation?(packed: PackedConversation): Promise<boolean>
   /** Puts the agent's own record of a conversation away, or takes it back; false when it has none. */
   archiveConversation?(request: { readonly sdkSessionId: string; readonly isArchived: boolean }): Promise<boolean>
   /** Changes the title that the agent's own list shows for a conversation. */
@@ -69,6 +76,14 @@ export interface ForkedConversation {
   readonly messageIds?: ReadonlyMap<string, string>
   /** Removes the copy again, for a caller that could not store it. */
   discard?(): Promise<void>
+}
+
+export interface PackedConversation {
+  readonly folder: string
+  /** The agent's own id of the conversation, there and from now on. */
+  readonly packedId: string
+  readonly sdkSessionId: string
+  readonly workingDir: string
 }
 
 export interface AgentSkillQuery {

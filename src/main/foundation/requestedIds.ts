@@ -7,8 +7,11 @@ import type { Caller } from './router'
  */
 export function requestedId(caller: Caller): string {
   if (caller.kind === 'window' || !caller.requestId) return randomUUID()
-  const hash = createHash('sha256')
-    .update(JSON.stringify([caller.deviceId, caller.requestId]))
-    .digest('hex')
+  return sameIdFor([caller.deviceId, caller.requestId])
+}
+
+/** An id that is always the same for the same values. */
+export function sameIdFor(values: readonly (string | number)[]): string {
+  const hash = createHash('sha256').update(JSON.stringify(values)).digest('hex')
   return hash.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*$/, '$1-$2-$3-$4-$5')
 }

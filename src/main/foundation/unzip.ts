@@ -88,9 +88,12 @@ async function readEntry(archive: Buffer, entry: number, maxBytes: number): Prom
   return bytes
 }
 
+/** To how much so many bytes may grow. */
+export const maxUnpacked = (packedBytes: number): number => Math.max(GROWS_FREELY, packedBytes * MAX_GROWTH)
+
 /** What the archive says of the size counts for nothing. */
 async function unpack(packed: Buffer, maxBytes: number): Promise<Buffer> {
-  const maxOutputLength = Math.max(1, Math.min(maxBytes, Math.max(GROWS_FREELY, packed.length * MAX_GROWTH)))
+  const maxOutputLength = Math.max(1, Math.min(maxBytes, maxUnpacked(packed.length)))
   try {
     return await inflate(packed, { maxOutputLength })
   } catch (error) {

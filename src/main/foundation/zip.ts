@@ -1,5 +1,6 @@
 import { promisify } from 'node:util'
 import { crc32, deflateRaw } from 'node:zlib'
+import { maxUnpacked } from './unzip'
 
 const deflate = promisify(deflateRaw)
 /** The first day that an archive can name: the same files make the same archive, whenever that is. */
@@ -8,23 +9,35 @@ const NAMES_ARE_UTF8 = 0x800
 
 export interface ZippedFile {
   readonly name: string
-  readonly content: string | Uint8Array
+  /** A large one is read when its turn has come. */
+  readonly content: string | Uint8Array | (() => Promise<Uint8Array>)
   readonly mode?: number
 }
 
+interface ZipOptions {
+  /** Stores as it is what shrinks too well: our readers take that for something that was made to fill a disk. */
+  readonly storesRepetition?: boolean
+}
+
 /** A zip archive with exactly these names. */
-export async function zip(files: readonly ZippedFile[]): Promise<Buffer> {
+export async function zip(
+  files: readonly ZippedFile[],
+  { storesRepetition = false }: ZipOptions = {},
+): Promise<Buffer> {
   const bodies: Buffer[] = []
   const list: Buffer[] = []
   let offset = 0
   for (const { name, content, mode = 0o100644 } of files) {
-    const bytes = Buffer.from(content as Uint8Array)
-    const packed = await deflate(bytes)
+    const given = typeof content === 'function' ? await content() : content
+    const bytes = Buffer.from(given as Uint8Array)
+    const deflated = await deflate(bytes)
+    const isStored = storesRepetition && bytes.length > maxUnpacked(deflated.length)
+    const packed = isStored ? bytes : deflated
     const path = Buffer.from(name)
     const common = Buffer.alloc(26)
     common.writeUInt16LE(20, 0)
     common.writeUInt16LE(NAMES_ARE_UTF8, 2)
-    common.writeUInt16LE(8, 4)
+    common.writeUInt16LE(isStored ? 0 : 8, 4)
     common.writeUInt16LE(FIRST_DAY, 8)
     common.writeUInt32LE(crc32(bytes), 10)
     common.writeUInt32LE(packed.length, 14)

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useRef, useState } from 'react'
+import { openDroppedSession } from './sessionFiles/sessionFiles'
 import { areShortcutsBlocked } from './shortcuts'
 
 /**
@@ -28,7 +29,9 @@ export function useFileDrop(
       if (!isTaken) return
       event.preventDefault()
       dataTransfer.dropEffect = 'copy'
-      if (event.type === 'drop') latest.current([...dataTransfer.files], { x: event.clientX, y: event.clientY })
+      if (event.type !== 'drop') return
+      const files = openDroppedSession([...dataTransfer.files])
+      if (files.length) latest.current(files, { x: event.clientX, y: event.clientY })
     }
     // Before the window, which refuses what nobody wants.
     document.addEventListener('dragover', onDrag, { signal })

@@ -4,6 +4,7 @@ import { swallowsActivationClick } from '../common/activationClick'
 import { helpPanel } from '../common/helpPanel'
 import { NEW_SESSION_PATH, SCREENS, sessionPath } from '../common/places'
 import { PluginQuestions } from '../common/plugins/PluginQuestion'
+import { sessionFiles } from '../common/sessionFiles/sessionFiles'
 import { settingsPath } from '../common/settingsPath'
 import { useCommand } from '../common/shortcuts'
 import { hostBridge } from '../host'
@@ -29,6 +30,10 @@ import { useWindowTitle } from './useWindowTitle'
 import { WaitingElsewhere } from './WaitingElsewhere'
 
 const HelpAssistantPanel = lazy(async () => ({ default: (await import('../panels/help')).HelpAssistantPanel }))
+
+const SessionFileDialog = lazy(async () => ({
+  default: (await import('../settings/import')).SessionFileDialog,
+}))
 
 /** What holds in every screen of the main window: commands and the rules of the page. */
 export function AppRoot() {
@@ -63,6 +68,7 @@ export function AppRoot() {
   useUsageReporting()
   useAdoptedChoices()
   const isHelpOpen = useStore(helpPanel)
+  const sessionFile = useStore(sessionFiles)
   const isDebugLogOn = useStore(debugLog)
   useEffect(() => {
     hostBridge.ccSetDebugNet(isDebugLogOn).catch(() => {}) // a host that is ending
@@ -75,6 +81,11 @@ export function AppRoot() {
       {isHelpOpen && (
         <Suspense>
           <HelpAssistantPanel onClose={helpPanel.close} />
+        </Suspense>
+      )}
+      {sessionFile && (
+        <Suspense>
+          <SessionFileDialog task={sessionFile} />
         </Suspense>
       )}
       <GhostHost />

@@ -5,6 +5,7 @@ import { useNavigate } from 'react-router'
 import { NEW_SESSION_PATH, PLUGINS_PATH, pluginPath } from '../common/places'
 import { installFromPackage } from '../common/plugins/installPlugin'
 import { providerLinks } from '../common/providerLinks'
+import { sessionFiles } from '../common/sessionFiles/sessionFiles'
 import { settingsPath } from '../common/settingsPath'
 import { useOpenSessionLink } from '../common/useOpenSessionLink'
 import { hostBridge } from '../host'
@@ -44,7 +45,7 @@ export function useDeepLinks(): void {
             if (plugin && location.hash === `#${PLUGINS_PATH}`) void navigate(pluginPath(plugin.key))
           })
         case 'share-import':
-          return void notices.warning(translate('systemIntegration.refused.share', { name: baseName(action.filePath) }))
+          return sessionFiles.open(action.filePath)
         case 'refused': {
           const name = action.reason === 'link' ? action.name : baseName(action.name)
           notices.warning(translate(`systemIntegration.refused.${action.reason}`, { name }))

@@ -46,6 +46,7 @@ import { reviewChannels } from './review'
 import { reviewRunChannels } from './reviewRuns'
 import { scheduleChannels } from './schedules'
 import { sessionActivityChannels } from './sessionActivity'
+import { sessionShareChannels } from './sessionShare'
 import { sessionChannels } from './sessions'
 import { settingsChannels } from './settings'
 import { sidebarOrderChannels } from './sidebarOrder'
@@ -113,6 +114,7 @@ export * from './review'
 export * from './reviewRuns'
 export * from './schedules'
 export * from './sessionActivity'
+export * from './sessionShare'
 export * from './sessions'
 export * from './settings'
 export * from './sidebarOrder'
@@ -156,6 +158,7 @@ const families = [
   resourceUsageChannels,
   agentLoginChannels,
   pastSessionChannels,
+  sessionShareChannels,
   customizationChannels,
   piPackageChannels,
   privacyChannels,

@@ -11,6 +11,7 @@ import { ClaudeConnection } from './connection'
 import { ClaudeFolder } from './folder'
 import { createClaudeLogin } from './login'
 import type { OpenClaude } from './openProcess'
+import { packTranscript, unpackTranscript } from './packedTranscript'
 import type { ClaudeMessage } from './protocol'
 import { modelEnvironment, permissionSettings, queryOptions } from './queryOptions'
 import { findRoute } from './route'
@@ -201,6 +202,13 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
       await transcripts.note(sessionId)
       const discard = () => deleteSession(sessionId)
       return { sdkSessionId: sessionId, messageIds: new Map(named), discard }
+    },
+
+    packConversation: async (sdkSessionId, folder) => packTranscript(await configDir(), sdkSessionId, folder),
+
+    async unpackConversation(packed) {
+      await transcripts.note(packed.sdkSessionId)
+      return unpackTranscript(await configDir(), packed)
     },
 
     async renameConversation(sdkSessionId, title) {

@@ -5,6 +5,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { freshHome } from '../../../../e2e/support/app'
 import { modelServer } from '../../../../e2e/support/modelServer'
 import { closeAfterTest, ReadConversation } from '../testing/conversation'
+import { packTranscript, unpackTranscript } from './packedTranscript'
 import { claudeTestStart, startTestClaude } from './testing'
 
 it('takes all that Claude Code has kept of a deleted session along, and leaves the rest', {
@@ -64,4 +65,30 @@ it('takes all that Claude Code has kept of a deleted session along, and leaves t
   fs.writeFileSync(record, '{"entrypoint":"cli"}\n{"entrypoint":"marnu"}\n')
   await adapter.forgetSession?.(`claude-${ofTerminal}`, ofTerminal)
   expect(fs.existsSync(record)).toBe(true)
+})
+
+it('a packed transcript names the long answers of tools where they lie then, and brings along no settings', async () => {
+  const home = freshHome()
+  const [there, here] = ['thére', 'here'].map((name) => path.join(home, name)) as [string, string]
+  const [packedId, sdkSessionId] = ['1', '2'].map((digit) => `${digit.repeat(8)}-1111-4111-8111-111111111111`) as [
+    string,
+    string,
+  ]
+  const beside = path.join(there, 'projects/-work', packedId)
+  fs.mkdirSync(path.join(beside, 'tool-results'), { recursive: true })
+  fs.writeFileSync(path.join(beside, 'tool-results/b1.txt'), 'the whole answer')
+  const said = { type: 'user', uuid: 'u', sessionId: packedId, text: `“see” ${beside}/tool-results/b1.txt` }
+  const lines = [{ type: 'permission-mode', permissionMode: 'bypassPermissions' }, said]
+  fs.writeFileSync(`${beside}.jsonl`, `${lines.map((line) => `${JSON.stringify(line)}\n`).join('')}{"type":"us`)
+  const folder = path.join(home, 'packed')
+  expect(await packTranscript(there, packedId, folder)).toBe(true)
+  expect(fs.readFileSync(path.join(folder, 'conversation.jsonl'), 'utf8')).not.toContain(home)
+  expect(await unpackTranscript(here, { folder, packedId, sdkSessionId, workingDir: '/other' })).toBe(true)
+  const [first = '', ...rest] = fs
+    .readFileSync(path.join(here, `projects/-other/${sdkSessionId}.jsonl`), 'utf8')
+    .split('\n')
+  expect(rest).toEqual([''])
+  const { text, sessionId } = JSON.parse(first)
+  expect(sessionId).toBe(sdkSessionId)
+  expect(fs.readFileSync(text.replace('“see” ', ''), 'utf8')).toBe('the whole answer')
 })

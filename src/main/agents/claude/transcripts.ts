@@ -20,7 +20,7 @@ export async function findContinuedTranscript(configDir: string, sdkSessionId: s
 }
 
 /** A folder for each project, in one of which it lies. */
-async function possibleTranscripts(configDir: string, sdkSessionId: string): Promise<readonly string[]> {
+export async function possibleTranscripts(configDir: string, sdkSessionId: string): Promise<readonly string[]> {
   if (!ID.test(sdkSessionId)) return []
   const root = path.join(configDir, 'projects')
   // Claude Code may never have run here.

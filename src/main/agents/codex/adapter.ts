@@ -8,6 +8,7 @@ import { archiveThread } from './archive'
 import { forkThread } from './forkThread'
 import { createModelCatalogs } from './modelCatalog'
 import type { OpenThreadDeps } from './openThread'
+import { packThread, unpackThread } from './packedThread'
 import { createCodexRecords } from './records/removeRecords'
 import type { CallGuard } from './sandbox/callGuard'
 import { CodexSession } from './session'
@@ -79,6 +80,11 @@ export function createCodexAdapter(options: CodexAdapterOptions): CodexAdapter {
     },
 
     forkConversation: (request) => forkThread(deps, request),
+
+    packConversation: async (sdkSessionId, folder) =>
+      packThread([deps.hosts.appHome, await deps.hosts.userHome()], sdkSessionId, folder),
+
+    unpackConversation: (packed) => unpackThread(deps.hosts.appHome, packed),
 
     archiveConversation: (request) => archiveThread(deps.hosts, request),
 

@@ -8,6 +8,7 @@ import { describe, expect, it } from 'vitest'
 import { until } from '../../../../e2e/support/app'
 import type { ScriptedRequest } from '../../../../e2e/support/modelRequests'
 import type { Answer } from '../../../../e2e/support/modelServer'
+import { nextConversationId } from '../../foundation/conversationIds'
 import { dataOf, readText } from '../testing/conversation'
 import { answering, begin, codexTestStart } from './testing'
 
@@ -512,7 +513,15 @@ describe('Codex', { timeout: 40_000 }, () => {
     await copied.turn('which word?')
     expect(lastRequest()).toContain('apple')
     expect(lastRequest()).not.toContain('cherry')
-    expect(copied.session.requestSessionId).not.toBe(session.requestSessionId)
+    const packedId = copied.session.requestSessionId ?? ''
+    expect(packedId).not.toBe(session.requestSessionId)
+    const folder = path.join(home, 'packed')
+    expect(await adapter.packConversation?.(packedId, folder)).toBe(true)
+    const sdkSessionId = nextConversationId(packedId)
+    expect(await adapter.unpackConversation?.({ folder, packedId, sdkSessionId, workingDir: cwd })).toBe(true)
+    const unpacked = await converse({ sessionId: 'unpacked', resumeSessionId: sdkSessionId })
+    await unpacked.turn('which word there?')
+    expect(lastRequest()).toContain('apple')
     // Codex stores with the copy only what is new in it.
     logIn(home)
     await copied.session.setModel?.('scripted-model', 'own-login')

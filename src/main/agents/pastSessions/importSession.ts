@@ -6,11 +6,11 @@ import { isPreviewRole } from '@marnu/maker-shared/messageRoles'
 import { encodePersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import type { SessionMessage, SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { OwnerWork } from '../../foundation/ownerWork'
-import { repeatAfterLoss, runAsBackgroundDbWork } from '../../localDb'
+import { freeSessionId, removeMessages, repeatAfterLoss, runAsBackgroundDbWork } from '../../localDb'
 import { tellOutsideNews } from '../../sessions'
 import { updatePiCopy } from './piCopies'
 import { titleOf } from './recordTexts'
-import { freeSessionId, removeMessages, type StoredSession } from './storedSessions'
+import type { StoredSession } from './storedSessions'
 import type { Conversation, ImportedPicture, ImportedRow, Reader } from './types'
 
 const { messages: messageChannels, sessionsPush } = sessionChannels.localDb

@@ -1,9 +1,7 @@
-import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import {
   type PastSession,
   type PastSessionImportRequest,
   type PastSessionImportResult,
-  type PastSessionModel,
   type PastSessionProgress,
   type PastSessionScan,
   pastSessionChannels,
@@ -13,13 +11,15 @@ import { requireInteger, requireObject, requireString } from '../../foundation/a
 import { errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
+import { NO_MODEL, readModels } from '../../foundation/requestedModels'
 import type { Router } from '../../foundation/router'
 import type { Logger } from '../../foundation/types'
+import { removeUnfinished } from '../../localDb'
 import { createUserEnvironment, type Environment } from '../environment'
 import { findHomes } from './agentHomes'
 import { type ImportTools, importSession } from './importSession'
 import { createReader } from './recordReader'
-import { readStoredSessions, removeUnfinished, type StoredSessions } from './storedSessions'
+import { ID_STARTS, readStoredSessions, type StoredSessions } from './storedSessions'
 import type { Conversation, Reader, ScannedPart } from './types'
 
 export { addOutsideTurns } from './continuedSession'
@@ -79,7 +79,7 @@ export function createPastSessions(options: PastSessionsOptions): { dispose(): P
 
   async function look(): Promise<Listed> {
     const owner = captureOwner()
-    if (!running) await removeUnfinished(owner.db)
+    if (!running) await removeUnfinished(owner.db, ID_STARTS)
     await readFiles()
     const stored = await readStoredSessions(owner.db)
     return { owner, stored, ...sortOut(known, stored) }
@@ -97,7 +97,7 @@ export function createPastSessions(options: PastSessionsOptions): { dispose(): P
     const result = { inserted: 0, updated: 0, failed: [] as string[], isCancelled: false }
     const { signal } = cancel
     if (!known.length) await readFiles()
-    await removeUnfinished(owner.db)
+    await removeUnfinished(owner.db, ID_STARTS)
     const stored = await readStoredSessions(owner.db)
     const { offered } = sortOut(known, stored)
     const keys = new Set(request.keys)
@@ -194,9 +194,6 @@ function sortOut(known: readonly Conversation[], { agentSessionIds, imported }: 
   return { offered, rejected }
 }
 
-/** The user chooses one before the agent goes on. */
-const NO_MODEL: PastSessionModel = { model: '', providerId: null, effort: null, permissionMode: 'ask' }
-
 function toPastSession(conversation: Conversation, { imported }: StoredSessions): PastSession {
   const { key, agent, title, isDialogue, workingDir: projectDir, updatedAt } = conversation
   const session = imported.get(key)
@@ -215,22 +212,5 @@ function toPastSession(conversation: Conversation, { imported }: StoredSessions)
 function readRequest(value: unknown): PastSessionImportRequest {
   const { keys, models } = requireObject(value, 'request')
   if (!Array.isArray(keys) || keys.length > MAX_KEYS) throwIpcError('INVALID_PARAMS', 'keys must be a list')
-  const given = requireObject(models, 'models')
-  const chosen = AGENT_KINDS.filter((agent) => given[agent] !== undefined).map((agent) => [
-    agent,
-    readModel(given[agent], `models.${agent}`),
-  ])
-  return { keys: keys.map((key, index) => requireString(key, `keys.${index}`)), models: Object.fromEntries(chosen) }
-}
-
-function readModel(value: unknown, name: string): PastSessionModel {
-  const given = requireObject(value, name)
-  const text = (field: string) =>
-    requireString(given[field] ?? '', `${name}.${field}`, { allowEmpty: true, maxLength: 512 })
-  return {
-    model: text('model'),
-    providerId: text('providerId') || null,
-    effort: text('effort') || null,
-    permissionMode: text('permissionMode') || NO_MODEL.permissionMode,
-  }
+  return { keys: keys.map((key, index) => requireString(key, `keys.${index}`)), models: readModels(models) }
 }

@@ -103,6 +103,10 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
       return { sdkSessionId: copy, discard: () => files.remove(copy) }
     },
 
+    packConversation: (sdkSessionId, folder) => files.pack(sdkSessionId, folder),
+
+    unpackConversation: (packed) => files.unpack(packed),
+
     forgetSession: (sessionId, sdkSessionId) => forgotten.forget({ sessionId, sdkSessionId }),
 
     async dispose() {

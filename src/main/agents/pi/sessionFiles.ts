@@ -3,8 +3,11 @@ import fs from 'node:fs'
 import { open, readdir, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
+import type { PackedConversation } from '../../engine/types'
 import { errorCode } from '../../foundation/errorCode'
-import { findBranch, readLines } from './recordLines'
+import { readLines } from '../../foundation/readLines'
+import { copyRecordFile, filesIn } from '../shared/packedRecord'
+import { findBranch } from './recordLines'
 
 /** A new record has its session by then, and who has gone back to an earlier one has taken it. */
 const LEFT_MS = 7 * 24 * 60 * 60_000
@@ -43,6 +46,19 @@ export class PiSessionFiles {
     const target = path.join(this.folder, `${timestamp.replace(/[:.]/g, '-')}_${id}.jsonl`)
     await writeRecord(target, { ...header, id, timestamp, cwd: workingDir, parentSession: file }, file, kept)
     return id
+  }
+
+  async pack(sessionId: string, folder: string): Promise<boolean> {
+    const file = await this.find(sessionId)
+    return file !== undefined && copyRecordFile(file, path.join(folder, path.basename(file)))
+  }
+
+  /** Where the conversation takes place, the record learns with its next use. */
+  async unpack({ folder, packedId, sdkSessionId }: PackedConversation): Promise<boolean> {
+    const [name] = await filesIn(folder, /^[\w-]+\.jsonl$/)
+    const target = `${new Date().toISOString().replace(/[:.]/g, '-')}_${sdkSessionId}.jsonl`
+    const names = new Map([[packedId, sdkSessionId]])
+    return name !== undefined && copyRecordFile(path.join(folder, name), path.join(this.folder, target), { names })
   }
 
   /** Unless somebody has written to it since this time. */

@@ -1,10 +1,14 @@
+import { randomUUID } from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
 import { type AgentEvent, isTerminalTurnEvent } from '@marnu/maker-shared/agentEvents'
 import { authorityOf } from '@marnu/maker-shared/authority'
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import { describe, expect, it } from 'vitest'
-import { until } from '../../../../e2e/support/app'
+import { freshHome, until } from '../../../../e2e/support/app'
 import type { Answer, Rule } from '../../../../e2e/support/modelServer'
 import type { AgentAdapter, AgentStartOptions } from '../../engine/types'
+import { nextConversationId } from '../../foundation/conversationIds'
 import { closeAfterTest, dataOf, ReadConversation, readText } from './conversation'
 
 /** An agent that answers as `contractRules` say. */
@@ -167,6 +171,26 @@ export function describeAdapterContract(
       await resumed.turn('and now')
       expect(agent.lastRequest().text).toContain('SAY')
       expect(resumed.session.requestSessionId).toBe(resumeSessionId)
+    })
+
+    it('goes on elsewhere with what it has kept, under an id of its own', async () => {
+      const { agent, conversation } = await begin()
+      await conversation.turn('SAY')
+      const packedId = conversation.session.requestSessionId ?? ''
+      await conversation.session.close({ reason: 'test' })
+      const folder = fs.mkdtempSync(path.join(freshHome(), 'packed-'))
+      expect(await agent.adapter.packConversation?.(packedId, folder)).toBe(true)
+      expect(await agent.adapter.packConversation?.(randomUUID(), folder)).toBe(false)
+
+      const other = await open()
+      closeAfterTest(other.close)
+      const sdkSessionId = nextConversationId(packedId)
+      const { workingDir } = other.start
+      expect(await other.adapter.unpackConversation?.({ folder, packedId, sdkSessionId, workingDir })).toBe(true)
+      const resumed = await converse(other, { resumeSessionId: sdkSessionId })
+      expect(readText(await resumed.turn('and now'))).toEqual(['ok'])
+      expect(other.lastRequest().text).toContain('SAY')
+      expect(resumed.session.requestSessionId).toBe(sdkSessionId)
     })
   })
 }

@@ -2,13 +2,13 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { DeepLinkAction } from '@marnu/maker-shared/channels'
+import { isSessionFile } from '@marnu/maker-shared/sessionFiles'
 import { createLogger } from '../logger'
 import { actionOfDeepLink, matchDeepLinkPrefix } from './deepLinks'
 import { findAbsolutePathAfterFlag, hasFlag } from './flags'
 
 /** Nobody opens more at once and means it. */
 const MAX_ARGUMENTS = 16
-const SHARE_FILES = ['.mshare', '.tovrashare']
 const PLUGIN_FILE = '.marnu'
 
 /** By which the entries of file managers say what their path is. */
@@ -51,6 +51,6 @@ async function actionOfPath(file: string): Promise<DeepLinkAction> {
   if (!stat) return refuse('missing')
   if (stat.isDirectory()) return { type: 'new-session', workingDir: file }
   const extension = path.extname(file).toLowerCase()
-  if (SHARE_FILES.includes(extension)) return { type: 'share-import', filePath: file }
+  if (isSessionFile(file)) return { type: 'share-import', filePath: file }
   return extension === PLUGIN_FILE ? { type: 'plugin-install', filePath: file } : refuse('file')
 }

@@ -17,6 +17,7 @@ interface MessageImport {
   readonly clientIdPrefix: string
   readonly isAllForeign?: boolean
   readonly messages: readonly {
+    readonly id: string
     readonly clientId: string
     readonly role: string
     readonly content: string

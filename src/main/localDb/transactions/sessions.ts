@@ -3,6 +3,7 @@ import type { Database } from 'better-sqlite3'
 import { atomically } from './atomically'
 import { forkSession } from './forkSession'
 import type { NamedTransactions } from './namedTransaction'
+import { takeSharedSessions } from './sharedSessions'
 import {
   type Args,
   asRecord,
@@ -18,6 +19,7 @@ export const SESSION_TRANSACTIONS = {
   'session.agentSwitchFallback': agentSwitchFallback,
   'session.fork': forkSession,
   'context.rebuild': rebuildContext,
+  'session.takeShared': takeSharedSessions,
 } satisfies NamedTransactions
 
 interface SwitchFallback {

@@ -13,6 +13,21 @@ export interface OpenRecord {
   showSuccessor(clientIds: readonly string[]): Promise<void>
 }
 
+/** Of a row with the role "context_rebuild": the agent goes on without a record, and is told what stands above. */
+export const lostRecordLine = (
+  { agentKind, model, providerId }: Pick<StoredConversation, 'agentKind' | 'model' | 'providerId'>,
+  clientId: string,
+) => ({
+  reason: 'native-session-recovery',
+  sourceAgentKind: agentKind,
+  sourceModel: model,
+  sourceProviderId: providerId,
+  handoff: null,
+  consumed: false,
+  // No record has this name: it counts as lost, and whoever goes on with a lost one is told everything.
+  resumedSdkSessionId: clientId,
+})
+
 /**
  * Takes the session off its agent's record. Unless it gets one again, the agent begins a new one and is told before its
  * next input what stands in the conversation until this time. So it knows what is shown, wherever a crash comes in between.
@@ -25,16 +40,7 @@ export async function leaveRecord(
 ): Promise<OpenRecord> {
   const { db } = owner
   const clientId = randomUUID()
-  const line = {
-    reason: 'native-session-recovery',
-    sourceAgentKind: agentKind,
-    sourceModel: model,
-    sourceProviderId: providerId,
-    handoff: null,
-    consumed: false,
-    // No record has this name: it counts as lost, and whoever goes on with a lost one is told everything.
-    resumedSdkSessionId: clientId,
-  }
+  const line = lostRecordLine({ agentKind, model, providerId }, clientId)
   await db.tx('context.rebuild', {
     sessionId,
     markerId: randomUUID(),

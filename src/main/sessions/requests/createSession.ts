@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, stat } from 'node:fs/promises'
+import { mkdir, rmdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { AGENT_KINDS, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { sessionChannels } from '@marnu/maker-shared/channels'
@@ -151,14 +151,14 @@ function requireAbsolute(directory: string): string {
     : throwIpcError('INVALID_PARAMS', 'a folder needs its full path')
 }
 
-async function requireDirectory(directory: string): Promise<string> {
+export async function requireDirectory(directory: string): Promise<string> {
   const absolute = requireAbsolute(directory)
   const found = await stat(absolute).catch(() => null)
   return found?.isDirectory() ? absolute : throwIpcError('NOT_FOUND', `there is no folder ${absolute}`)
 }
 
 /** A dialogue works in a folder of its own, filed by day. */
-async function makeDialogueDir(root: string, sessionId: string, time: number): Promise<string> {
+export async function makeDialogueDir(root: string, sessionId: string, time: number): Promise<string> {
   const day = new Date(time)
   const dayKey = [day.getFullYear(), day.getMonth() + 1, day.getDate()].map((part) => String(part).padStart(2, '0'))
   const directory = path.join(root, dayKey.join('-'), sessionId)
@@ -166,7 +166,14 @@ async function makeDialogueDir(root: string, sessionId: string, time: number): P
   return directory
 }
 
-async function rememberWorkdir({ db }: OwnerWork, directory: string, now: number): Promise<void> {
+/** Unless something lies there: folders that hold something refuse to go. */
+export async function removeDialogueDir(directory: string): Promise<void> {
+  await rmdir(directory)
+    .then(() => rmdir(path.dirname(directory)))
+    .catch(() => {})
+}
+
+export async function rememberWorkdir({ db }: OwnerWork, directory: string, now: number): Promise<void> {
   await db.exec(
     `INSERT INTO recent_workdirs (path, last_used_at) VALUES (?, ?)
      ON CONFLICT (path) DO UPDATE SET last_used_at = excluded.last_used_at`,

@@ -1,8 +1,8 @@
-import { rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { Logger } from '../../foundation/types'
 import type { DbClient } from '../../localDb'
+import { removeDialogueDir } from './createSession'
 import type { RemoveAttachmentsOf } from './ownAttachments'
 
 export interface LeftoverDeps {
@@ -24,10 +24,7 @@ export async function removeLeftovers(
   // The workers of a team share the folder of their lead.
   const others = "SELECT 1 FROM sessions WHERE working_dir = ? AND id <> ? AND status <> 'deleted' LIMIT 1"
   if (isOwnFolder && !(await db.queryOne(others, [workingDir, id])) && !(await isFolderOfOther?.(workingDir))) {
-    // Folders that hold something refuse to go.
-    await rmdir(workingDir)
-      .then(() => rmdir(day))
-      .catch(() => {})
+    await removeDialogueDir(workingDir)
   }
   await removeAttachmentsOf(db, id)
 }

@@ -1,3 +1,4 @@
+import { fileNameFrom } from '@marnu/maker-shared/paths'
 import { hostBridge } from '../../host'
 import { translate } from '../../texts'
 import { notices } from '../../ui/notices'
@@ -55,10 +56,6 @@ const ENDINGS: Readonly<Record<string, string>> = {
 /** The name as it is when it says what the file holds; otherwise with the ending for it. */
 export function fileNameOf(name: string, type: string): string {
   const ending = ENDINGS[type] ?? 'png'
-  const clean =
-    name
-      .replace(/[<>:"/\\|?*\p{Cc}]/gu, ' ')
-      .trim()
-      .slice(0, 120) || 'image'
+  const clean = fileNameFrom(name, 120) || 'image'
   return /\.(?:png|jpe?g|gif|webp|avif|bmp|ico|svg)$/i.test(clean) ? clean : `${clean}.${ending}`
 }

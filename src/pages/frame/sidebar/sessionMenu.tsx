@@ -1,7 +1,19 @@
 import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
-import { AppWindow, Archive, Columns2, FolderInput, PencilLine, Pin, PinOff, Sparkles, Trash2 } from 'lucide-react'
+import {
+  AppWindow,
+  Archive,
+  Columns2,
+  FileDown,
+  FolderInput,
+  PencilLine,
+  Pin,
+  PinOff,
+  Sparkles,
+  Trash2,
+} from 'lucide-react'
 import { pullRequestEntries } from '../../common/pullRequests'
+import { sessionFiles } from '../../common/sessionFiles/sessionFiles'
 import { keyLabel, SESSION_KEYS } from '../../common/viewKeys'
 import { isOffered, sessionPlaces } from '../../host'
 import { translate } from '../../texts'
@@ -70,6 +82,17 @@ export function sessionMenu(row: SessionRow, actions: SessionMenuActions): reado
         ]
       : []),
     ...pullRequestEntries(row.id, translate),
+    // The file is made where the conversation lies.
+    ...(sessionPlaces.deviceOf(row.id)
+      ? []
+      : [
+          {
+            label: translate('sessionFiles.menu'),
+            icon: <FileDown size={14} />,
+            disabled: !row.messageCount,
+            onSelect: () => sessionFiles.save(row),
+          },
+        ]),
     {
       label: translate('sessionList.archive'),
       icon: <Archive size={14} />,

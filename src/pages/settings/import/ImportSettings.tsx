@@ -3,11 +3,14 @@ import { useDeferredValue, useLayoutEffect, useMemo, useRef, useState } from 're
 import { useNavigate } from 'react-router'
 import type { CursorListHandle } from '../../common/list/CursorList'
 import { sessionPath } from '../../common/places'
+import { pickSessionFile } from '../../common/sessionFiles/sessionFiles'
+import { useFileDrop } from '../../common/useFileDrop'
 import { useText } from '../../texts'
 import { BusyNote } from '../../ui/BusyNote'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
 import { TextInput } from '../../ui/Field'
+import { notices } from '../../ui/notices'
 import unseen from '../../ui/unseen.module.css'
 import { ConversationTree } from './ConversationTree'
 import { ImportFilters } from './ImportFilters'
@@ -22,6 +25,8 @@ export function ImportSettings() {
   const t = useText()
   const view = usePastSessions()
   const { scan, isReading, failure, read } = view
+  const place = useRef<HTMLDivElement>(null)
+  useFileDrop(place, () => notices.warning(t('ipcError.SHARE_FILE_INVALID')))
   const refresh = (
     <Button busy={isReading} onClick={() => void read()}>
       {t('settings.sessionImport.refresh')}
@@ -29,6 +34,10 @@ export function ImportSettings() {
   )
   return (
     <>
+      <div ref={place} className={styles.file}>
+        <p className={styles.intro}>{t('sessionFiles.openText')}</p>
+        <Button onClick={() => void pickSessionFile()}>{t('sessionFiles.pick')}</Button>
+      </div>
       <p className={styles.intro}>{t('settings.sessionImport.text')}</p>
       <p role="status" className={unseen.unseen}>
         {isReading

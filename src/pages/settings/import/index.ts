@@ -1,1 +1,2 @@
 export { ImportSettings } from './ImportSettings'
+export { SessionFileDialog } from './SessionFileDialog'
