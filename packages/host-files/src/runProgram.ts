@@ -11,6 +11,8 @@ export interface ProgramRun extends Pick<SpawnOptions, 'argv0' | 'cwd' | 'env' |
   readonly maxOutputChars: number
   /** How long it may take to end when it is asked to. Without this it isn't asked. */
   readonly graceMs?: number
+  /** What it has started and left running ends with it. */
+  readonly leavesNothing?: boolean
   /** The answer is called when the program has ended. */
   readonly onStart?: (pid: number) => () => void
 }
@@ -35,7 +37,7 @@ export function readOutput(program: string, args: readonly string[], options: Ex
 
 /** Runs a program to its end. One that takes too long or is no longer wanted ends with all that it has started. */
 export function runProgram(program: string, args: readonly string[], options: ProgramRun): Promise<ProgramEnd> {
-  const { timeoutMs, signal, maxOutputChars, graceMs, onStart, ...place } = options
+  const { timeoutMs, signal, maxOutputChars, graceMs, leavesNothing, onStart, ...place } = options
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, {
       ...place,
@@ -45,6 +47,7 @@ export function runProgram(program: string, args: readonly string[], options: Pr
     })
     const { pid } = child
     if (pid && onStart) child.once('exit', onStart(pid))
+    if (pid && leavesNothing) child.once('exit', () => endProcessGroup(pid, 'SIGKILL'))
     const said = { stdout: '', stderr: '', output: '' }
     const read = (name: 'stdout' | 'stderr') => (text: string) => {
       for (const kept of [name, 'output'] as const) said[kept] = (said[kept] + text).slice(-maxOutputChars)

@@ -41,6 +41,8 @@ const BY_CODE: Readonly<Record<string, Omit<Advice, 'hasDetails'>>> = {
   'yield-continuation-not-retrieved': { textKey: 'chat.error.unfinished' },
   conversation_restarted: { textKey: 'chat.error.memoryLost' },
   background_work_ended: { textKey: 'chat.error.workEnded' },
+  remote_agent_lost: { textKey: 'chat.error.computerLost' },
+  remote_agent_closed: { textKey: 'chat.error.computerRefused' },
   pi_package_changed: { textKey: 'settings.piPackages.notice.changed', place: 'piPackages' },
   tool_use_loop_detected: { textKey: 'chat.error.loop' },
   compaction_storm: { textKey: 'chat.error.contextFull', place: 'newSession' },

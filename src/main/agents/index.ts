@@ -1,4 +1,5 @@
 import path from 'node:path'
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import { createHook, type Hook } from '@marnu/maker-shared/hook'
 import type { AgentAdapter } from '../engine/types'
@@ -19,8 +20,12 @@ import { createPiAgent } from './pi'
 import type { LaterPackages } from './pi/packages/later'
 import { type AgentProcesses, createAgentProcesses } from './processes'
 import { createFolderTrust } from './shared/folderTrust'
+import { openLocalAccess } from './shared/localAccess'
 import { leaveToUser } from './shared/reviewedQuestions'
-import type { AgentDeps, NoteReviewed, ReviewPermission } from './types'
+import type { AgentDeps, LocalAccess, LocalAccessOptions, NoteReviewed, ReviewPermission } from './types'
+
+export { readUserInput } from './shared/attachments'
+export { EventQueue } from './shared/eventQueue'
 
 const LOGIN_SHELL_LIMIT_MS = 60_000
 const USED_CONVERSATIONS_LIMIT_MS = 10 * 60_000
@@ -65,6 +70,10 @@ export interface Agents {
   readonly appSkills: Hook<FindSkills>
   readonly findSkills: FindSkills
   readonly findCustomizations: AgentDeps['findCustomizations']
+  /** For the session of an agent that runs on another computer. */
+  openLocalAccess(options: LocalAccessOptions): LocalAccess
+  /** The path of an agent's program; it is fetched when there is none. */
+  ensureProgram(kind: AgentKind): Promise<string>
   /** What the user's programs find in a terminal. The login shell is asked for it once. */
   userEnvironment(): Promise<Environment>
   /** The folders that the agents use in a terminal. */
@@ -148,6 +157,8 @@ export function createAgents(options: AgentsOptions): Agents {
     appSkills,
     findSkills: deps.findSkills,
     findCustomizations: deps.findCustomizations,
+    openLocalAccess: (options) => openLocalAccess(deps, options),
+    ensureProgram: binaries.ensure,
     userEnvironment,
     homes: async () => findHomes(await environment()),
     async reapOrphans() {

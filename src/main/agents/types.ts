@@ -1,9 +1,14 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { TurnRights } from '@marnu/maker-shared/authority'
 import type { AgentStatus } from '@marnu/maker-shared/channels'
-import type { InteractionDecision, PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
+import type {
+  InteractionDecision,
+  InteractionRequest,
+  PermissionRequest,
+  PermissionUpdate,
+} from '@marnu/maker-shared/interactions'
 import type { AlwaysAskedAbout, ReviewedPermission, ReviewGround } from '@marnu/maker-shared/permissionReview'
-import type { AgentAdapter } from '../engine/types'
+import type { AgentAdapter, InteractionResolver } from '../engine/types'
 import type { Router } from '../foundation/router'
 import type { SmallSettings } from '../foundation/settings'
 import type { HostText } from '../foundation/types'
@@ -14,8 +19,10 @@ import type { FindSkills } from '../skills/types'
 import type { ConnectTools } from '../tools'
 import type { AgentBinaries } from './binaries'
 import type { CustomizationItems, CustomizationRequest } from './customizations/types'
+import type { PiAccessRules, PiToolCall, ToolAnswer } from './pi/permissions'
 import type { RegisterAgentProcess } from './processes'
 import type { FolderTrust } from './shared/folderTrust'
+import type { PendingInteractionsOptions } from './shared/pendingInteractions'
 
 /** What the folder of an agent gives to the app. */
 export interface Agent {
@@ -112,6 +119,29 @@ export async function followReview(
   const { permissionUpdates = [], ...once } = decision
   if (permissionUpdates.length) always?.keep()
   return once
+}
+
+/** What an agent that runs on another computer may do on this one. */
+export interface LocalAccess {
+  /** Who is asked. */
+  setResolver(resolver: InteractionResolver | undefined): void
+  /** Judges a call, which is named and described as those of pi are. Asks the user where that is needed. */
+  decide(call: PiToolCall, requestId: string): Promise<ToolAnswer>
+  /** Asks the user something else. */
+  ask(request: InteractionRequest): Promise<InteractionDecision>
+  /** The agent has taken its call or question back. */
+  withdraw(requestId: string, reason?: string): void
+  changeMode(mode: string): void
+  dismissAll(reason: string): void
+  /** What commands start with. Asks the user first where git would run what the folder names. */
+  commandEnvironment(): Promise<Readonly<Record<string, string>>>
+}
+
+export interface LocalAccessOptions extends Pick<PendingInteractionsOptions, 'log' | 'onDismissed'> {
+  readonly sessionId: string
+  readonly workingDir: string
+  readonly rules: () => PiAccessRules
+  readonly trust: () => TurnRights['trust']
 }
 
 /** What every agent is built on. */

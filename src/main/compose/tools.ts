@@ -25,6 +25,8 @@ export function createToolAccess(core: Pick<Core, 'router' | 'quit' | 'accounts'
     /** For more tools that act on the app itself. */
     extendHelper: (add: AddHelperTools) => void helperTools.push(add),
     helperTools: helperTools as readonly AddHelperTools[],
+    /** For an agent on another computer. */
+    find: async (caller: Parameters<Tools['find']>[0]) => (await tools()).find(caller),
     async connect(caller: Parameters<Tools['connect']>[0]) {
       if (!sources.length) return undefined
       return (await tools()).connect(caller)

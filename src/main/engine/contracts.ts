@@ -76,6 +76,8 @@ export interface SessionHostCreateOptions extends SessionCreateOptions {
   readonly title?: string
   /** The SSH host that the agent runs on. */
   readonly remoteHostId?: string
+  /** The device of the account on which the agent works. Its files are here all the same. */
+  readonly agentDeviceId?: string
   /** The agent can only read, whatever the permission mode says. */
   readonly reviewMode?: boolean
 }

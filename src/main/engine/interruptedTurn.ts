@@ -8,6 +8,7 @@ const PASSING_REASONS = new Set([
   'upstream_stream_interrupted',
   'agent_process_ended',
   'process_exit',
+  'remote_agent_lost',
 ])
 const PASSING_STATUSES = new Set([502, 503, 504, 529])
 const LASTING_SDK_ERRORS = new Set([

@@ -12,6 +12,8 @@ export interface AgentAdapter {
   readonly capabilities: AgentCapabilities
   /** Starts or resumes one conversation. */
   startSession(options: AgentStartOptions): Promise<AgentSessionHandle>
+  /** It heeds `deviceHosted`. */
+  readonly worksForDevices?: true
   /** What a session on an SSH host can do otherwise than one on this computer. */
   readonly capabilitiesOnSshHost?: Partial<AgentCapabilities>
   /** Copies the agent's own record of a conversation, up to one message or whole. */
@@ -41,7 +43,7 @@ export interface AgentStartOptions extends Omit<SessionCreateOptions, 'agentKind
   readonly title?: string
   /** A hard read-only session. */
   readonly reviewMode?: boolean
-  readonly deviceHosted?: boolean
+  readonly deviceHosted?: DeviceHosted
   readonly remoteHostId?: string
   /** Aborted when the app ends: the start, and a download for it, need not come to an end then. */
   readonly signal?: AbortSignal
@@ -52,6 +54,21 @@ export interface AgentStartOptions extends Omit<SessionCreateOptions, 'agentKind
    * gives it; whoever took a claim releases it when the conversation closes.
    */
   readonly claimCodexThread?: (threadId: string) => CodexThreadClaim
+}
+
+/** The agent works for another computer: whatever its tools do is done there, and nothing here. */
+export interface DeviceHosted {
+  /** The folder there. */
+  readonly workingDir: string
+  /** Leads to Codex' own program there, which runs commands and changes files. */
+  readonly execAddress?: string
+  /** What the agent and its subagents have to know of the place where they work. */
+  readonly note: string
+  readonly servers: readonly { readonly name: string; readonly url: string; readonly isTrusted: boolean }[]
+  readonly token: string
+  /** The server with the tools that take the place of the agent's own, under the names that those have. */
+  readonly ownTools: { readonly server: string; readonly names: readonly string[] }
+  readonly limitSeconds: number
 }
 
 /** A session's hold on one Codex thread. It moves with the session when its thread changes. */

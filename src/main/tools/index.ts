@@ -13,8 +13,12 @@ export type ConnectTools = (caller: ToolCaller) => Promise<ToolConnection | unde
 export type ToolSource = (caller: ToolCaller) => Servers | Promise<Servers>
 type Servers = readonly (ToolServer | PassedToolServer)[]
 
+/** The servers that a conversation gets, for whoever leads its agent to them by another way. */
+export type FindTools = (caller: ToolCaller) => Promise<{ readonly caller: ToolCaller; readonly servers: Servers }>
+
 export interface Tools {
   readonly connect: ConnectTools
+  readonly find: FindTools
   dispose(): Promise<void>
 }
 
@@ -25,24 +29,27 @@ export function createTools(
 ): Tools {
   const log = createLogger('tools')
   const bridge = createToolBridge(log)
+  const find: FindTools = async (asking) => {
+    const switchedOff = await switchedOffIn(asking.workingDir)
+    const caller = { ...asking, switchedOff }
+    const lists = await Promise.all(
+      sources.map(async (source) => {
+        try {
+          return await source(caller)
+        } catch (error) {
+          // One that fails costs its own tools only.
+          log.error('a conversation begins without some of its tools', { sessionId: caller.sessionId, error })
+          return []
+        }
+      }),
+    )
+    const isOn = ({ groups }: Servers[number]) => !groups || groups.some((group) => !switchedOff.includes(group))
+    return { caller, servers: lists.flat().filter(isOn) }
+  }
   return {
+    find,
     async connect(asking) {
-      const switchedOff = await switchedOffIn(asking.workingDir)
-      const caller = { ...asking, switchedOff }
-      const lists = await Promise.all(
-        sources.map(async (source) => {
-          try {
-            return await source(caller)
-          } catch (error) {
-            // One that fails costs its own tools only.
-            log.error('a conversation begins without some of its tools', { sessionId: caller.sessionId, error })
-            return []
-          }
-        }),
-      )
-      const servers = lists
-        .flat()
-        .filter(({ groups }) => !groups || groups.some((group) => !switchedOff.includes(group)))
+      const { caller, servers } = await find(asking)
       return servers.length ? bridge.connect(caller, servers) : undefined
     },
     dispose: bridge.dispose,

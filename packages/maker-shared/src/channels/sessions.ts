@@ -11,6 +11,8 @@ export interface CreateSessionRequest extends SessionCreateOptions {
   readonly id?: string
   readonly workspaceKind: 'project' | 'dialogue'
   readonly title?: string
+  /** Another device of the account, on which the agent works. Its files, tools and questions are those of this computer. */
+  readonly agentDeviceId?: string
 }
 
 /** What became of a send. A refused one says why; its text stays with the page. */

@@ -58,11 +58,12 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     const takenBack = deps.takenBack?.()
     if (!isTrusted) await mkdir(deps.emptyFolder, { recursive: true })
     const environment = await deps.environment()
-    const skills = start.reviewMode ? undefined : await deps.findSkills?.(workingDir)
+    const { deviceHosted } = start
+    const skills = start.reviewMode || deviceHosted ? undefined : await deps.findSkills?.(workingDir)
     const route = await findRoute(deps.modelRoute, login, { sessionId, workingDir, providerId, model, isTrusted })
     const findTools = async () => {
       const networkEnvironment = await deps.networkEnvironment?.()
-      const { reviewMode } = start
+      const reviewMode = start.reviewMode || deviceHosted
       const request = { sessionId, workingDir, agentKind: 'claude-code' } as const
       return { networkEnvironment, tools: reviewMode ? undefined : await deps.connectTools?.(request) }
     }
@@ -70,7 +71,8 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
       route.release()
       throw error
     })
-    for (const { name, isTrusted: isAppsOwn } of tools?.servers ?? []) if (isAppsOwn) trustedServers.add(name)
+    for (const { name, isTrusted: isAppsOwn } of (deviceHosted ?? tools)?.servers ?? [])
+      if (isAppsOwn) trustedServers.add(name)
     const parts = {
       start,
       folder,
@@ -143,6 +145,7 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
 
   return {
     kind: 'claude-code',
+    worksForDevices: true,
     get capabilities() {
       return claudeCodeCapabilities(deps.reviewPermission !== undefined, deps.availableModels?.() ?? [])
     },

@@ -6,6 +6,7 @@ import type { ToolConnection } from '../../tools'
 import type { ClaudeSkillOptions } from './appSkills'
 import { debugArgs } from './debugOutput'
 import type { ClaudeFolder } from './folder'
+import { HOSTED_ENVIRONMENT, hostedOptions } from './hosted'
 import { FULL_COMPACTION_WINDOW } from './limits'
 import type { AccessibleFolders } from './openProcess'
 import { type findRoute, pinnedEnvironment } from './route'
@@ -35,10 +36,19 @@ interface QueryParts {
 
 /** Everything that a process of Claude Code is started with. */
 export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Options {
+  const options = localOptions(deps, parts)
+  const { deviceHosted } = parts.start
+  if (!deviceHosted) return options
+  const hosted = hostedOptions(deviceHosted)
+  return { ...options, ...hosted, hooks: { ...options.hooks, ...hosted.hooks } }
+}
+
+function localOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Options {
   const { start, settings, events, route, binaryPath, tools, environment, skills } = parts
   const { effort, permissionMode, extraDirs, writableDirs, resume, folder } = settings
   const userPrompt = start.reviewMode ? undefined : start.userPrompt
-  const append = [parts.systemPrompt, describeFolders(extraDirs), userPrompt].filter(Boolean).join('\n\n')
+  const place = start.deviceHosted?.note ?? describeFolders(extraDirs)
+  const append = [parts.systemPrompt, place, userPrompt].filter(Boolean).join('\n\n')
   return {
     pathToClaudeCodeExecutable: binaryPath,
     cwd: start.workingDir,
@@ -48,6 +58,7 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
       ...parts.networkEnvironment,
       ...modelEnvironment(deps, parts, settings),
       ...route.env,
+      ...(start.deviceHosted && HOSTED_ENVIRONMENT),
     },
     model: route.model,
     ...(effort && { effort }),

@@ -59,6 +59,7 @@ export function createCodexAdapter(options: CodexAdapterOptions): CodexAdapter {
   const sessions = new Set<CodexSession>()
   return {
     kind: 'codex',
+    worksForDevices: true,
     get capabilities() {
       return {
         permissionModes: PERMISSION_MODES.map((id) => ({ id })),
@@ -71,8 +72,14 @@ export function createCodexAdapter(options: CodexAdapterOptions): CodexAdapter {
       }
     },
 
-    async startSession(start) {
-      const session = new CodexSession({ ...deps, start, log: createMakerLogger(`codex/${start.sessionId}`) })
+    async startSession(given) {
+      const { deviceHosted } = given
+      if (deviceHosted && !deviceHosted.execAddress) throw new Error('Codex needs to know where its commands run')
+      const hosts = deviceHosted?.execAddress ? deps.hosts.elsewhere(deviceHosted.execAddress) : deps.hosts
+      // What it does elsewhere is judged there.
+      const start = deviceHosted ? { ...given, permissionMode: 'bypassPermissions' } : given
+      const session = new CodexSession({ ...deps, hosts, start, log: createMakerLogger(`codex/${start.sessionId}`) })
+      if (deviceHosted) void session.whenClosed.then(() => hosts.dispose())
       await prepareSession(session, start.signal)
       sessions.add(session)
       void session.whenClosed.then(() => sessions.delete(session))

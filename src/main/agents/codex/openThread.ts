@@ -2,7 +2,7 @@ import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { isRecord, type JsonRecord, recordOf, textOf } from '@marnu/maker-shared/records'
-import { AgentNotAuthenticatedError, type AgentStartOptions } from '../../engine/types'
+import { AgentNotAuthenticatedError, type AgentStartOptions, type DeviceHosted } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { ModelProxy } from '../../modelProxy'
@@ -89,14 +89,14 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
     guard?.release()
   }
   try {
-    const { sessionId, workingDir, reviewMode } = start
+    const { sessionId, workingDir, reviewMode, deviceHosted } = start
     // A review only reads. Tools could do more.
-    if (!reviewMode) {
+    if (!reviewMode && !deviceHosted) {
       const caller = { sessionId, workingDir, agentKind: 'codex' } as const
       tools = await deps.connectTools?.(caller)
       guard = await (await deps.callGuard()).connect(caller, request.judgeCall)
     }
-    lease = await deps.hosts.lease(key, { skillsIn: workingDir })
+    lease = await deps.hosts.lease(key, deviceHosted ? {} : { skillsIn: workingDir })
     if (access.usesOwnLogin) await requireLogin(lease, deps.mayUseLogin?.() ?? true)
     const findLimit = () => deps.contextLimit(settings.providerId, settings.model)
     const contextLimit = findLimit()
@@ -301,7 +301,7 @@ async function readFromOtherHome(hosts: CodexHosts, key: HostKey, threadId: stri
 /** With the instructions for the agent that the user talks to. */
 async function ownThreadParams(deps: OpenThreadDeps, request: OpenThreadRequest, place: Place) {
   const { start, folder } = request
-  const text = [folder.instructions, start.userPrompt].filter(Boolean).join('\n\n')
+  const text = [start.deviceHosted?.note, folder.instructions, start.userPrompt].filter(Boolean).join('\n\n')
   const [params, developerInstructions] = await Promise.all([
     threadParams(deps, request, place),
     text && !start.reviewMode ? withOwnInstructions(text, start, place) : undefined,
@@ -310,6 +310,14 @@ async function ownThreadParams(deps: OpenThreadDeps, request: OpenThreadRequest,
 }
 
 async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, place: Place) {
+  const params = await localThreadParams(deps, request, place)
+  const { deviceHosted } = request.start
+  return deviceHosted
+    ? hostedThreadParams(params, deviceHosted, await withoutUserServers(request.start, place))
+    : params
+}
+
+async function localThreadParams(deps: OpenThreadDeps, request: OpenThreadRequest, place: Place) {
   const { access, lease, key, others, tools, guardedDirs, guard } = place
   const { start, settings, folder } = request
   const { permissionMode, providerId, model } = settings
@@ -357,6 +365,29 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, pl
       projects: trustSettings(folder.roots, folder.isTrusted),
       ...(guard ? { hooks: guard.addTo(hooks) } : hooks !== undefined && { hooks }),
       ...describeServers(tools, guard, userSettings.mcp_servers),
+    },
+  }
+}
+
+type LocalParams = Awaited<ReturnType<typeof localThreadParams>>
+
+/**
+ * For a conversation of another computer: nothing that the user of this one has added to Codex works in it, and nothing of
+ * the folder there does anything here.
+ */
+function hostedThreadParams({ config, ...params }: LocalParams, hosted: DeviceHosted, noServers: JsonRecord) {
+  const { hooks: _, mcp_servers: _servers, ...kept } = config as JsonRecord
+  const { workingDir, ownTools, servers, ...connection } = hosted
+  const others = { ...connection, release() {}, servers: servers.filter(({ name }) => name !== ownTools.server) }
+  return {
+    ...params,
+    cwd: workingDir,
+    config: {
+      ...kept,
+      ...noServers,
+      ...describeServers(others, undefined, noServers.mcp_servers),
+      features: { ...recordOf(kept.features), hooks: false },
+      projects: { [workingDir]: { trust_level: 'untrusted' } },
     },
   }
 }

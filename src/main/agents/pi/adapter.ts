@@ -46,11 +46,14 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
 
   return {
     kind: 'pi',
+    worksForDevices: true,
     get capabilities() {
       return piCapabilities(deps.reviewPermission !== undefined, deps.availableModels?.() ?? [])
     },
 
-    async startSession(start) {
+    async startSession(given) {
+      // What it does elsewhere is judged there.
+      const start = given.deviceHosted ? { ...given, permissionMode: 'bypassPermissions' } : given
       const sessionLog = createMakerLogger(`pi/${start.sessionId}`)
       const session = new PiSession({
         start,

@@ -10,6 +10,7 @@ export class PiModes {
   extraDirs: readonly string[]
   writableDirs: readonly string[]
   readonly #instructions: string | undefined
+  readonly #place: string | undefined
   readonly #isReview: boolean
   #isPlanning: boolean
 
@@ -19,6 +20,7 @@ export class PiModes {
     this.#isPlanning = planMode
     this.extraDirs = extraDirs
     this.writableDirs = writableDirs
+    this.#place = start.deviceHosted?.note
     this.#isReview = start.reviewMode ?? false
     this.#instructions = start.reviewMode ? undefined : start.userPrompt
   }
@@ -47,6 +49,7 @@ export class PiModes {
       isPlanning: this.#isPlanning,
       isReview: this.#isReview,
       sections: {
+        ...(this.#place && { place_of_work: this.#place }),
         ...(this.#instructions && { your_part: this.#instructions }),
         ...(this.#isPlanning && { plan_mode: PLAN_INSTRUCTIONS }),
         ...(folders.length && { more_folders: folders.join('\n') }),

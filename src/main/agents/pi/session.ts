@@ -274,10 +274,11 @@ export class PiSession implements AgentSessionHandle {
   }
 
   #describeProcess(folder: PiFolderAccess): PiProcessRequest {
-    const { workingDir, reviewMode: isReview = false } = this.#options.start
+    const { workingDir, deviceHosted, reviewMode: isReview = false } = this.#options.start
     const { model, providerId, thinkingLevel } = this.#settings
     const piSessionId = this.#conversation.id
-    return { sessionId: this.id, workingDir, model, providerId, thinkingLevel, piSessionId, ...folder, isReview }
+    const wanted = { sessionId: this.id, workingDir, model, providerId, thinkingLevel, piSessionId, deviceHosted }
+    return { ...wanted, ...folder, isReview }
   }
 
   #onEvent(event: PiEvent): void {

@@ -1,11 +1,18 @@
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { isRecord } from '@marnu/maker-shared/records'
+import type { DeviceHosted } from '../../engine/types'
 import type { Logger } from '../../foundation/types'
 import type { PiAccess } from '../../modelProxy'
 import type { ToolConnection } from '../../tools'
 import { findHomes } from '../pastSessions/agentHomes'
-import { BRIDGE_READY_STATUS, MARNU_BRIDGE_EXTENSION_FILENAME, MARNU_BRIDGE_EXTENSION_SOURCE } from './bridge'
+import {
+  ASK_TOOL,
+  BRIDGE_READY_STATUS,
+  MARNU_BRIDGE_EXTENSION_FILENAME,
+  MARNU_BRIDGE_EXTENSION_SOURCE,
+  PLAN_TOOL,
+} from './bridge'
 import { createLocalConfigHome } from './configHome'
 import { type ConnectionEvents, type OpenPi, PiConnection } from './connection'
 import { FIND_EXTENSION_FILENAME, FIND_EXTENSION_SOURCE, withRipgrep } from './findTool'
@@ -43,6 +50,8 @@ export interface PiProcessRequest extends PiFolderAccess {
   readonly piSessionId: string
   /** Only reads, whatever the user says. */
   readonly isReview: boolean
+  /** It works for another computer. */
+  readonly deviceHosted?: DeviceHosted | undefined
   /** It works for another pi of the session. */
   readonly subagent?: {
     /** Where its record lies. */
@@ -65,12 +74,13 @@ export async function startPiProcess(
   events: PiProcessEvents,
   log: Logger,
 ): Promise<OpenPi> {
-  const { sessionId, workingDir, model, providerId } = request
-  // A review only reads, and an extension could do anything.
-  const added = request.isReview ? undefined : deps.packages
+  const { sessionId, workingDir, model, providerId, deviceHosted } = request
+  // A review only reads, and an extension could do anything. So it could to this computer, when pi works for another one.
+  const isBare = request.isReview || deviceHosted !== undefined
+  const added = isBare ? undefined : deps.packages
   const environment = await deps.environment()
   // It takes a moment, and never fails.
-  const offers = findOffers(deps, request, environment, log)
+  const offers = findOffers(deps, { ...request, isReview: isBare }, environment, log)
   const program = await deps.program()
   const access = await deps.modelRoute.preparePi({ sessionId, providerId, model })
   let running = { providerId, model }
@@ -82,7 +92,8 @@ export async function startPiProcess(
     await removeHome()
   }
   try {
-    if (!request.isReview) {
+    if (deviceHosted) tools = { ...deviceHosted, release() {} }
+    else if (!request.isReview) {
       const isSubagent = request.subagent !== undefined
       tools = await deps.connectTools?.({ sessionId, agentKind: 'pi', workingDir, isSubagent })
     }
@@ -96,13 +107,15 @@ export async function startPiProcess(
     }
     const { pi: userHome } = findHomes(environment)
     const files = {
-      ...(await readPiGlobalContext(userHome, log)),
-      'settings.json': withExtensions(
-        leadCommandsTo(userHome, mergePiUserSettingsPassthrough(settings, readPiUserSettings(userHome))),
-        request.extensions,
-      ),
+      ...(!deviceHosted && (await readPiGlobalContext(userHome, log))),
+      'settings.json': deviceHosted
+        ? settings
+        : withExtensions(
+            leadCommandsTo(userHome, mergePiUserSettingsPassthrough(settings, readPiUserSettings(userHome))),
+            request.extensions,
+          ),
       'models.json': JSON.stringify(access.modelsFile),
-      ...(!request.isReview && { 'mcp.json': describeToolServers(userHome, tools) }),
+      ...(!request.isReview && { 'mcp.json': describeToolServers(deviceHosted ? undefined : userHome, tools) }),
       [MARNU_BRIDGE_EXTENSION_FILENAME]: MARNU_BRIDGE_EXTENSION_SOURCE,
       [FIND_EXTENSION_FILENAME]: FIND_EXTENSION_SOURCE,
       ...(hasSubagents(request) && {
@@ -111,7 +124,7 @@ export async function startPiProcess(
     }
     const home = await createLocalConfigHome(deps.runtimeRoot, sessionId, files, log)
     removeHome = home.remove
-    if (!request.isReview) await shareSignIns(userHome, home.path)
+    if (!isBare) await shareSignIns(userHome, home.path)
     const record = await findRecord(deps, request)
     const wasReplaced = watchReplacement(record.file)
     const args = [...argumentsOf(request, access, home.path, record), ...skills.args, ...promptArgs]
@@ -182,8 +195,8 @@ export async function startPiProcess(
 const foldersOf = (packages: readonly PiPackageSetting[] = []) =>
   packages.map((setting) => (typeof setting === 'string' ? setting : setting.source))
 
-/** A subagent has none of its own, and a review does everything itself. */
-const hasSubagents = ({ isReview, subagent }: PiProcessRequest) => !isReview && !subagent
+/** A subagent has none of its own, and a review does everything itself, as pi does that works for another computer. */
+const hasSubagents = ({ isReview, subagent, deviceHosted }: PiProcessRequest) => !isReview && !subagent && !deviceHosted
 
 /** By its id, or as other agents name a whole family: "sonnet". */
 function findModel(models: readonly string[], name: string): string | undefined {
@@ -283,7 +296,7 @@ function argumentsOf(
   home: string,
   record: RecordPlace,
 ): string[] {
-  const { piSessionId, thinkingLevel, isTrusted, isReview, subagent } = request
+  const { piSessionId, thinkingLevel, isTrusted, isReview, subagent, deviceHosted } = request
   return [
     ...['--mode', 'rpc', '--agent-dir', home, '--session-dir', record.folder],
     ...(record.file ? ['--session', record.file] : ['--session-id', piSessionId]),
@@ -292,9 +305,11 @@ function argumentsOf(
     ...['--extension', path.join(home, FIND_EXTENSION_FILENAME)],
     ...(hasSubagents(request) ? ['--extension', path.join(home, SUBAGENT_EXTENSION_FILENAME)] : []),
     isTrusted ? '--approve' : '--no-approve',
-    ...(request.hidesInstructions ? ['--no-context-files'] : []),
+    ...(request.hidesInstructions || deviceHosted ? ['--no-context-files'] : []),
     ...(subagent?.toolArgs ?? []),
     ...(isReview ? ['--tools', 'read,grep,find,ls'] : []),
+    // Those of servers come beside them. pi's own would act here.
+    ...(deviceHosted ? ['--tools', `${ASK_TOOL},${PLAN_TOOL},mcp__*`] : []),
   ]
 }
 

@@ -12,8 +12,8 @@ export const toolsEnvironment = (tools: ToolConnection | undefined): Readonly<Re
   tools ? { [TOOLS_TOKEN]: tools.token } : {}
 
 /** pi's "mcp.json": the servers that the user has added in the terminal, and those of the app. */
-export function describeToolServers(userHome: string, tools: ToolConnection | undefined): string {
-  const { mcpServers, ...others } = readRecord(path.join(userHome, 'mcp.json'))
+export function describeToolServers(userHome: string | undefined, tools: ToolConnection | undefined): string {
+  const { mcpServers, ...others } = userHome === undefined ? {} : readRecord(path.join(userHome, 'mcp.json'))
   const users = Object.entries(isRecord(mcpServers) ? mcpServers : {})
   const own = tools?.servers.map(({ name }) => name) ?? []
   return JSON.stringify({

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import type { AgentEvent } from '@marnu/maker-shared/agentEvents'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { createHook } from '@marnu/maker-shared/hook'
 import type { Unsubscribe } from '../../../shell/types'
 import { systemClock } from '../../foundation/clock'
 import { Listeners } from '../../foundation/listeners'
@@ -24,10 +25,15 @@ import type {
   SessionLifecycleHooks,
   SessionMetaStore,
   SessionStartFailure,
+  StartElsewhere,
 } from './types'
 
 /** The session host: at most one live session and one creation in flight per session id. */
 export class Maker implements SessionHost {
+  /** For sessions here whose agent works on another device of the account. */
+  readonly startElsewhere = createHook<StartElsewhere>(async () => {
+    throw new Error('No other computer is linked that could run the agent')
+  })
   readonly #agents = new Map<AgentKind, AgentAdapter>()
   readonly #activeSessions = new Map<string, Session>()
   readonly #inFlightSessionCreations = new Map<string, Promise<Session>>()
@@ -163,7 +169,10 @@ export class Maker implements SessionHost {
     if (this.#shutdownStarted) throw new Error('Maker is shutting down; refusing to start a hosted session')
     if (!options.deviceHosted) throw new Error('hosted sessions require deviceHosted')
     if (options.remoteHostId) throw new Error('hosted sessions cannot target an SSH host')
-    return this.requireAgent(kind).startSession(this.#withHostSide(options))
+    const agent = this.requireAgent(kind)
+    // Another one would take the files of this computer for those of the conversation.
+    if (!agent.worksForDevices) throw new Error(`The agent "${kind}" can't work for another computer yet`)
+    return agent.startSession(this.#withHostSide(options))
   }
 
   async endStarts(): Promise<void> {
@@ -207,7 +216,7 @@ export class Maker implements SessionHost {
   }
 
   async #createSessionOnce(options: SessionHostCreateOptions): Promise<Session> {
-    const { id, agentKind, workingDir, remoteHostId } = options
+    const { id, agentKind, workingDir, remoteHostId, agentDeviceId } = options
     const { signal } = this.#starts
     let stage: SessionStartFailure['stage'] = 'prepare'
     let handle: AgentSessionHandle | undefined
@@ -217,7 +226,9 @@ export class Maker implements SessionHost {
       const instanceId = randomUUID()
       const startOptions = { ...(await this.#startOptions(options, instanceId)), signal }
       stage = 'start'
-      handle = await adapter.startSession(startOptions)
+      handle = agentDeviceId
+        ? await this.startElsewhere.call(agentDeviceId, agentKind, startOptions)
+        : await adapter.startSession(startOptions)
       stage = 'storage'
       if (handle.requestSessionId && !remoteHostId) {
         await this.#agentSessionIds.persistSdkSessionId(id, handle.requestSessionId)
@@ -237,7 +248,7 @@ export class Maker implements SessionHost {
   }
 
   async #startOptions(options: SessionHostCreateOptions, instanceId: string): Promise<AgentStartOptions> {
-    const { id, resumeSessionId, ...rest } = options
+    const { id, resumeSessionId, agentDeviceId: _, ...rest } = options
     const resumed = resumeSessionId ?? (await this.#storage.get(id))?.sdkSessionId
     return this.#withHostSide({
       ...rest,
@@ -261,9 +272,9 @@ export class Maker implements SessionHost {
     handle: AgentSessionHandle,
     adapter: AgentAdapter,
   ): Session {
-    const { id, workingDir, remoteHostId, permissionMode, planMode, providerId = null } = options
+    const { id, workingDir, remoteHostId, agentDeviceId, permissionMode, planMode, providerId = null } = options
     const { logger, clock, turnStallMs, createToolLoopMonitor } = this.#deps
-    const place = { onSshHost: remoteHostId !== undefined, onOtherComputer: false }
+    const place = { onSshHost: remoteHostId !== undefined, onOtherComputer: agentDeviceId !== undefined }
     const session = new Session({
       id,
       instanceId,

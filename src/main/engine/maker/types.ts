@@ -3,7 +3,7 @@ import type { Clock } from '../../foundation/clock'
 import type { Logger } from '../../foundation/types'
 import type { SessionHostCreateOptions } from '../contracts'
 import type { ToolLoopMonitorFactory } from '../session/turnControl'
-import type { AgentAdapter } from '../types'
+import type { AgentAdapter, AgentSessionHandle, AgentStartOptions } from '../types'
 
 /** What the host must know of a session apart from its creation options. */
 interface SessionMeta {
@@ -30,6 +30,13 @@ export interface SessionHostDeps {
   readonly turnStallMs?: number
   readonly createToolLoopMonitor?: ToolLoopMonitorFactory
 }
+
+/** Starts an agent on another device. Its files, tools and questions are those of the session here. */
+export type StartElsewhere = (
+  deviceId: string,
+  kind: AgentKind,
+  options: AgentStartOptions,
+) => Promise<AgentSessionHandle>
 
 /**
  * "requested" and "runtime-refresh": somebody closed the session through the host.

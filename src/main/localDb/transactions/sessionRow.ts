@@ -21,6 +21,7 @@ export function insertSessionRow(connection: Database, session: Args): void {
     workingDir: textOrNull('workingDir'),
     parentSessionId: textOrNull('parentSessionId'),
     remoteHostId: textOrNull('remoteHostId'),
+    agentDeviceId: textOrNull('agentDeviceId'),
     providerId: textOrNull('providerId'),
     fastMode: session.fastMode === true ? 1 : 0,
   }
@@ -28,11 +29,11 @@ export function insertSessionRow(connection: Database, session: Args): void {
     .prepare(
       `INSERT INTO sessions (
          id, title, status, source, working_dir, workspace_kind, extra_dirs, agent_kind, model, effort, fast_mode,
-         permission_mode, plan_mode_enabled, provider_id, remote_host_id, parent_session_id, total_token_usage,
+         permission_mode, plan_mode_enabled, provider_id, remote_host_id, agent_device_id, parent_session_id, total_token_usage,
          total_cost_usd, context_tokens, context_window, created_at, updated_at
        ) VALUES (
          @id, @title, 'active', @source, @workingDir, @workspaceKind, @extraDirs, @agentKind, @model, @effort, @fastMode,
-         @permissionMode, 0, @providerId, @remoteHostId, @parentSessionId, 0, 0, 0, 0, @createdAt, @updatedAt
+         @permissionMode, 0, @providerId, @remoteHostId, @agentDeviceId, @parentSessionId, 0, 0, 0, 0, @createdAt, @updatedAt
        )`,
     )
     .run(row)

@@ -69,7 +69,7 @@ async function describeFork({ db }: OwnerWork, sessionId: string, id: string) {
   const source = await db.queryOne<{ title: string; fastMode: number }>(
     `SELECT title, workspace_kind AS workspaceKind, coalesce(model, '') AS model, effort,
        permission_mode AS permissionMode, agent_kind AS agentKind, extra_dirs AS extraDirs, source,
-       working_dir AS workingDir, remote_host_id AS remoteHostId, provider_id AS providerId, fast_mode AS fastMode
+       working_dir AS workingDir, remote_host_id AS remoteHostId, agent_device_id AS agentDeviceId, provider_id AS providerId, fast_mode AS fastMode
      FROM sessions WHERE id = ?`,
     [sessionId],
   )

@@ -116,7 +116,7 @@ export class StoredInputs implements InputRecords {
       `SELECT title, agent_kind AS agentKind, working_dir AS workingDir, model, provider_id AS providerId, effort,
          permission_mode AS permissionMode, fast_mode AS fastMode, plan_mode_enabled AS planMode,
          sdk_session_id AS resumeSessionId, extra_dirs AS extraDirs, writable_dirs AS writableDirs,
-         remote_host_id AS remoteHostId, orca_role AS orcaRole
+         remote_host_id AS remoteHostId, agent_device_id AS agentDeviceId, orca_role AS orcaRole
        FROM sessions WHERE id = ? AND status <> 'deleted'`,
       [sessionId],
     )
@@ -137,6 +137,7 @@ export class StoredInputs implements InputRecords {
       ...(row.title && { title: row.title }),
       ...(row.resumeSessionId && { resumeSessionId: row.resumeSessionId }),
       ...(row.remoteHostId && { remoteHostId: row.remoteHostId }),
+      ...(row.agentDeviceId && { agentDeviceId: row.agentDeviceId }),
       ...(row.orcaRole && { userPrompt: orcaInstructions(row.orcaRole) }),
     }
   }
@@ -263,5 +264,6 @@ interface CreateColumns {
   readonly extraDirs: string
   readonly writableDirs: string | null
   readonly remoteHostId: string | null
+  readonly agentDeviceId: string | null
   readonly orcaRole: 'lead' | 'worker' | null
 }

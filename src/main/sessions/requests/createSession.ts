@@ -48,6 +48,9 @@ export async function createStoredSession(
   if (writableDirs.length && caller && caller.kind !== 'window') {
     throwIpcError('PERMISSION_DENIED', 'folders are picked on the computer itself')
   }
+  if (request.agentDeviceId && caller && caller.kind !== 'window') {
+    throwIpcError('PERMISSION_DENIED', 'where an agent works is chosen on the computer itself')
+  }
   const now = Date.now()
   const workingDir =
     workspaceKind === 'dialogue' && !request.workingDir
@@ -86,8 +89,9 @@ async function insertSession(
 ): Promise<void> {
   await db.exec(
     `INSERT INTO sessions (id, title, working_dir, workspace_kind, extra_dirs, writable_dirs, agent_kind, model, effort,
-       fast_mode, permission_mode, plan_mode_enabled, provider_id, source, hidden_at, list_preview, list_message_count, created_at, updated_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, '', 0, ?, ?)`,
+       fast_mode, permission_mode, plan_mode_enabled, provider_id, agent_device_id, source, hidden_at, list_preview,
+       list_message_count, created_at, updated_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, '', 0, ?, ?)`,
     [
       id,
       session.title,
@@ -102,6 +106,7 @@ async function insertSession(
       session.permissionMode,
       Number(session.planMode),
       session.providerId,
+      session.agentDeviceId,
       session.source,
       session.isHidden ? now : null,
       now,
@@ -130,6 +135,7 @@ function parseRequest(value: unknown) {
     effort: text('effort'),
     permissionMode: requireString(given.permissionMode, 'permissionMode', { maxLength: 64 }),
     providerId: text('providerId') || null,
+    agentDeviceId: text('agentDeviceId') || null,
     fastMode: flag('fastMode'),
     planMode: flag('planMode'),
     extraDirs: readDirectories(given.extraDirs, 'extraDirs'),

@@ -281,8 +281,7 @@ function placeNow(cwd: string, workspace: string): string {
 
 async function loadLocalSessionWorkspace(db: DbClient, sessionId: string): Promise<string> {
   const session = await db.queryOne<{ workingDir: string | null; isRemote: number }>(
-    `SELECT working_dir AS workingDir, remote_host_id IS NOT NULL OR agent_device_id IS NOT NULL AS isRemote
-     FROM sessions WHERE id = ?`,
+    'SELECT working_dir AS workingDir, remote_host_id IS NOT NULL AS isRemote FROM sessions WHERE id = ?',
     [sessionId],
   )
   if (!session?.workingDir) throw new TurnChangeSetActionError('not-found', 'The owning task was not found.')

@@ -46,6 +46,8 @@ export interface CodexHosts {
    * login does without the skills: finding them takes time.
    */
   lease(key: HostKey, options?: { readonly skillsIn?: string }): Promise<HostLease>
+  /** Others, whose commands run and whose files lie where this leads. */
+  elsewhere(execAddress: string): CodexHosts
   /** The home of all conversations whose models the proxy serves. */
   readonly appHome: string
   /** Runs the program there for what it prints. */
@@ -68,6 +70,7 @@ export interface CodexHostsOptions
     Partial<Pick<AgentDeps, 'findSkills'>> {
   readonly binary: () => Promise<string>
   readonly homes: CodexHomes
+  readonly execAddress?: string
   readonly log: Logger
   readonly onAuthInvalidated?: (reason: string) => void
   /** Somebody else is logged in than in the process before, maybe since a terminal. */
@@ -135,6 +138,7 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
       env: {
         ...codexEnvironment({ ...environment, ...network }, home),
         ...quietGitVariables(homes.forModels, environment),
+        ...(options.execAddress && { CODEX_EXEC_SERVER_URL: options.execAddress }),
       },
       cwd: os.homedir(),
       hostKey: key,
@@ -249,6 +253,7 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
         throw error
       }
     },
+    elsewhere: (execAddress) => createCodexHosts({ ...options, execAddress }),
     appHome: homes.forModels,
     async runCodex(args) {
       const [file, environment] = await Promise.all([options.binary(), options.environment()])
