@@ -58,6 +58,7 @@ await Promise.all([
     entryPoints: {
       bridge: 'src/bridge/main.ts',
       ghostPage: 'src/bridge/ghostPage/main.ts',
+      linePage: 'src/bridge/linePage/main.ts',
       webPage: 'src/bridge/webPage/main.ts',
       webPageApis: 'src/bridge/webPage/apis.ts',
     },

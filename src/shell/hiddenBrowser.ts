@@ -14,6 +14,8 @@ export interface HiddenBrowserStart {
   readonly profileDir: string
   readonly env: Readonly<Record<string, string | undefined>>
   readonly serverPort: number
+  /** Its pages are the app's own and speak with other computers. Without it nothing leads out of the browser. */
+  readonly reachesComputers?: boolean
   readonly log: (text: string) => void
 }
 
@@ -33,10 +35,10 @@ export interface RunningHiddenBrowser {
 
 /** A browser without windows, which reaches our own sites alone. It ends with its pipe, and so with this process. */
 export async function startHiddenBrowser(options: HiddenBrowserStart): Promise<RunningHiddenBrowser> {
-  const { program, profileDir, env, serverPort, log } = options
+  const { program, profileDir, env, log } = options
   await clearProfile(profileDir)
   prepareProfile(profileDir)
-  const child = spawn(await program(), flagsOf(profileDir, serverPort), {
+  const child = spawn(await program(), flagsOf(options), {
     env,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })
@@ -73,17 +75,27 @@ export async function startHiddenBrowser(options: HiddenBrowserStart): Promise<R
   }
 }
 
-const flagsOf = (profileDir: string, serverPort: number): readonly string[] => [
+const flagsOf = ({ profileDir, serverPort, reachesComputers = false }: HiddenBrowserStart): readonly string[] => [
   '--headless=new',
   `--user-data-dir=${profileDir}`,
   '--remote-debugging-pipe',
   '--no-startup-window',
   ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-  ...QUIET_FLAGS,
+  ...(reachesComputers ? QUIET_FLAGS.flatMap(openToComputers) : QUIET_FLAGS),
   '--disable-gpu',
   '--mute-audio',
-  // Every other name and address is unknown there.
-  `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${serverPort}, MAP * ~NOTFOUND`,
-  '--proxy-server=http://127.0.0.1:9',
-  '--proxy-bypass-list=*.localhost',
+  ...(reachesComputers
+    ? [`--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${serverPort}`]
+    : [
+        // Every other name and address is unknown there.
+        `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${serverPort}, MAP * ~NOTFOUND`,
+        '--proxy-server=http://127.0.0.1:9',
+        '--proxy-bypass-list=*.localhost',
+      ]),
 ]
+
+function openToComputers(flag: string): readonly string[] {
+  if (flag.startsWith('--webrtc-ip-handling-policy=')) return []
+  // Other computers often don't know the names that stand for addresses otherwise.
+  return [flag.startsWith('--disable-features=') ? `${flag},WebRtcHideLocalIpsWithMdns` : flag]
+}

@@ -80,12 +80,17 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
     ...{ program: async () => program, profileDir: hiddenProfileDir, env, serverPort: server.port, log: warn },
     ...{ sites: server.sites, endedSites: hiddenEndedSites },
   })
+  const lineProfileDir = path.join(paths.userData, 'line-browser')
+  const linePages = createHiddenPages({
+    ...{ program: async () => program, profileDir: lineProfileDir, env, serverPort: server.port, log: warn },
+    ...{ sites: server.sites, endedSites: createEndedSites(lineProfileDir), reachesComputers: true },
+  })
   lifecycle = createLifecycle({
     log: warn,
     beforeClosing: instance.quitting,
     async close() {
       await otherPrograms?.close()
-      await Promise.all([windows.closeAll(), hiddenPages.close()])
+      await Promise.all([windows.closeAll(), hiddenPages.close(), linePages.close()])
       bridges.dispose()
       desktop?.dispose()
       await server.close()
@@ -93,6 +98,7 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
     release() {
       windows.kill()
       hiddenPages.kill()
+      linePages.kill()
       instance.release()
     },
   })
@@ -145,6 +151,7 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
     bridge: bridges.bridge,
     sites: createSites({ server: server.sites, windows, hidden: hiddenEndedSites }),
     hiddenPages,
+    linePages,
     browserProgram: () => browserProgram(env),
     printPdf: (html) => printPdf(html, env),
     startHelper: (script, helper) => startHelper(paths.workers, script, helper),

@@ -429,6 +429,8 @@ export interface Shell {
   readonly bridge: ShellBridge
   readonly sites: ShellSites
   readonly hiddenPages: ShellHiddenPages
+  /** The same in another browser, whose pages reach other computers: for code of the app alone. */
+  readonly linePages: ShellHiddenPages
   readonly dialogs: ShellDialogs
   readonly opener: ShellOpener
   readonly clipboard: ShellClipboard

@@ -14,6 +14,14 @@ export const SERVED_MEDIA_PREFIX = '/media/'
  */
 export const REMOTE_MEDIA_ROOT = 'marnu-remote-media://media/'
 
+export const remoteMediaAddress = (deviceId: string, address: string): string =>
+  REMOTE_MEDIA_ROOT + [JSON.stringify({ k: 'dev', id: deviceId }), address].map(toBase64Url).join('/')
+
+function toBase64Url(text: string): string {
+  const bytes = Array.from(new TextEncoder().encode(text), (byte) => String.fromCharCode(byte))
+  return btoa(bytes.join('')).replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '')
+}
+
 export const isRemoteMediaAddress = (address: string): boolean => address.startsWith(REMOTE_MEDIA_ROOT)
 
 /** What the store takes, by extension. */

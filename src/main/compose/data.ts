@@ -70,6 +70,7 @@ export function createData(core: Core) {
     media,
     workspaceFiles: {
       stage: workspaceFiles.stage,
+      stageFile: workspaceFiles.stageFile,
       /** Removes copies of what was attached to messages that are gone. A fork of their session may have it in a draft. */
       removeAttachments: (files: readonly string[]) =>
         workspaceFiles.removeAttachments(files.filter((file) => !drafts.hasFile(file))),

@@ -2,6 +2,7 @@ import { hostname } from 'node:os'
 import { deviceLinkChannels } from '@marnu/maker-shared/channels'
 import type { Cloud } from '../cloud'
 import type { DeviceLine } from '../deviceLink'
+import type { ObjectStoreOptions } from '../deviceLink/files/objectStore'
 import { createDeviceLinkSettings } from '../deviceLink/settings'
 import { createKeepAwake } from '../deviceLink/settings/keepAwake'
 import type { DeviceLinkClient } from '../deviceLink/types'
@@ -13,13 +14,15 @@ import { createOnDemand } from './onDemand'
  * The other devices of the account, once a page asks for them; without being asked only where the owner lets them work on
  * this computer.
  */
-export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (() => Promise<Cloud>) | null): void {
+export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (() => Promise<Cloud>) | null) {
   const { router, shell, texts, accounts, network, readySteps } = core
   const accountLine = cloud && lineOfAccount(core, cloud)
   const { platform, version: appVersion } = shell.facts
   /** Who works without an account has no other devices. */
   const lineOf = () => (accounts.getActiveAppSession().mode === 'cloud' ? accountLine : null)
   const baseUrl = () => network.getClientEndpoint('deviceLinkApiBaseUrl')
+  const ask: ObjectStoreOptions['ask'] = async (path, options) =>
+    (await cloud?.())?.serverApiFetch(path, { ...options, baseUrl, cache: 'no-store' })
   const deviceLink = createOnDemand(core)(
     'device link',
     deviceLinkChannels,
@@ -28,8 +31,7 @@ export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (()
       return createDeviceLink({
         ...{ router, captureOwner, dialogs: shell.dialogs, text: texts.t, line: lineOf() },
         hello: () => ({ controllerName: hostname(), platform, appVersion }),
-        askDirectory: async (path, options) =>
-          (await cloud?.())?.serverApiFetch(path, { ...options, baseUrl, cache: 'no-store' }),
+        askDirectory: (path, options = {}) => ask(path, options),
         knownDevicesFile: () => accounts.ownerScopedUserDataPath('linked-devices.json'),
       })
     },
@@ -43,7 +45,10 @@ export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (()
       await (await deviceLink()).begin()
     }),
   )
+  return { link: deviceLink, ask, isLinked: () => lineOf() !== null }
 }
+
+export type LinkedDevices = ReturnType<typeof connectDeviceLink>
 
 /** The line through the account's cloud, with what its owner has decided about other devices. */
 function lineOfAccount({ shell, texts, accounts, network, userDataDir, quit }: Core, cloud: () => Promise<Cloud>) {

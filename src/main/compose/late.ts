@@ -22,6 +22,7 @@ import { connectComputer } from './computer'
 import type { Core } from './core'
 import { serveCustomizations } from './customizations'
 import type { Data } from './data'
+import { connectDeviceFiles } from './deviceFiles'
 import { connectDeviceLink } from './deviceLink'
 import { connectGateway, connectWebSearch } from './gateway'
 import { connectGatewayMedia } from './gatewayMedia'
@@ -121,14 +122,14 @@ export function serveOnDemand(
   connectAndroid(core, data, sessions, lookWhatIsInUse)
   connectRelay(core, data, sessions, cloud, lookWhatIsInUse)
   serveMedia(core, data, sessions)
-  connectRemoteMedia(core, data)
+  const remoteMedia = connectRemoteMedia(core, data)
   const mediaSources = connectMediaGeneration(core, data, models, sessions)
   connectGatewayMedia(core, data, models, { cloud, gateway }, mediaSources)
   const ghostWork = ghostWorkHost(core, data, sessions, requestText, mediaSources.generation, sidebarTabs, choices)
   connectGhosts(core, data, sessions, github, ghostWork, cloud, lookWhatIsInUse)
   serveLocalModels(core, sessions, models)
   connectSystemIntegration(core)
-  connectDeviceLink(core, data, cloud)
+  connectDeviceFiles(core, data, connectDeviceLink(core, data, cloud), remoteMedia)
   connectVoice(core, data, models, sessions, { cloud, requestText, lookWhatIsInUse })
   return { onScheduleNews, tellChats }
 }

@@ -164,6 +164,10 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     async begin(): Promise<void> {
       await connect()
     },
+    /** Asks another computer in the name of this one's windows. */
+    invoke: async (deviceId: string, channel: string, args: readonly unknown[]): Promise<unknown> =>
+      (await connect()).computers.invoke(deviceId, channel, args),
+    iceServers: () => connection?.client.getIceServers() ?? [],
     dispose() {
       isOver = true
       stopServing()

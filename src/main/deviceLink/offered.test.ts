@@ -43,6 +43,10 @@ const REQUESTS = {
     file-browser:stat file-browser:write-file fs:list-dir fs:mkdir-p fs:stat-path
     local-db:recent-workdirs:list local-db:recent-workdirs:remove text-file:read-preview
     workspace:resolve-path workspace:resolve-path-batch`,
+  /** Files that go from one computer to another. Guests get none. */
+  transfers: `
+    device-parts:close device-parts:connect device-parts:create device-parts:deliver device-parts:keep
+    device-parts:open device-parts:read device-parts:write`,
   changes: `
     branches:checkouts branches:join review:branch-commits review:branch-diff review:commit review:commit-diff
     review:data review:discard-loss review:file-diff review:image-preview review:markdown-preview review:push

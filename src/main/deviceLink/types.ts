@@ -1,4 +1,5 @@
 import type { DeviceLinkStatus } from '@marnu/maker-shared/deviceLink/devices'
+import type { IceServers } from '@marnu/maker-shared/deviceLink/linePage'
 import type { Unsubscribe } from '../../shell/types'
 
 /** A device of the account by its id, or somebody who was let into one thing: a longer text that also says which. */
@@ -58,6 +59,8 @@ export interface DeviceLinkClient {
   onStatusChange(listener: (status: DeviceLinkStatus) => void): Unsubscribe
   getConnectionIssue(): ConnectionIssue | undefined
   getSelfDeviceId(): string | undefined
+  /** By which direct lines find their way between two networks, as the relay names them. */
+  getIceServers(): IceServers
   sendPresence(presence: { readonly remoteControlEnabled: boolean }): void
   /** The relay tells of a device that comes, goes or changes. */
   onPresence(listener: (deviceId: string, isOnline: boolean) => void): Unsubscribe

@@ -14,7 +14,7 @@ import { createPictureCodec } from './pictureCodec'
 import { createMediaServer, type ShowRemoteMedia } from './serveMedia'
 
 export type { LoadCodec } from './pictureCodec'
-export { answerPart } from './serveMedia'
+export { answerPart, readMediaRange, shownTypeOf } from './serveMedia'
 export { sniffMediaMime } from './sniffMediaMime'
 
 export interface MediaStoreOptions {

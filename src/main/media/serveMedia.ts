@@ -25,6 +25,9 @@ const SHOWN_TYPES: Readonly<Record<string, string>> = {
   '.ogv': 'video/ogg',
 }
 
+/** How a page gets what the file holds; undefined for what it can't show. */
+export const shownTypeOf = (file: string): string | undefined => SHOWN_TYPES[path.extname(file).toLowerCase()]
+
 /** Most pictures come in one piece. */
 const CHUNK_BYTES = 1024 * 1024
 
@@ -53,7 +56,7 @@ async function answerFile(
   caching: string,
   rangeHeader: string | undefined,
 ): Promise<PageFileAnswer | null> {
-  const type = SHOWN_TYPES[path.extname(file).toLowerCase()]
+  const type = shownTypeOf(file)
   if (!type) return null
   // A named pipe would otherwise wait for its writer.
   const handle = await open(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)).catch(() => null)

@@ -33,6 +33,8 @@ export interface WorkspaceFiles {
   readonly stagedAttachments: StagedAttachments
   /** Keeps a file that belongs to a message. */
   stage(name: string, data: Uint8Array): Promise<{ readonly path: string }>
+  /** The same for one of any size, which `copyTo` writes to a new place. */
+  stageFile(name: string, size: number, copyTo: (file: string) => Promise<void>): Promise<{ readonly path: string }>
   /** Removes copies of attachments; other files it leaves alone. */
   removeAttachments(filePaths: readonly unknown[]): Promise<void>
   dispose(): void
@@ -61,20 +63,23 @@ export function createWorkspaceFiles(options: WorkspaceFilesOptions): WorkspaceF
     return { ownerId, isCurrent: () => accounts.isOwnerScopeCurrent(scope) }
   }
 
-  async function stage(name: string, data: Uint8Array): Promise<{ path: string }> {
+  async function stageFile(name: string, size: number, copyTo: (file: string) => Promise<void>) {
     const owner = captureOwner()
     if (!owner) return throwIpcError('PRECONDITION_FAILED', 'an attachment needs a stable data owner')
     const { ownerId } = owner
     const staged = await stagedAttachments.stageLocalFileToCache({
       ownerId,
       suggestedName: name,
-      copyTo: (file) => fs.writeFile(file, data, { flag: 'wx' }),
-      expectedSize: BigInt(data.length),
+      copyTo,
+      expectedSize: BigInt(size),
     })
     if (owner.isCurrent()) return { path: staged }
     await stagedAttachments.cleanupOwnedUnpersistedStagedChatAttachments({ ownerId, filePaths: [staged] })
     return throwIpcError('PRECONDITION_FAILED', 'the data owner changed while a file was attached')
   }
+
+  const stage = (name: string, data: Uint8Array) =>
+    stageFile(name, data.length, (file) => fs.writeFile(file, data, { flag: 'wx' }))
 
   /** Of the active owner, and of those others whose files can have been adopted. */
   async function removeAttachments(files: readonly unknown[], others: readonly string[] = []): Promise<void> {
@@ -128,6 +133,7 @@ export function createWorkspaceFiles(options: WorkspaceFilesOptions): WorkspaceF
   return {
     stagedAttachments,
     stage,
+    stageFile,
     removeAttachments: (filePaths) => removeAttachments(filePaths, [LOCAL_DATA_OWNER_ID]),
     dispose: stops.dispose,
   }

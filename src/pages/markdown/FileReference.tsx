@@ -1,11 +1,12 @@
 import { canBrowserShow } from '@marnu/maker-shared/browserFiles'
 import type { PathResolution } from '@marnu/maker-shared/channels'
 import { baseName } from '@marnu/maker-shared/paths'
-import { Copy, File, FileText, Folder, FolderOpen, Globe } from 'lucide-react'
+import { Copy, Download, File, FileText, Folder, FolderOpen, Globe } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { filePanel, newFilePanel } from '../common/fileOpening'
 import { pathWithin } from '../common/pathWithin'
 import { showInFolder } from '../common/showInFolder'
+import { computerOf, saveRemoteFile } from '../common/transfers'
 import { visibleText } from '../common/visibleText'
 import { isOffered } from '../host'
 import { type Translate, useText } from '../texts'
@@ -158,6 +159,7 @@ function fileActions(
 ): readonly MenuEntry[] {
   const openHere = () =>
     void (isPage(path) ? openAsText(path, sessionId, location.line) : showFile(path, location, sessionId))
+  const device = computerOf(sessionId)
   const copy = () => copyText(path).catch(() => notices.error(t('chat.copyFailed')))
   return [
     ...(/\.pdf$/i.test(path) ? [] : [{ label: t('chat.file.open'), icon: <FileText size={14} />, onSelect: openHere }]),
@@ -168,22 +170,20 @@ function fileActions(
                 {
                   label: t('rightSidebar.browser.menu.openBeside'),
                   icon: <Globe size={14} />,
-                  onSelect: () => void openPageBeside(path),
+                  onSelect: () => void openPageBeside(path, sessionId),
                 },
               ]
             : []),
           {
             label: t('chat.file.openInBrowser'),
             icon: <Globe size={14} />,
-            onSelect: () => void openInBrowser(path),
+            onSelect: () => void openInBrowser(path, sessionId),
           },
         ]
       : []),
-    {
-      label: t('chat.file.showInFolder'),
-      icon: <FolderOpen size={14} />,
-      onSelect: () => void showInFolder(path),
-    },
+    device === undefined
+      ? { label: t('chat.file.showInFolder'), icon: <FolderOpen size={14} />, onSelect: () => void showInFolder(path) }
+      : { label: t('chat.file.save'), icon: <Download size={14} />, onSelect: () => void saveRemoteFile(path, device) },
     { label: t('chat.file.copyPath'), icon: <Copy size={14} />, onSelect: () => void copy() },
   ]
 }

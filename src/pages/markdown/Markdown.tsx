@@ -189,10 +189,10 @@ interface NamedPictureProps {
 }
 
 function NamedPicture({ src, alt, isPending }: NamedPictureProps) {
-  const { workingDir } = useMarkdownPlace()
+  const { sessionId, workingDir } = useMarkdownPlace()
   const address = resolveMarkdownImageSrc(src, workingDir)
   if (address && leadsInside(address)) return <Link href={address}>{alt || address}</Link>
-  const picture = address && pictureAt(address, alt)
+  const picture = address && pictureAt(address, alt, sessionId)
   const kind =
     picture && !isPending && !/^https?:/i.test(picture.src) ? mediaKindOf(picture.path ?? picture.src) : undefined
   if (picture && kind) return <MediaPlayer key={picture.src} kind={kind} {...picture} />

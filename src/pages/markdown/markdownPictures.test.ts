@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 
 vi.stubGlobal('window', { hostBridge: {} })
 vi.stubGlobal('BroadcastChannel', class extends EventTarget {})
+const { computerOf } = await import('../common/transfers')
 const { leadsInside, markdownPictures, pictureAt, resolveMarkdownImageSrc } = await import('./markdownPictures')
 
 const served = (path: string) => `/media/file?path=${encodeURIComponent(path)}`
@@ -30,6 +31,15 @@ test('pictures are found where the text shows them', () => {
     ['b', undefined],
   ])
   expect(markdownPictures(text, null)).toHaveLength(1)
+})
+
+test('pictures of a session elsewhere come from there, and no path leads to them here', () => {
+  const stop = computerOf.set((sessionId) => (sessionId === 'far' ? 'pc-1' : undefined))
+  const [far] = markdownPictures('![](a.svg)', '/work', 'far')
+  expect(far?.src).toMatch(/^\/media\/remote\?url=marnu-remote-media.*\.svg$/)
+  expect([far?.name, far?.path]).toEqual(['a.svg', undefined])
+  expect(markdownPictures('![](a.svg)', '/work', 'near')).toMatchObject([{ path: '/work/a.svg' }])
+  stop()
 })
 
 test('nothing of this computer or its network is asked for because a text names it', () => {

@@ -1,8 +1,9 @@
 import { fileAddress, pathOfFileAddress } from '@marnu/maker-shared/fileAddress'
-import { shownAddressOf, storedAddressOf } from '@marnu/maker-shared/mediaAddress'
+import { storedAddressOf } from '@marnu/maker-shared/mediaAddress'
 import { baseName } from '@marnu/maker-shared/paths'
 import type { Root, RootContent } from 'hast'
 import { mediaKindOf } from '../common/pictures/mediaKinds'
+import { computerOf, shownIn } from '../common/transfers'
 import { classifyLinkTarget, resolveLocalPath } from './markdownLinks'
 import { parseMarkdown } from './parseMarkdown'
 
@@ -30,16 +31,18 @@ export interface ShownPicture {
 }
 
 /** The picture at an address that a message holds; undefined where the page has no way to it. */
-export function pictureAt(address: string, name = ''): ShownPicture | undefined {
-  const src = /^https?:\/\//i.test(address) ? address : shownAddressOf(address)
+export function pictureAt(address: string, name = '', sessionId?: string): ShownPicture | undefined {
+  const src = /^https?:\/\//i.test(address) ? address : shownIn(sessionId, address)
   if (!src) return undefined
   const path = pathOfFileAddress(address)
-  return path ? { src, name: name || baseName(path), path } : { src, name }
+  if (!path) return { src, name }
+  const shown = { src, name: name || baseName(path) }
+  return computerOf(sessionId) === undefined ? { ...shown, path } : shown
 }
 
 /** The picture that a file holds; undefined for every other file. */
-export const pictureFile = (path: string): ShownPicture | undefined =>
-  classifyLinkTarget(path) === 'image-local' ? pictureAt(storedAddressOf(path)) : undefined
+export const pictureFile = (path: string, sessionId: string | undefined): ShownPicture | undefined =>
+  classifyLinkTarget(path) === 'image-local' ? pictureAt(storedAddressOf(path), '', sessionId) : undefined
 
 /** The address of a picture in a text: its own, or that of the file which it names. */
 export function resolveMarkdownImageSrc(source: string, workingDir: string | null): string | undefined {
@@ -51,14 +54,14 @@ export function resolveMarkdownImageSrc(source: string, workingDir: string | nul
 }
 
 /** The pictures that stand in a text. */
-export function markdownPictures(text: string, workingDir: string | null): readonly ShownPicture[] {
+export function markdownPictures(text: string, workingDir: string | null, sessionId?: string): readonly ShownPicture[] {
   if (!text.includes('![')) return []
   const read = (node: Root | RootContent): readonly ShownPicture[] => {
     if (node.type !== 'element' || node.tagName !== 'img') return 'children' in node ? node.children.flatMap(read) : []
     const { src, alt } = node.properties
     const address = resolveMarkdownImageSrc(String(src ?? ''), workingDir)
     const isPicture = address && !leadsInside(address) && !mediaKindOf(address)
-    const picture = isPicture && pictureAt(address, String(alt ?? ''))
+    const picture = isPicture && pictureAt(address, String(alt ?? ''), sessionId)
     return picture ? [picture] : []
   }
   return read(parseMarkdown(text))

@@ -1,6 +1,7 @@
 import { fileOpening, filePanel, isOnlyShown, newFilePanel } from '../common/fileOpening'
 import { linkOpening, webPanel } from '../common/linkOpening'
 import { showInFolder } from '../common/showInFolder'
+import { localPathOf } from '../common/transfers'
 import { bridgeOf, hostBridge } from '../host'
 import { translate } from '../texts'
 import { notices } from '../ui/notices'
@@ -41,10 +42,10 @@ export async function showFile(
   sessionId: string | undefined,
 ): Promise<void> {
   if (!heading && (await filePanel.call(path, line))) return
-  const picture = pictureFile(path)
+  const picture = pictureFile(path, sessionId)
   if (!line && !heading && picture) openPicture(picture)
   else if (!line && !heading && isPage(path)) {
-    await (linkOpening.getSnapshot() === 'beside' ? openPageBeside(path) : openInBrowser(path))
+    await (linkOpening.getSnapshot() === 'beside' ? openPageBeside(path, sessionId) : openInBrowser(path, sessionId))
   } else if (heading || !(await isShownBeside(path, line))) await openAsText(path, sessionId, line, heading)
 }
 
@@ -55,7 +56,9 @@ const isShownBeside = async (path: string, line?: number) =>
 /** Opens a file where the user wants files to open. */
 export async function openFile(path: string, location: PathLocation, sessionId: string | undefined): Promise<void> {
   if (fileOpening.getSnapshot() === 'system' && isOnlyShown(path)) {
-    const { success } = await hostBridge.openPath(path).catch(() => ({ success: false }))
+    const place = await localPathOf(path, sessionId)
+    if (place === undefined) return
+    const { success } = await hostBridge.openPath(place).catch(() => ({ success: false }))
     if (success) return
   }
   await showFile(path, location, sessionId)
@@ -76,7 +79,10 @@ export async function openAsText(
     .catch(() => null)
   if (preview?.reason === 'not_found') return void notices.error(translate('chat.file.notFound'))
   if (preview?.reason === 'forbidden') return void notices.error(translate('chat.file.forbidden'))
-  if (preview?.data === undefined || preview.data.slice(0, 8000).includes('\0')) return showInFolder(path)
+  if (preview?.data === undefined || preview.data.slice(0, 8000).includes('\0')) {
+    const place = await localPathOf(path, sessionId)
+    return place === undefined ? undefined : showInFolder(place)
+  }
   const place = line ?? (heading && lineOfHeading(preview.data, heading))
   fileViewer.show({ kind: 'text', path, text: preview.data, ...(place && { line: place }) })
 }
@@ -94,13 +100,15 @@ function lineOfHeading(text: string, heading: string): number {
 }
 
 /** Shows a page of the project beside its conversation, and in the system's browser where that has no place. */
-export async function openPageBeside(path: string): Promise<void> {
-  if (!(await webPanel.call(path))) await openInBrowser(path)
+export async function openPageBeside(path: string, sessionId: string | undefined): Promise<void> {
+  if (!(await webPanel.call(path))) await openInBrowser(path, sessionId)
 }
 
-export async function openInBrowser(path: string): Promise<void> {
+export async function openInBrowser(path: string, sessionId?: string): Promise<void> {
+  const place = await localPathOf(path, sessionId)
+  if (place === undefined) return
   try {
-    await hostBridge.openFileInBrowser(path)
+    await hostBridge.openFileInBrowser(place)
   } catch {
     notices.error(translate('chat.file.openFailed'))
   }

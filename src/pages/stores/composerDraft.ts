@@ -18,6 +18,8 @@ export interface ComposerAttachment {
   readonly mimeType?: string
   /** Of a picture as the conversation shows it. Agents get a large one smaller. */
   readonly url?: string
+  /** The user has attached it here. The computer of the session, if that is another one, has to get it first. */
+  readonly isOfThisComputer?: true
   /** What the user has drawn on the picture, and the picture without it. */
   readonly annotation?: {
     readonly source: ComposerAttachment

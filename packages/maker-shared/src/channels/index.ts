@@ -14,6 +14,7 @@ import { customizationChannels } from './customizations'
 import { databaseChannels } from './database'
 import { type BridgeOf, type ChannelTree, isChannel } from './define'
 import { desktopCommandChannels } from './desktopCommands'
+import { deviceFileChannels } from './deviceFiles'
 import { deviceLinkChannels } from './deviceLink'
 import { draftChannels } from './drafts'
 import { fileBrowserChannels } from './fileBrowser'
@@ -82,6 +83,7 @@ export * from './customizations'
 export * from './database'
 export * from './define'
 export * from './desktopCommands'
+export * from './deviceFiles'
 export * from './deviceLink'
 export * from './drafts'
 export * from './fileBrowser'
@@ -167,6 +169,7 @@ const families = [
   historyChannels,
   referenceChannels,
   desktopCommandChannels,
+  deviceFileChannels,
   deviceLinkChannels,
   permissionReviewChannels,
   utilityModelChannels,

@@ -10,6 +10,7 @@ import { linkedDevices } from './deviceLink'
 import { createFaults, send } from './faults'
 import { createGatewayState, gatewayRoutes } from './gateway'
 import { createGatewayMediaState, gatewayMediaRoutes } from './gatewayMedia'
+import { objectStore } from './objects'
 import { releaseRoutes } from './releases'
 import { type AskedRequest, createCloudState, type Realm, type Routes, refuse } from './state'
 import { voiceRoutes } from './voice'
@@ -31,6 +32,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
   const reports = collectors(urls)
   const relays = chatRelays(state, addresses.endpoints, urls)
   const devices = linkedDevices(state)
+  const objects = objectStore(state, urls)
   const gateway = await createGatewayState(state)
   const billing = createBillingState()
   const baseUrlOf = ({ realm }: AskedRequest) => urls[realm] ?? ''
@@ -45,6 +47,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     ...published.routes,
     ...speech.routes,
     ...devices.routes,
+    ...objects.routes,
   })
 
   const media = createGatewayMediaState(gateway)
@@ -53,6 +56,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     realms.map(async (realm) => {
       const server = http.createServer(async (message, response) => {
         const url = new URL(message.url ?? '/', 'http://cloud')
+        if (await objects.answer(message, response, url)) return
         const text = await readText(message)
         const request: AskedRequest = {
           ...{ realm, path: url.pathname, query: url.searchParams, text },
@@ -83,6 +87,8 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     collectors: reports,
     chatRelays: relays,
     deviceLink: devices,
+    /** What linked devices have put into the store. */
+    objects: objects.all,
     gateway,
     billing,
     releases: published.releases,

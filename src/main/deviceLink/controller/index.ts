@@ -28,7 +28,7 @@ const ANSWER_LIMIT_MS = 60_000
 /** For what git, an agent or a model has to do first. The other computer answers by then, also that it takes too long. */
 const WORK_LIMIT_MS = 11 * 60_000
 const WORK =
-  /^(?:branches|chat-attachment|history|image-cache|review|savepoints|turn-changes|worktree):|^maker:(?:compact|predict-prompt|renew-title|stop-turn|subagents:resume|summarize-session|team|worker)/
+  /^(?:branches|chat-attachment|device-parts|history|image-cache|review|savepoints|turn-changes|worktree):|^maker:(?:compact|predict-prompt|renew-title|stop-turn|subagents:resume|summarize-session|team|worker)/
 
 /** The computers on which this one works: it asks them what it asks its own host, and hears what their windows hear. */
 export function createRemoteComputers(options: RemoteComputersOptions) {

@@ -1,10 +1,12 @@
 import type { DeviceLinkStatus } from '@marnu/maker-shared/deviceLink/devices'
+import type { IceServers } from '@marnu/maker-shared/deviceLink/linePage'
 import { type JsonRecord, parseJson } from '@marnu/maker-shared/records'
 import { systemClock } from '../../foundation/clock'
 import { Listeners } from '../../foundation/listeners'
 import type { DeviceLinkClient, PeerKey } from '../types'
 import { DeviceLinkError } from './deviceLinkError'
 import { encodePayload } from './encodePayload'
+import { readIceServers } from './iceServers'
 import { MAX_MESSAGE_BYTES, MAX_RUNNING_REQUESTS, REMEMBERED_ANSWER_BYTES } from './limits'
 import { createLinks } from './links'
 import { createOutbox } from './outbox'
@@ -34,6 +36,7 @@ export function createDeviceLinkClient(options: LineOptions): DeviceLinkClient {
   const routeListeners = new Listeners<[PeerKey, boolean]>('device route', log)
   let capabilities: readonly string[] = []
   let selfDeviceId: string | undefined
+  let iceServers: IceServers = []
   let lastPush: { readonly channel: string; readonly payload: unknown; readonly text: Uint8Array } | undefined
 
   const connection = createRelayConnection(
@@ -105,6 +108,7 @@ export function createDeviceLinkClient(options: LineOptions): DeviceLinkClient {
       const { deviceId, capabilities: told } = payload
       if (typeof deviceId === 'string') selfDeviceId = deviceId
       capabilities = Array.isArray(told) ? told.filter((one) => typeof one === 'string') : []
+      iceServers = readIceServers(payload.iceServers)
       return void connection.noteWelcome()
     }
     const { deviceId, online } = payload
@@ -167,6 +171,7 @@ export function createDeviceLinkClient(options: LineOptions): DeviceLinkClient {
     onStatusChange: (listener) => statusListeners.add(listener),
     getConnectionIssue: connection.getIssue,
     getSelfDeviceId: () => selfDeviceId,
+    getIceServers: () => iceServers,
     sendPresence(presence) {
       // Later the greeting says it.
       if (isOnline()) connection.send(JSON.stringify({ v: PROTOCOL_VERSION, kind: 'presence-set', payload: presence }))

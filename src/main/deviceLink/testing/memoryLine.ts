@@ -64,6 +64,7 @@ export function createMemoryLine() {
     onStatusChange = (listener: (status: DeviceLinkStatus) => void) => this.#listen('status', listener)
     getConnectionIssue = () => undefined
     getSelfDeviceId = () => this.#id
+    getIceServers = () => []
     sendPresence() {
       for (const other of members.values()) if (other !== this) other.#events.emit('presence', this.#id, true)
     }

@@ -73,4 +73,5 @@ function windowOf(caller: Caller): AppWindow {
   return caller.window
 }
 
+export { openRegularFile, PathRefused, readUpTo } from './localFiles'
 export { PATH_REFUSED_TEXT, type PathGuard } from './pathGuard'

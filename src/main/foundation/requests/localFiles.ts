@@ -63,18 +63,33 @@ export function toNativePath(name: string, platform: NodeJS.Platform = process.p
   return match ? `${match[1]?.toUpperCase()}:\\${(match[2] ?? '').replaceAll('/', '\\')}` : name
 }
 
-class PathRefused extends Error {
+export class PathRefused extends Error {
   constructor() {
     super(PATH_REFUSED_TEXT)
   }
 }
 
-/** Opens once and looks at what was really opened, so that a link swapped in meanwhile gains nothing. */
 async function withRegularFile<T>(
   target: string,
   isAllowed: PathGuard,
   use: (file: fs.FileHandle, size: number) => Promise<T>,
 ): Promise<T> {
+  const { file, size } = await openRegularFile(target, isAllowed)
+  try {
+    return await use(file, size)
+  } finally {
+    await file.close()
+  }
+}
+
+/**
+ * Opens once and looks at what was really opened, so that a link swapped in meanwhile gains nothing. Who gets the file closes
+ * it.
+ */
+export async function openRegularFile(
+  target: string,
+  isAllowed: PathGuard,
+): Promise<{ readonly file: fs.FileHandle; readonly size: number }> {
   if (!isAllowed(target)) throw new PathRefused()
   // Without blocking: a pipe or a device would otherwise hold the request for ever.
   const file = await fs.open(target, fs.constants.O_RDONLY | (fs.constants.O_NONBLOCK ?? 0))
@@ -83,17 +98,18 @@ async function withRegularFile<T>(
     const named = await fs.stat(realPath, { bigint: true })
     if (!isAllowed(realPath) || named.ino !== opened.ino || named.dev !== opened.dev) throw new PathRefused()
     if (!opened.isFile()) throw new Error('Not a regular file')
-    return await use(file, Number(opened.size))
-  } finally {
+    return { file, size: Number(opened.size) }
+  } catch (error) {
     await file.close()
+    throw error
   }
 }
 
-async function readUpTo(file: fs.FileHandle, length: number): Promise<Buffer> {
+export async function readUpTo(file: fs.FileHandle, length: number, start = 0): Promise<Buffer> {
   const buffer = Buffer.alloc(length)
   let filled = 0
   while (filled < length) {
-    const { bytesRead } = await file.read(buffer, filled, length - filled, filled)
+    const { bytesRead } = await file.read(buffer, filled, length - filled, start + filled)
     if (!bytesRead) break
     filled += bytesRead
   }

@@ -1,7 +1,7 @@
-import { readFile } from 'node:fs/promises'
 import { Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import type { ReadableStream } from 'node:stream/web'
+import { isIpcError } from '@marnu/maker-shared/ipcErrors'
 import { LRUCache } from 'lru-cache'
 import type { PageFileAnswer } from '../../../shell/types'
 import { errorText } from '../../foundation/errorCode'
@@ -20,7 +20,7 @@ interface LocalEntry {
 
 interface StreamEntry {
   readonly kind: 'stream'
-  readonly ossKey: string
+  readonly key: string
   readonly mimeType: string
   /** Answers that are being read. */
   inFlight: number
@@ -44,7 +44,7 @@ export interface RemoteMediaOptions {
 
 export type RemoteMedia = ReturnType<typeof createRemoteMedia>
 
-/** Shows what lies on linked devices and hosts. Small media stay in memory, large ones in the cloud's object store. */
+/** Shows what lies on linked devices and hosts. Small media stay in memory, large ones where they are. */
 export function createRemoteMedia(options: RemoteMediaOptions) {
   const { access, maxStreamEntries = MAX_STREAM_ENTRIES, now = Date.now, log } = options
   const small = new LRUCache<string, LocalEntry>({
@@ -54,18 +54,12 @@ export function createRemoteMedia(options: RemoteMediaOptions) {
   const large = new Map<string, StreamEntry>()
   const fetching = new Map<string, Promise<Entry>>()
 
-  async function readThere(origin: RemoteMediaOrigin, url: string, skipCache: boolean): Promise<Entry> {
+  async function readThere(origin: RemoteMediaOrigin, url: string): Promise<Entry> {
     const way = access()
     if (!way) throw new Error('nobody leads to other devices')
-    const wish = { maxPeerBytes: LOCAL_BUFFER_BYTES, stream: true, ...(skipCache && { skipCache }) } as const
-    const found = await way.readRemoteDeviceFile(origin, url, wish)
-    const { mimeType } = found
-    if ('ossKey' in found) return { kind: 'stream', ossKey: found.ossKey, mimeType, inFlight: 0, lastAccess: now() }
-    try {
-      return { kind: 'local', bytes: await readFile(found.path), mimeType }
-    } finally {
-      await found.dispose()
-    }
+    const found = await way.readRemoteDeviceFile(origin, url, { maxPeerBytes: LOCAL_BUFFER_BYTES })
+    if ('bytes' in found) return { kind: 'local', ...found }
+    return { kind: 'stream', ...found, inFlight: 0, lastAccess: now() }
   }
 
   /** Two that ask for the same at once get the same. */
@@ -74,12 +68,9 @@ export function createRemoteMedia(options: RemoteMediaOptions) {
     const known = small.get(key) ?? large.get(key)
     if (known) return Promise.resolve(known)
     const read = async () => {
-      const entry = await readThere(origin, url, false).catch((error) => {
-        log.warn(`remote media download failed, retrying with skipCache: ${errorText(error)}`)
-        return readThere(origin, url, true)
-      })
+      const entry = await readThere(origin, url)
       if (fetching.get(key) !== running) {
-        if (entry.kind === 'stream') void access()?.removeRemote(entry.ossKey)
+        if (entry.kind === 'stream') access()?.closeMediaStream(entry.key)
         throw new Error('the data owner has changed')
       }
       if (entry.kind === 'local') small.set(key, entry)
@@ -97,10 +88,10 @@ export function createRemoteMedia(options: RemoteMediaOptions) {
     const idle = [...large].filter(([, { inFlight }]) => inFlight === 0)
     const tooMany = Math.max(0, large.size - maxStreamEntries)
     const oldest = idle.sort(([, a], [, b]) => a.lastAccess - b.lastAccess).slice(0, tooMany)
-    for (const [key, { ossKey }] of oldest) {
-      large.delete(key)
-      void access()?.removeRemote(ossKey)
-      log.debug(`evicted stream entry (count cap) ossKey=${ossKey}`)
+    for (const [name, { key }] of oldest) {
+      large.delete(name)
+      access()?.closeMediaStream(key)
+      log.debug(`evicted stream entry (count cap) key=${key}`)
     }
   }
 
@@ -113,14 +104,14 @@ export function createRemoteMedia(options: RemoteMediaOptions) {
     }
     const way = access()
     const upstream = await (way
-      ? way.openMediaStream(entry.ossKey, range, signal)
+      ? way.openMediaStream(entry.key, range, signal)
       : Promise.reject(new Error('nobody leads to other devices'))
     ).catch((error) => {
       uncount()
       throw error
     })
     const { status, headers } = upstream
-    // It is uploaded again for the next one who asks.
+    // It is opened again for the next one who asks.
     if (status === 404 || status === 410) forget(entry)
     const passed = ['content-range', 'content-length'].flatMap((name) => {
       const value = headers.get(name)
@@ -149,7 +140,8 @@ export function createRemoteMedia(options: RemoteMediaOptions) {
       return entry.kind === 'local' ? serveLocal(entry, request.range) : await serveStream(entry, request)
     } catch (error) {
       log.warn('a medium elsewhere can not be shown', { error: errorText(error) })
-      return { status: 502, headers: {}, body: new Uint8Array() }
+      const isGone = isIpcError(error) && error.code === 'NOT_FOUND'
+      return { status: isGone ? 404 : 502, headers: {}, body: new Uint8Array() }
     }
   }
 
@@ -172,7 +164,7 @@ export function createRemoteMedia(options: RemoteMediaOptions) {
     dispose() {
       small.clear()
       fetching.clear()
-      for (const { ossKey } of large.values()) void access()?.removeRemote(ossKey)
+      for (const { key } of large.values()) access()?.closeMediaStream(key)
       large.clear()
     },
   }

@@ -1,6 +1,6 @@
 const MIB = 1024 * 1024
 
-/** What is larger isn't kept in memory, but comes in pieces from the cloud's object store. */
+/** What is larger isn't kept in memory, but comes in pieces as they are shown. */
 export const LOCAL_BUFFER_BYTES = 8 * MIB
 /** All that is kept in memory. */
 export const LOCAL_CACHE_BYTES = 64 * MIB

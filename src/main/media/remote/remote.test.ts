@@ -1,10 +1,7 @@
-import fs from 'node:fs'
-import path from 'node:path'
 import { Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
-import { REMOTE_MEDIA_ROOT } from '@marnu/maker-shared/mediaAddress'
-import { expect, onTestFinished, test } from 'vitest'
-import { makeTestDir } from '../../foundation/testProcesses'
+import { REMOTE_MEDIA_ROOT, remoteMediaAddress } from '@marnu/maker-shared/mediaAddress'
+import { expect, test } from 'vitest'
 import { createRemoteMedia } from '.'
 import { parseRemoteMediaUrl } from './remoteMediaUrl'
 
@@ -27,9 +24,15 @@ test.each<[url: string, origin: object | null]>([
 })
 
 /** Other devices, which upload what is called "large". */
+test('an address from afar keeps each letter of the one there', () => {
+  const origUrl = 'tovra-file://file?path=/arbeit/größe 🌱/図.png'
+  expect(parseRemoteMediaUrl(remoteMediaAddress('pc-1', origUrl))).toEqual({
+    origin: { kind: 'device', deviceId: 'pc-1' },
+    origUrl,
+  })
+})
+
 function open() {
-  const folder = makeTestDir()
-  onTestFinished(() => fs.rmSync(folder, { recursive: true, force: true }))
   const [asked, removed, logged]: [string[], string[], unknown[]] = [[], [], []]
   const state = { isBroken: false, status: 206, clock: 0, bodies: [] as Readable[] }
   const media = createRemoteMedia({
@@ -37,19 +40,17 @@ function open() {
     now: () => state.clock++,
     log: { debug: (line) => void logged.push(line), warn: (line) => void logged.push(line) },
     access: () => ({
-      async readRemoteDeviceFile(_origin, url, { skipCache }) {
+      async readRemoteDeviceFile(_origin, url) {
         asked.push(url)
-        if (state.isBroken && !skipCache) throw new Error('the upload is gone')
-        if (url.startsWith('large')) return { ossKey: url, mimeType: 'video/mp4' }
-        const file = path.join(folder, String(asked.length))
-        fs.writeFileSync(file, '0123456789')
-        return { path: file, mimeType: 'image/png', dispose: () => fs.rmSync(file) }
+        if (state.isBroken) throw new Error('the device is away')
+        if (url.startsWith('large')) return { key: url, mimeType: 'video/mp4' }
+        return { bytes: Buffer.from('0123456789'), mimeType: 'image/png' }
       },
       async openMediaStream(_key, range) {
         const headers = { 'content-range': `${range}/99`, 'x-secret': 'theirs' }
         return new Response('film', { status: state.status, headers })
       },
-      removeRemote: async (key) => removed.push(key),
+      closeMediaStream: (key) => void removed.push(key),
     }),
   })
   const load = async (url: string, range?: string) => {
@@ -59,7 +60,7 @@ function open() {
     const text = async () => String(await buffer(body instanceof Uint8Array ? Readable.from([body]) : body))
     return { status, headers, text }
   }
-  return { folder, asked, removed, logged, state, media, load }
+  return { asked, removed, logged, state, media, load }
 }
 
 test.each([
@@ -72,15 +73,15 @@ test.each([
   ['bytes=-0', 200, '0123456789'],
   [undefined, 200, '0123456789'],
 ])('of a small medium %s answers %i', async (range, status, text) => {
-  const { load, folder, asked } = open()
+  const { load, asked } = open()
   const [one, other] = await Promise.all([load('small', range), load('small', range)])
   expect([one.status, await one.text(), await other.text()]).toEqual([status, text, text])
   expect(one.headers).toMatchObject({ 'content-type': 'image/png', 'content-length': String(text.length) })
-  // It was fetched once, and the copy is gone.
-  expect([asked, fs.readdirSync(folder)]).toEqual([['small'], []])
+  // It was fetched once.
+  expect(asked).toEqual(['small'])
 })
 
-test('the oldest large media leave the object store, but none that is being read', async () => {
+test('the oldest large media are closed there, but none that is being read', async () => {
   const { load, removed, state, asked, media } = open()
   const read = await load('large 1', 'bytes=0-3')
   expect(read).toMatchObject({ status: 206, headers: { 'content-range': 'bytes=0-3/99', 'content-type': 'video/mp4' } })
@@ -88,7 +89,7 @@ test('the oldest large media leave the object store, but none that is being read
   for (const name of ['large 2', 'large 3', 'large 4']) await (await load(name)).text()
   expect(removed).toEqual(['large 2', 'large 3'])
   expect(await read.text()).toBe('film')
-  // What the store has lost is uploaded again.
+  // What has ended there is opened again.
   state.status = 404
   await (await load('large 4')).text()
   state.status = 200
@@ -98,13 +99,12 @@ test('the oldest large media leave the object store, but none that is being read
   expect(removed).toContain('large 1')
 })
 
-test('a failed transfer is tried once more without what the other side had kept', async () => {
-  const { load, state, logged, media, asked } = open()
-  state.isBroken = true
-  expect(await (await load('small')).text()).toBe('0123456789')
-  expect(logged).toEqual(['remote media download failed, retrying with skipCache: the upload is gone'])
-  expect(asked).toHaveLength(2)
+test('a picture that could not be fetched is asked for again by the next who wants it', async () => {
+  const { load, state, media } = open()
   const url = addressOf('abc', 'small')
+  state.isBroken = true
+  expect((await load('small')).status).toBe(502)
+  state.isBroken = false
   expect(await media.fetchRemoteMediaImageBytes(url)).toEqual({
     buffer: Buffer.from('0123456789'),
     mimeType: 'image/png',

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { errorCode } from '../../foundation/errorCode'
+import { safeFileName } from '../../foundation/safeFileName'
 import type { Logger } from '../../foundation/types'
 
 export interface StageRequest {
@@ -34,7 +35,7 @@ export function createStagedAttachments(ownerDir: (ownerId: string) => string, l
   async function stageLocalFileToCache({ ownerId, suggestedName, copyTo, expectedSize }: StageRequest) {
     const folder = getChatAttachmentOwnerCacheRoot(ownerId)
     await fs.mkdir(folder, { recursive: true, mode: 0o700 })
-    const staged = path.join(folder, `${randomUUID()}-${safeName(suggestedName)}.bin`)
+    const staged = path.join(folder, `${randomUUID()}-${safeFileName(suggestedName) || 'attachment'}.bin`)
     const temporary = `${staged}.part`
     try {
       await copyTo(temporary)
@@ -73,25 +74,4 @@ export function createStagedAttachments(ownerDir: (ownerId: string) => string, l
     stageLocalFileToCache,
     cleanupOwnedUnpersistedStagedChatAttachments,
   }
-}
-
-const MAX_NAME_LENGTH = 80
-/** File systems count bytes, and the name gets company. */
-const MAX_NAME_BYTES = 200
-
-/** The name without its folders and without what some file system refuses. */
-function safeName(suggested: string): string {
-  const base = suggested.split(/[\\/]/).at(-1) ?? ''
-  const name = base
-    .replace(/[<>:"|?*\p{Cc}]/gu, '')
-    .replace(/(?<![. ])[. ]+$/, '')
-    .trimStart()
-  const ext = path.extname(name).slice(0, MAX_NAME_LENGTH / 2)
-  const stem = [...name.slice(0, name.length - path.extname(name).length)]
-  const isTooLong = () => {
-    const whole = stem.join('') + ext
-    return whole.length > MAX_NAME_LENGTH || Buffer.byteLength(whole) > MAX_NAME_BYTES
-  }
-  while (stem.length && isTooLong()) stem.pop()
-  return stem.join('') + ext || 'attachment'
 }

@@ -6,6 +6,7 @@ import { adviceFor } from '@marnu/maker-shared/turnFailures'
 import { type RefObject, startTransition, useEffect, useMemo, useOptimistic, useRef } from 'react'
 import { areShortcutsBlocked } from '../../common/shortcuts'
 import { showFailure, tellFailure } from '../../common/tellFailure'
+import { bringAttachments } from '../../common/transfers'
 import { isPressed, keyLabel, MESSAGE_KEYS } from '../../common/viewKeys'
 import { usePaneInUse } from '../../frame'
 import { sessionPlaces } from '../../host'
@@ -56,7 +57,9 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
   const send = async (message: ComposerMessage, leaves: DraftSend['leaves']) => {
     if (!row || !settings) return t('chat.error.notReady')
     const { agent: agentKind, ...options } = settings
-    const input = createQueuedInput(message, { agentKind, workingDir: row.workingDir, ...options })
+    const attachments = await bringAttachments(sessionId, message.attachments)
+    if (typeof attachments === 'string') return attachments
+    const input = createQueuedInput({ ...message, attachments }, { agentKind, workingDir: row.workingDir, ...options })
     void leaves({ sessionId, clientId: input.clientId })
     const problem = await sendInput(t, sessionId, input)
     // Without a running turn it is on its way already.

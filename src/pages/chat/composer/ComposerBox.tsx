@@ -154,11 +154,11 @@ export function ComposerBox(props: ComposerBoxProps) {
     const { attachments, folders, failed } = await attachFiles(files)
     if (attachments.length)
       change({ attachments: addAttachments(composerDrafts.get(draftId).attachments, attachments) })
-    for (const folder of folders) editor.current?.addMention(mentionFolder(folder, workingDir))
-    if (failed) notices.warning(t('composer.attach.noFile'))
+    // A folder is read where it lies, and that is not where the agent works.
+    for (const folder of isHere ? folders : []) editor.current?.addMention(mentionFolder(folder, workingDir))
+    if (failed || (folders.length && !isHere)) notices.warning(t('composer.attach.noFile'))
   }
   const attach = (files: readonly File[]) => {
-    if (!isHere) return void notices.info(t('devices.noFiles'))
     attaching.current = Promise.all([attaching.current, addFiles(files)])
   }
   const replaceAttachment = async (id: string, changing: Promise<ComposerAttachment>) => {
@@ -359,13 +359,11 @@ export function ComposerBox(props: ComposerBoxProps) {
             focus()
           }}
         />
-        {isHere && (
-          <AddMenu
-            workingDir={workingDir}
-            onAttach={() => picker.current?.click()}
-            onChoose={(plugin) => editor.current?.addMention(mentionPlugin(plugin))}
-          />
-        )}
+        <AddMenu
+          {...{ workingDir, isHere }}
+          onAttach={() => picker.current?.click()}
+          onChoose={(plugin) => editor.current?.addMention(mentionPlugin(plugin))}
+        />
         <div className={styles.leading}>{leading}</div>
         <div className={styles.trailing}>{trailing}</div>
         {canSpeak && (

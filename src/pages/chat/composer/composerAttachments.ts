@@ -31,7 +31,10 @@ export async function attachFiles(files: readonly File[]): Promise<AttachedFiles
 
 async function attachFile(file: File): Promise<ComposerAttachment | string | undefined> {
   const isPicture = pictureTypes.includes(file.type)
-  const about = { id: crypto.randomUUID(), name: file.name, ...(file.type ? { mimeType: file.type } : {}) }
+  const about = {
+    ...{ id: crypto.randomUUID(), name: file.name, isOfThisComputer: true as const },
+    ...(file.type ? { mimeType: file.type } : {}),
+  }
   try {
     const picture = isPicture && (await keepPicture(file))
     if (picture) return { ...about, ...picture, category: 'image' }

@@ -128,9 +128,10 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
     lastSentId.current = sentId
   }, [sentId, goToEnd])
   const place = useMemo(() => {
+    const own = addressOf(sessionId).sessionId
     const listPictures = () =>
-      collectTimelineGalleryImages(shownPart(sessionStore.getSnapshot(sessionId)).messages, workingDir)
-    return { sessionId: addressOf(sessionId).sessionId, workingDir, listPictures }
+      collectTimelineGalleryImages(shownPart(sessionStore.getSnapshot(sessionId)).messages, workingDir, own)
+    return { sessionId: own, workingDir, listPictures }
   }, [sessionId, workingDir])
   return (
     <MarkdownPlaceProvider value={place}>

@@ -23,7 +23,7 @@ export async function attachToMessage(
   try {
     const kept = mimeType && (await keepPicture(await read(pictureAddress)))
     const attachment: ComposerAttachment = kept
-      ? { id: crypto.randomUUID(), name, ...kept, category: 'image', mimeType }
+      ? { id: crypto.randomUUID(), name, ...kept, category: 'image', mimeType, isOfThisComputer: true }
       : { id: crypto.randomUUID(), name, path, category: 'file' }
     const draft = composerDrafts.get(draftId)
     if (draft.attachments.some((present) => present.path === attachment.path)) return

@@ -14,15 +14,17 @@ import { useCallablePlugins } from './useCallablePlugins'
 
 interface AddMenuProps {
   readonly workingDir: string
+  /** Another computer has plug-ins of its own. */
+  readonly isHere: boolean
   readonly onAttach: () => void
   readonly onChoose: (plugin: GhostComposerEntry) => void
 }
 
 /** What a message can take: files, and once there is more than that, a menu of it. */
-export function AddMenu({ workingDir, onAttach, onChoose }: AddMenuProps) {
+export function AddMenu({ workingDir, isHere, onAttach, onChoose }: AddMenuProps) {
   const t = useText()
   const navigate = useNavigate()
-  const hasPlugins = useStore(inUse(), ({ plugins }) => plugins)
+  const hasPlugins = useStore(inUse(), ({ plugins }) => plugins) && isHere
   const [isOpen, setOpen] = useState(false)
   const plugins = useCallablePlugins(workingDir, isOpen)
   if (!hasPlugins) {

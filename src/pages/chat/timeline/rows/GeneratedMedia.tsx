@@ -6,7 +6,7 @@ import { MediaPlayer } from '../../../common/pictures/MediaPlayer'
 import { mediaKindOf } from '../../../common/pictures/mediaKinds'
 import { settingsPath } from '../../../common/settingsPath'
 import { visibleText } from '../../../common/visibleText'
-import { Picture, pictureAt } from '../../../markdown'
+import { Picture, pictureAt, useMarkdownPlace } from '../../../markdown'
 import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import { Spinner } from '../../../ui/Spinner'
@@ -15,17 +15,19 @@ import styles from './generatedMedia.module.css'
 
 /** A picture of an agent, or what a model has made or still makes. */
 export function ShownMedia({ message }: { readonly message: SessionMessage }) {
+  const { sessionId } = useMarkdownPlace()
   const ordered = readOrderedMedia(message.content)
   if (ordered) return <Ordered media={ordered} />
-  const picture = agentPicture(message)
+  const picture = agentPicture(message, sessionId)
   return picture ? <Picture picture={picture} /> : null
 }
 
 function Ordered({ media }: { readonly media: OrderedMedia }) {
   const t = useText()
+  const { sessionId } = useMarkdownPlace()
   const name = visibleText(media.name)
   if (media.state === 'done') {
-    const shown = pictureAt(media.url, name)
+    const shown = pictureAt(media.url, name, sessionId)
     const played = mediaKindOf(media.url)
     if (shown && played) {
       return (

@@ -1,5 +1,4 @@
 import { fileAddress } from '@marnu/maker-shared/fileAddress'
-import { shownAddressOf } from '@marnu/maker-shared/mediaAddress'
 import { baseName } from '@marnu/maker-shared/paths'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { extractCommandOutputPathCandidates } from '@marnu/maker-shared/toolCalls/producedFiles'
@@ -9,6 +8,7 @@ import { isModelFile, ModelView } from '../../../common/models3d/ModelView'
 import { pathWithin } from '../../../common/pathWithin'
 import { MediaPlayer } from '../../../common/pictures/MediaPlayer'
 import { mediaKindOf } from '../../../common/pictures/mediaKinds'
+import { shownIn } from '../../../common/transfers'
 import { visibleText } from '../../../common/visibleText'
 import { bridgeOf } from '../../../host'
 import { absolutePath, FileLink, useMarkdownPlace } from '../../../markdown'
@@ -65,7 +65,8 @@ export function ProducedFiles({ call: { message, result } }: { readonly call: To
 
 /** What can be heard or seen without another program. */
 function Shown({ path }: { readonly path: string }) {
-  const src = shownAddressOf(fileAddress(path))
+  const { sessionId } = useMarkdownPlace()
+  const src = shownIn(sessionId, fileAddress(path))
   const name = visibleText(baseName(path))
   const kind = mediaKindOf(path)
   if (src && kind) return <MediaPlayer kind={kind} src={src} name={name} />

@@ -28,7 +28,7 @@ import { useWholeResult } from './useWholeResult'
 
 /** All that is known about a tool call: what it was given and what came back. */
 export function ToolDetails({ call }: { readonly call: ToolCall }): ReactNode {
-  const { workingDir } = useMarkdownPlace()
+  const { sessionId, workingDir } = useMarkdownPlace()
   const { toolName, input, descriptor } = readToolCall(call.message)
   const diffs = toolCallDiffs(call)
   if (diffs.length) {
@@ -53,8 +53,8 @@ export function ToolDetails({ call }: { readonly call: ToolCall }): ReactNode {
   const filePath = descriptor.kind === 'file' ? descriptor.filePath : ''
   // An agent that looks at a picture gets no text.
   const seen =
-    workingDir !== null && call.result && resultText(call.result) === ''
-      ? pictureFile(absolutePath(filePath, workingDir))
+    call.result && resultText(call.result) === ''
+      ? pictureFile(absolutePath(filePath, workingDir ?? ''), sessionId)
       : null
   const files = !faultOf(call) && <ProducedFiles call={call} />
   const isDocument = documentPath(toolName, call.result?.content ?? '').length > 0
@@ -69,7 +69,7 @@ export function ToolDetails({ call }: { readonly call: ToolCall }): ReactNode {
         <Output call={call} language={faultOf(call) ? '' : filePath.split('.').at(-1)} />
       )}
       {call.images.map((image) => {
-        const picture = agentPicture(image)
+        const picture = agentPicture(image, sessionId)
         return picture && <Picture key={image.clientId} picture={picture} maxHeight={420} />
       })}
       {!isDocument && files}

@@ -4,7 +4,7 @@ import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { FileText } from 'lucide-react'
 import { memo, useLayoutEffect, useRef, useState } from 'react'
 import { MediaPlayer } from '../../../common/pictures/MediaPlayer'
-import { Picture } from '../../../markdown'
+import { Picture, useMarkdownPlace } from '../../../markdown'
 import { useText } from '../../../texts'
 import { classNames } from '../../../ui/classNames'
 import { HistoryActions } from '../../messageActions'
@@ -24,7 +24,8 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
   const [isOpen, toggle] = useOpenState(`user-${message.clientId}`)
   const text = useRef<HTMLDivElement>(null)
   const [isLong, setLong] = useState(false)
-  const { pictures, played, files } = readAttachments(message)
+  const { sessionId } = useMarkdownPlace()
+  const { pictures, played, files } = readAttachments(message, sessionId)
   const content = readPersistedUserContent(message.persistedContent ?? '') ?? { text: message.content.trim() }
   useLayoutEffect(() => {
     const element = text.current

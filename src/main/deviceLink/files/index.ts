@@ -1,0 +1,205 @@
+import { randomUUID } from 'node:crypto'
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { deviceFileChannels } from '@marnu/maker-shared/channels'
+import type { OutgoingAttachment, RemoteFile, TransferProgress } from '@marnu/maker-shared/deviceLink/transfers'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { textOf } from '@marnu/maker-shared/records'
+import type { AppWindow, Shell } from '../../../shell/types'
+import { requireObject, requireString } from '../../foundation/arguments'
+import { steadyNow } from '../../foundation/clock'
+import { createLogger } from '../../foundation/logger'
+import type { OwnerWork } from '../../foundation/ownerWork'
+import { assertTrustedAppRendererEvent, type Caller, type Router } from '../../foundation/router'
+import { safeFileName } from '../../foundation/safeFileName'
+import { createDirectLines, type DirectLinesOptions } from './directLines'
+import { createGivenFiles, type GivenFilesOptions } from './givenFiles'
+import { createInbox, type InboxOptions } from './inbox'
+import { COPY_AGE_MS, LINE_WAIT_MS, PROGRESS_SAMPLE_MS } from './limits'
+import { createObjectStore, type ObjectStoreOptions } from './objectStore'
+import { createRemoteMediaAccess } from './remoteMedia'
+import { createRoads } from './roads'
+import { createTransfers, type TransferWatch } from './transfers'
+import type { PartCaller } from './types'
+
+const MAX_ATTACHMENTS = 200
+/** As any program would save it: the system takes away what the user doesn't want. */
+const SAVED_MODE = 0o666
+
+export interface DeviceFilesOptions {
+  readonly shell: DirectLinesOptions['shell'] &
+    Pick<Shell, 'dialogs'> & { readonly paths: Pick<Shell['paths'], 'downloads'> }
+  readonly router: Pick<Router, 'serve'>
+  readonly owner: Pick<OwnerWork, 'push'>
+  /** The script of the page for direct lines. */
+  readonly linePage: string
+  readonly iceServers: DirectLinesOptions['iceServers']
+  readonly invoke: (deviceId: string, channel: string, args: readonly unknown[]) => Promise<unknown>
+  readonly askStore: ObjectStoreOptions['ask']
+  readonly fetch: typeof globalThis.fetch
+  readonly isPathAllowed: GivenFilesOptions['isPathAllowed']
+  readonly media: GivenFilesOptions['media'] & InboxOptions['media']
+  readonly stageFile: InboxOptions['stageFile']
+  readonly removeStaged: InboxOptions['removeStaged']
+  /** A folder of the owner, for what is on its way and for copies that were opened here. */
+  readonly folder: string
+  readonly retryDelayMs?: number
+  readonly lineWaitMs?: number
+}
+
+export type DeviceFiles = Awaited<ReturnType<typeof createDeviceFiles>>
+
+/** Files on their way between this computer and the account's others. */
+export async function createDeviceFiles(options: DeviceFilesOptions) {
+  const { shell, router, owner, folder, invoke } = options
+  const log = createLogger('device-files')
+  const lines = createDirectLines({ shell, script: options.linePage, iceServers: options.iceServers, log })
+  const store = createObjectStore({ ask: options.askStore, fetch: options.fetch, log })
+  const { connect } = deviceFileChannels.deviceParts
+  const offer = async (peer: string, line: string, sdp: string) =>
+    textOf(await invoke(peer, connect.name, [line, sdp])) ?? throwIpcError('INVALID_PARAMS', 'no answer to a line')
+  const roads = createRoads({ lines, offer, lineWaitMs: options.lineWaitMs ?? LINE_WAIT_MS, log })
+  const transfers = createTransfers({ ...options, lines, store, roads })
+  const given = createGivenFiles({ ...options, lines, store })
+  const inbox = createInbox({ ...options, lines, store, folder: path.join(folder, 'inbox') })
+  const copies = path.join(folder, 'copies')
+  const running = new Map<string, AbortController>()
+  await removeOldCopies(copies)
+
+  /** It ends when its page says so, and with its window. */
+  async function run<T>(
+    caller: Caller,
+    id: unknown,
+    phase: TransferProgress['phase'],
+    work: (watch: TransferWatch, window: AppWindow) => Promise<T>,
+  ): Promise<T> {
+    assertTrustedAppRendererEvent(caller)
+    const transferId = requireString(id, 'transferId', { maxLength: 100 })
+    if (running.has(transferId)) throwIpcError('ALREADY_EXISTS', 'there is such a transfer')
+    const own = new AbortController()
+    const end = () => own.abort(new Error('FILE_PEER_CANCELLED'))
+    running.set(transferId, own)
+    const stops = [caller.window.on('closed', end), caller.window.on('crashed', end)]
+    let toldAt = Number.NEGATIVE_INFINITY
+    const onProgress = (received: number, total: number) => {
+      if (received < total && steadyNow() - toldAt < PROGRESS_SAMPLE_MS) return
+      toldAt = steadyNow()
+      owner.push(deviceFileChannels.deviceFiles.onProgress, { transferId, phase, received, total })
+    }
+    try {
+      return await work({ signal: own.signal, onProgress }, caller.window)
+    } catch (error) {
+      if (own.signal.aborted) throwIpcError('MUTATION_CANCELLED', 'the transfer was cancelled')
+      throw error
+    } finally {
+      for (const stop of stops) stop()
+      running.delete(transferId)
+    }
+  }
+
+  const partCaller = (caller: Caller): PartCaller =>
+    caller.kind === 'device' ? caller : throwIpcError('PERMISSION_DENIED', 'only another computer asks for parts')
+
+  const stop = router.serve(deviceFileChannels, {
+    deviceFiles: {
+      attach: (caller, transferId, device, files) =>
+        run(caller, transferId, 'upload', (watch) => {
+          if (!Array.isArray(files) || files.length > MAX_ATTACHMENTS) {
+            return throwIpcError('INVALID_PARAMS', 'files must be a list, and not too long')
+          }
+          return transfers.deliver(requireDevice(device), files.map(requireAttachment), watch)
+        }),
+      fetch: (caller, transferId, value) =>
+        run(caller, transferId, 'download', async (watch) => {
+          const { deviceId, address, name } = requireRemoteFile(value)
+          const place = path.join(copies, randomUUID())
+          await fs.mkdir(place, { recursive: true, mode: 0o700 })
+          try {
+            const target = path.join(place, name)
+            await transfers.receive(deviceId, address, target, watch)
+            return { path: target }
+          } catch (error) {
+            await fs.rm(place, { recursive: true, force: true })
+            throw error
+          }
+        }),
+      save: (caller, transferId, value) =>
+        run(caller, transferId, 'download', async (watch, parent) => {
+          const { deviceId, address, name } = requireRemoteFile(value)
+          const target = await shell.dialogs.saveFile({ defaultPath: path.join(shell.paths.downloads, name), parent })
+          if (!target) return { path: null }
+          const partial = `${target}.${randomUUID().slice(0, 8)}.part`
+          await transfers.receive(deviceId, address, partial, watch, SAVED_MODE)
+          // What stood there goes only now.
+          await fs.rename(partial, target).catch(async (error) => {
+            await fs.rm(partial, { force: true })
+            throw error
+          })
+          return { path: target }
+        }),
+      cancel(caller, transferId) {
+        assertTrustedAppRendererEvent(caller)
+        running.get(String(transferId))?.abort(new Error('FILE_PEER_CANCELLED'))
+      },
+    },
+    deviceParts: {
+      connect(caller, line, sdp) {
+        const { deviceId, shutOut } = partCaller(caller)
+        const id = requireString(line, 'line', { maxLength: 36 })
+        if (!/^[\da-f-]{36}$/.test(id)) throwIpcError('INVALID_PARAMS', 'INVALID_FILE_PEER_REQUEST')
+        return lines.accept(deviceId, id, requireString(sdp, 'sdp', { maxLength: 131_072 }), shutOut)
+      },
+      open: (caller, ticket, address) => given.open(partCaller(caller), ticket, address),
+      read: (caller, place, road) => given.read(partCaller(caller), place, road),
+      create: (caller, ticket, file) => inbox.create(partCaller(caller), ticket, file),
+      write: (caller, place, parcel) => inbox.write(partCaller(caller), place, parcel),
+      deliver: (caller, ticket) => inbox.deliver(partCaller(caller), ticket),
+      keep: (caller, tickets) => inbox.keep(partCaller(caller), tickets),
+      close(caller, ticket) {
+        const asking = partCaller(caller)
+        given.close(asking, ticket)
+        inbox.close(asking, ticket)
+      },
+    },
+  })
+
+  return {
+    media: createRemoteMediaAccess(transfers),
+    async dispose(): Promise<void> {
+      stop()
+      for (const own of running.values()) own.abort(new Error('FILE_PEER_CANCELLED'))
+      given.dispose()
+      lines.dispose()
+      await inbox.dispose()
+    },
+  }
+}
+
+function requireAttachment(value: unknown): OutgoingAttachment {
+  const { path: place, name, mimeType } = requireObject(value, 'file')
+  return {
+    path: requireString(place, 'path', { maxLength: 4096 }),
+    name: requireString(name, 'name', { allowEmpty: true, maxLength: 4096 }),
+    mimeType: textOf(mimeType)?.slice(0, 200) ?? '',
+  }
+}
+
+const requireDevice = (value: unknown): string => requireString(value, 'deviceId', { maxLength: 200 })
+
+/** The name comes from afar. */
+function requireRemoteFile(value: unknown): RemoteFile {
+  const { deviceId, address, name } = requireObject(value, 'file')
+  return {
+    deviceId: requireDevice(deviceId),
+    address: requireString(address, 'address', { maxLength: 16_384 }),
+    name: safeFileName(requireString(name, 'name', { allowEmpty: true, maxLength: 4096 })) || 'file',
+  }
+}
+
+async function removeOldCopies(folder: string): Promise<void> {
+  for (const name of await fs.readdir(folder).catch(() => [])) {
+    const copy = path.join(folder, name)
+    const { mtimeMs } = await fs.stat(copy).catch(() => ({ mtimeMs: Date.now() })) // gone
+    if (Date.now() - mtimeMs > COPY_AGE_MS) await fs.rm(copy, { recursive: true, force: true }).catch(() => {}) // as above
+  }
+}

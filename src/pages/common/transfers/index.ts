@@ -1,0 +1,2 @@
+export { computerOf, shownIn } from './computerOf'
+export { bringAttachments, localPathOf, saveRemoteFile } from './remoteFiles'
