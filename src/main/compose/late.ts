@@ -22,6 +22,7 @@ import { connectComputer } from './computer'
 import type { Core } from './core'
 import { serveCustomizations } from './customizations'
 import type { Data } from './data'
+import { connectDeviceAgents } from './deviceAgents'
 import { connectDeviceFiles } from './deviceFiles'
 import { connectDeviceLink } from './deviceLink'
 import { connectGateway, connectWebSearch } from './gateway'
@@ -129,7 +130,9 @@ export function serveOnDemand(
   connectGhosts(core, data, sessions, github, ghostWork, cloud, lookWhatIsInUse)
   serveLocalModels(core, sessions, models)
   connectSystemIntegration(core)
-  connectDeviceFiles(core, data, connectDeviceLink(core, data, cloud), remoteMedia)
+  const devices = connectDeviceLink(core, data, cloud)
+  connectDeviceFiles(core, data, devices, remoteMedia)
+  connectDeviceAgents(core, sessions, devices)
   connectVoice(core, data, models, sessions, { cloud, requestText, lookWhatIsInUse })
   return { onScheduleNews, tellChats }
 }

@@ -167,6 +167,7 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     /** Asks another computer in the name of this one's windows. */
     invoke: async (deviceId: string, channel: string, args: readonly unknown[]): Promise<unknown> =>
       (await connect()).computers.invoke(deviceId, channel, args),
+    reach: async (deviceId: string) => (await connect()).computers.reach(deviceId),
     iceServers: () => connection?.client.getIceServers() ?? [],
     dispose() {
       isOver = true

@@ -17,6 +17,8 @@ const REQUESTS = {
     local-db:sessions:error-tail-pending local-db:sessions:get-many local-db:sessions:list local-db:sessions:rename
     local-db:sessions:set-pinned local-db:sessions:set-status maker:create-session maker:list-active
     history:delete-message history:fork history:preview-rewind history:rewind`,
+  agentsOfOthers: `
+    device-agents:close device-agents:open device-agents:read device-agents:stop device-agents:write`,
   turns: `
     maker:compact maker:stop-agent-task maker:stop-session-background-tasks maker:stop-turn
     maker:input:clear-error maker:input:drop maker:input:move maker:input:resume maker:input:retry-last-error

@@ -14,6 +14,7 @@ import { customizationChannels } from './customizations'
 import { databaseChannels } from './database'
 import { type BridgeOf, type ChannelTree, isChannel } from './define'
 import { desktopCommandChannels } from './desktopCommands'
+import { deviceAgentChannels } from './deviceAgents'
 import { deviceFileChannels } from './deviceFiles'
 import { deviceLinkChannels } from './deviceLink'
 import { draftChannels } from './drafts'
@@ -83,6 +84,7 @@ export * from './customizations'
 export * from './database'
 export * from './define'
 export * from './desktopCommands'
+export * from './deviceAgents'
 export * from './deviceFiles'
 export * from './deviceLink'
 export * from './drafts'
@@ -169,6 +171,7 @@ const families = [
   historyChannels,
   referenceChannels,
   desktopCommandChannels,
+  deviceAgentChannels,
   deviceFileChannels,
   deviceLinkChannels,
   permissionReviewChannels,

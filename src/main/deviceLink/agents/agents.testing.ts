@@ -55,7 +55,11 @@ export async function linkComputers(adapter: AgentAdapter, { timing = {}, tools 
       ...{ platform: 'linux', timing: LINE },
       answer({ channel, args }, from) {
         const method = runMethodOf(channel)
-        return method ? computer.answer(from, method, args[0]) : null
+        if (!method) return null
+        return computer.answer(from, method, args[0]).then(
+          (result) => ({ ok: true, result }),
+          ({ code, message }) => ({ ok: false, code, message }),
+        )
       },
     })
     const computer = createDeviceAgents({
@@ -70,6 +74,7 @@ export async function linkComputers(adapter: AgentAdapter, { timing = {}, tools 
       folder: path.join(home, `${name}-runs`),
       ...{ log: silent, timing },
     })
+    sessionHost.startElsewhere.set(computer.start)
     closeAfterTest(async () => {
       await computer.dispose()
       device.client.stop()

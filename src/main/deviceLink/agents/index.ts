@@ -1,5 +1,5 @@
 import type { Agents } from '../../agents'
-import type { Maker } from '../../engine'
+import type { Maker, StartElsewhere } from '../../engine'
 import type { Logger } from '../../foundation/types'
 import type { FindTools } from '../../tools'
 import type { PeerKey } from '../types'
@@ -12,7 +12,7 @@ export { runMethodOf, runsOver } from './overLine'
 export interface DeviceAgentsOptions {
   /** See `runsOver`. The link to the device has to be open, or to open again by itself. */
   readonly askDevice: (device: PeerKey) => AskRuns
-  readonly sessionHost: Pick<Maker, 'startElsewhere' | 'startHostedAgentSession'>
+  readonly sessionHost: Pick<Maker, 'startHostedAgentSession'>
   readonly agents: Pick<Agents, 'openLocalAccess' | 'findCustomizations' | 'ensureProgram'>
   readonly findTools: FindTools
   /** Where agents that work here for others have an empty folder each. */
@@ -22,6 +22,8 @@ export interface DeviceAgentsOptions {
 }
 
 export interface DeviceAgents {
+  /** Has an agent of another computer work in the files of this one. */
+  readonly start: StartElsewhere
   /**
    * Answers a request of a device about an agent that works here for it. To be asked only for devices of the account that may
    * control this computer. A refusal has a `code`.
@@ -42,7 +44,7 @@ export function createDeviceAgents(options: DeviceAgentsOptions): DeviceAgents {
     startSession: (kind, start) => sessionHost.startHostedAgentSession(kind, start),
   })
   const elsewhere = new Set<AgentElsewhere>()
-  const stopStarting = sessionHost.startElsewhere.set(async (device, kind, start) => {
+  const start: StartElsewhere = async (device, kind, start) => {
     const agent = new AgentElsewhere(kind, start, { ask: askDevice(device), agents, findTools, log, timing })
     elsewhere.add(agent)
     void agent.whenClosed.then(() => elsewhere.delete(agent))
@@ -53,13 +55,13 @@ export function createDeviceAgents(options: DeviceAgentsOptions): DeviceAgents {
       await agent.close({ reason: 'start-failed' })
       throw error
     }
-  })
+  }
   return {
+    start,
     answer: host.answer,
     turnRunningControllers: host.turnRunningControllers,
     endRunsOf: (device) => host.endRunsOf(device),
     async dispose() {
-      stopStarting()
       await Promise.all([...elsewhere].map((agent) => agent.close({ reason: 'account-changed' })))
       await host.dispose()
     },

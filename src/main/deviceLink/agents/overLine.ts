@@ -1,3 +1,4 @@
+import { recordOf } from '@marnu/maker-shared/records'
 import type { DeviceLinkClient, PeerKey } from '../types'
 import type { AskRuns, RunMethod } from './line/types'
 import { RUN_METHODS } from './line/types'
@@ -9,9 +10,13 @@ const TOO_OLD = '[REMOTE_AGENT_PEER_TOO_OLD] Marnu on the other computer is too 
 export function runsOver(client: Pick<DeviceLinkClient, 'invoke'>, device: PeerKey): AskRuns {
   return async (method, request, { timeoutMs, isUrgent = false }) => {
     const answer = await client.invoke(device, { channel: PREFIX + method, args: [request], isUrgent }, timeoutMs)
-    if (answer.ok) return answer.result
-    const { code, message } = answer.error
-    throw Object.assign(new Error(code === 'CHANNEL_NOT_ALLOWED' ? TOO_OLD : message), { code })
+    if (!answer.ok) {
+      const { code, message } = answer.error
+      throw Object.assign(new Error(code === 'CHANNEL_NOT_ALLOWED' ? TOO_OLD : message), { code })
+    }
+    const { ok, result, code, message } = recordOf(answer.result)
+    if (ok === true) return result
+    throw Object.assign(new Error(String(message)), { code })
   }
 }
 

@@ -50,6 +50,13 @@ export function createRemoteComputers(options: RemoteComputersOptions) {
     return link
   }
 
+  /** The line itself, for what has rules of its own about cuts. */
+  async function reach(deviceId: string): Promise<Pick<DeviceLinkClient, 'invoke'>> {
+    assertMayControl(deviceId)
+    if (!client.isLinkReady(deviceId)) await openLink(deviceId)
+    return client
+  }
+
   async function invoke(deviceId: string, channel: string, args: readonly unknown[]): Promise<unknown> {
     assertMayControl(deviceId)
     const request = { channel, args: args.map(toLine), isUrgent: URGENT_CHANNELS.has(channel) }
@@ -101,6 +108,7 @@ export function createRemoteComputers(options: RemoteComputersOptions) {
   )
   return {
     invoke,
+    reach,
     want(deviceId: string, wanted: readonly string[]): Promise<void> {
       assertMayControl(deviceId)
       return topics.want(deviceId, wanted)
