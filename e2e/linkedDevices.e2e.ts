@@ -17,6 +17,8 @@ test('a session is begun on one computer, and goes on from another one over a li
       bash('write the file', 'echo made > proof.txt'),
       bash('wait for ever', 'sleep 600'),
       { user: 'while away', answer: { text: 'I was waiting.' } },
+      // The command that was stopped may have left a result.
+      { user: 'while away', toolResult: /./, answer: { text: 'I was waiting.' } },
       { toolResult: /./, answer: { text: 'The turn is over.' } },
     ]),
   ])
@@ -36,7 +38,7 @@ test('a session is begun on one computer, and goes on from another one over a li
   await row.waitFor()
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/linked-list.png` })
   await leadToConversation(page, () => row.click())
-  await page.getByText('Hello there.').waitFor()
+  await page.getByRole('log').getByText('Hello there.').waitFor()
 
   await say(page, 'write the file')
   const allow = page.getByRole('button', { name: 'Allow', exact: true })

@@ -38,6 +38,9 @@ export interface SessionRow {
   readonly hiddenAt?: string | null
 }
 
+/** Of what a tool has answered, where details are left out: enough to tell how the step ended. */
+export const MAX_CUT_RESULT_CHARS = 500
+
 /** A message of a session as the pages hold it; the client id is its identity on both sides. */
 export interface SessionMessage {
   readonly clientId: string

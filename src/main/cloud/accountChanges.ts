@@ -27,6 +27,8 @@ export interface AccountChangeOptions {
   readonly onChanged: () => void
   /** Signing in has kept an account that was about to be deleted. */
   readonly onDeletionRestored: (accountKey: string) => void
+  /** Right before a sign-in ends for good: what is kept only with it goes. */
+  readonly onSignOut: (accountKey: string) => Promise<void>
   /** Whose services are asked from now on; null for nobody's. */
   readonly setRealm: (realm: AccountRealm | null) => void
   readonly log: Logger
@@ -144,6 +146,7 @@ export function createAccountChanges(options: AccountChangeOptions): AccountChan
           if (session.epoch() !== epoch) {
             throw new AuthApiError('AUTH_FLOW_SUPERSEDED', 409, 'Somebody has signed in meanwhile')
           }
+          await options.onSignOut(refused.account.accountKey)
           await forgetRefused(refused)
           end()
         },
@@ -218,6 +221,7 @@ export function createAccountChanges(options: AccountChangeOptions): AccountChan
     async logOut(accountKey) {
       const account = saved.find(accountKey)
       if (session.current()?.accountKey !== accountKey) {
+        await options.onSignOut(accountKey)
         saved.revokeLoggedOutAccountBestEffort(account, null, await saved.forget(account))
         return
       }
@@ -226,6 +230,7 @@ export function createAccountChanges(options: AccountChangeOptions): AccountChan
         reason: 'signed-out',
         async commit() {
           const token = session.tokens.current()?.value ?? null
+          await options.onSignOut(accountKey)
           const passport = await saved.forget(account, (vault) => {
             vault.signedOutAt = Date.now()
           })

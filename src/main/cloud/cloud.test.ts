@@ -329,10 +329,14 @@ test('saved accounts: a switch needs no network, a logged-out one is gone for go
     ((await app.ask(request)) as { accounts: { displayName: string }[] }).accounts.map((one) => one.displayName)
   expect(await names('listSaved')).toEqual(['bob', 'ada'])
 
+  const removed: unknown[] = []
+  app.cloud.removeCopies.set(async (accountKey) => void removed.push(accountKey))
   service.fail('/api/auth/refresh', { kind: 'hang', times: 1 })
   expect(await app.ask('switchTo', ada)).toMatchObject({ dataOwnerId: ada, user: { name: 'ada' } })
+  expect(removed).toEqual([])
   expect(readStoredOwner(home, app.accounts.secrets)).toEqual({ ownerId: ada })
   expect(await app.ask('logOut', ada)).toMatchObject({ mode: 'signed-out', user: null, canEnterApp: false })
+  expect(removed).toEqual([ada])
   expect(readStoredOwner(home, app.accounts.secrets)).toBe('signed-out')
   expect(await names('syncSaved')).toEqual(['bob'])
   await expect(app.ask('switchTo', ada)).rejects.toThrow('[ACCOUNT_NOT_FOUND]')

@@ -72,6 +72,8 @@ export interface Cloud {
   readonly changeOwner: Hook<ChangeOwner>
   /** Supplied by the updates: some accounts follow the beta channel unless they choose otherwise. */
   readonly updateChannel: Hook<() => UpdateChannel | null>
+  /** Supplied by whoever keeps something of an account on this computer that goes when it signs out. */
+  readonly removeCopies: Hook<(accountKey: string) => Promise<void>>
   dispose(): void
 }
 
@@ -86,6 +88,7 @@ export function createCloud(options: CloudOptions): Cloud {
   const listeners = new Listeners<[AuthState]>('auth state', log)
   const changeOwner = createHook<ChangeOwner>(async () => 'not-available')
   const updateChannel = createHook<() => UpdateChannel | null>(() => null)
+  const removeCopies = createHook<(accountKey: string) => Promise<void>>(async () => {})
 
   async function clientFor(region: AccountRealm): Promise<MarnuAuthClient> {
     const { authApiBaseUrl: baseUrl } = await network.loadClientEndpointsForRealm(region).catch((error) => {
@@ -164,6 +167,10 @@ export function createCloud(options: CloudOptions): Cloud {
     changeOwner: changeOwner.call,
     onChanged: announce,
     onDeletionRestored: (accountKey) => forgetAccountDeletion(secrets, accountKey),
+    onSignOut: (accountKey) =>
+      removeCopies
+        .call(accountKey)
+        .catch((error) => log.error('copies of an account stay', { error: errorText(error) })),
     setRealm: network.setActiveSessionRealm,
   })
 
@@ -245,6 +252,7 @@ export function createCloud(options: CloudOptions): Cloud {
     invalidateSession: (reason) => session.tokens.invalidate(reason),
     changeOwner,
     updateChannel,
+    removeCopies,
     dispose() {
       stop()
       stopUploads()

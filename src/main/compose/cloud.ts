@@ -39,6 +39,10 @@ export function connectCloud(
     })
     cloud.changeOwner.set(changeOwner)
     cloud.updateChannel.set(updateChannel)
+    cloud.removeCopies.set(async (accountKey) => {
+      const { removeMirror } = await import('../deviceLink/mirror/mirrorFiles')
+      await removeMirror(accounts.ownerDir(accountKey))
+    })
     return cloud
   })
 }

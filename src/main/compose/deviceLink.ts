@@ -1,4 +1,5 @@
 import { hostname } from 'node:os'
+import path from 'node:path'
 import { deviceLinkChannels } from '@marnu/maker-shared/channels'
 import type { Cloud } from '../cloud'
 import type { DeviceLine } from '../deviceLink'
@@ -15,7 +16,7 @@ import { createOnDemand } from './onDemand'
  * this computer.
  */
 export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (() => Promise<Cloud>) | null) {
-  const { router, shell, texts, accounts, network, readySteps } = core
+  const { router, shell, texts, accounts, network, readySteps, userDataDir } = core
   const accountLine = cloud && lineOfAccount(core, cloud)
   const { platform, version: appVersion } = shell.facts
   /** Who works without an account has no other devices. */
@@ -33,10 +34,15 @@ export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (()
         hello: () => ({ controllerName: hostname(), platform, appVersion }),
         askDirectory: (path, options = {}) => ask(path, options),
         knownDevicesFile: () => accounts.ownerScopedUserDataPath('linked-devices.json'),
+        ownerDir: accounts.ownerScopedUserDataPath,
       })
     },
     { ofOwner: true },
   )
+  readySteps.add('copies of other computers', async () => {
+    const { removeMirrorRests } = await import('../deviceLink/mirror/mirrorFiles')
+    await removeMirrorRests(path.join(userDataDir, 'owners'))
+  })
   accounts.onOwnerOpened(() =>
     readySteps.add('device link', async () => {
       const line = lineOf()

@@ -7,6 +7,7 @@ import type { HostText, Logger } from '../foundation/types'
 import { createRemoteComputers } from './controller'
 import { createLinkHost } from './host'
 import { createFirstLinks } from './host/firstLinks'
+import type { Mirror } from './mirror'
 import type { LinkSettingsFile } from './protocol'
 import type { DeviceLinkClient, LinkHello } from './types'
 
@@ -32,16 +33,26 @@ export function connectDevices(
   options: ConnectionOptions & {
     readonly onStatusChange: () => void
     readonly shutOut: (deviceId: string) => Promise<unknown>
+    readonly mirror: Mirror
     readonly log: Logger
   },
 ) {
-  const { router, hello, log } = options
+  const { router, hello, mirror, log } = options
+  /** Those that have shut this computer out, until they come or change: then they may have let it in again. */
+  const refusing = new Set<string>()
+  const tellDevices = () => owner.push(onDevicesChanged, undefined)
   const firstLinks = createFirstLinks(options)
   const host = createLinkHost({ client, router, settings, onLinked: firstLinks.note, log })
   const computers = createRemoteComputers({
-    ...{ client, settings, hello, log },
+    ...{ client, settings, hello, mirror, log },
     onPush: (push) => owner.push(onRemotePush, push),
     onReadAnew: (news) => owner.push(onReadAnew, news),
+    onRefused(deviceId) {
+      if (refusing.has(deviceId)) return
+      refusing.add(deviceId)
+      void mirror.forget(deviceId)
+      tellDevices()
+    },
   })
   const tellPresence = () => client.sendPresence({ remoteControlEnabled: settings.read().remoteControlEnabled })
   const stops = createStops(log)
@@ -51,9 +62,13 @@ export function connectDevices(
     host.dispose,
     firstLinks.dispose,
     client.onStatusChange(options.onStatusChange),
-    client.onPresence(() => owner.push(onDevicesChanged, undefined)),
+    client.onPresence((deviceId) => {
+      refusing.delete(deviceId)
+      tellDevices()
+    }),
   )
   tellPresence()
   client.start()
-  return { client, host, computers, tellPresence, dispose: stops.dispose }
+  const isRefusedBy = (deviceId: string) => refusing.has(deviceId)
+  return { client, host, computers, isRefusedBy, tellPresence, dispose: stops.dispose }
 }

@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { deviceLinkChannels, draftChannels, fileChannels, sessionChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { MAX_CUT_RESULT_CHARS } from '@marnu/maker-shared/sessionRecords'
 import { EncodedValue } from '@marnu/maker-shared/wire'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startLinkedComputer } from './testing/linkedComputer'
@@ -160,6 +161,23 @@ test('a device hears what it follows, and what was lost meanwhile has to be read
   say('s3', 'nobody listens')
   await settled()
   expect(heard()).toHaveLength(3)
+})
+
+test('a long result of a tool leaves with its beginning only, which says how much there is', async () => {
+  await follow('session:s1')
+  const text = 'x'.repeat(10_000)
+  const event = { type: 'tool_result_full', source: 'codex', data: { toolUseId: 'call', fullText: text } } as const
+  const message = { clientId: 'm1', role: 'tool_result', content: text, createdAt: '2027-01-01' }
+  desktop.router.push(maker.onEvent, { sessionId: 's1', event, persistId: 'm1' })
+  desktop.router.push(localDb.messages.onCreated, { sessionId: 's1', message })
+  desktop.router.push(localDb.messages.onCreated, { sessionId: 's1', message: { ...message, role: 'assistant' } })
+  await settled()
+  const cut = text.slice(0, MAX_CUT_RESULT_CHARS)
+  expect(laptop.told(deviceLink.onRemotePush).map(({ payload }) => payload)).toMatchObject([
+    { event: { data: { fullText: cut } } },
+    { message: { content: cut, fullLength: text.length } },
+    { message: { content: text } },
+  ])
 })
 
 test('the user hears once of each device that works here for the first time, and can shut it out there', async () => {

@@ -1,5 +1,6 @@
+import path from 'node:path'
 import { deviceLinkChannels } from '@marnu/maker-shared/channels'
-import type { DeviceLinkState } from '@marnu/maker-shared/deviceLink/devices'
+import type { DeviceEntry, DeviceLinkState } from '@marnu/maker-shared/deviceLink/devices'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { requireBoolean, requireString } from '../foundation/arguments'
 import { createLogger } from '../foundation/logger'
@@ -8,6 +9,8 @@ import { assertTrustedAppRendererEvent, type Router } from '../foundation/router
 import { type Connection, type ConnectionOptions, connectDevices } from './connection'
 import { type AskDirectory, listDevices, renameDevice } from './controller/directory'
 import { createWindowWishes } from './controller/windowWishes'
+import { createMirror, type Mirror } from './mirror'
+import { MIRROR_FOLDER } from './mirror/mirrorFiles'
 import { type LinkSettings, type LinkSettingsFile, parseTopics } from './protocol'
 import type { DeviceLinkClient } from './types'
 
@@ -24,6 +27,8 @@ export interface DeviceLinkOptions extends ConnectionOptions {
   /** Null where there is none. */
   readonly line: DeviceLine | null
   readonly askDirectory: AskDirectory
+  /** Copies of what other computers have lie there. */
+  readonly ownerDir: () => string
 }
 
 const NO_LINE = 'no other device is linked'
@@ -38,20 +43,27 @@ export function createDeviceLink(options: DeviceLinkOptions) {
   const owner = captureOwner()
   const log = createLogger('device-link')
   const channels = deviceLinkChannels.deviceLink
+  const mirror = line && createMirror({ folder: path.join(options.ownerDir(), MIRROR_FOLDER), log })
   let opening: Promise<Connection> | undefined
   let connection: Connection | undefined
   let isOver = false
 
-  async function open({ open, settings }: DeviceLine): Promise<Connection> {
+  async function open({ open, settings }: DeviceLine, mirror: Mirror): Promise<Connection> {
     const opened = await open()
     if (isOver) throwIpcError('DEVICE_LINK_NOT_CONNECTED', 'the data owner has left')
-    connection = connectDevices(opened, settings, owner, { ...options, onStatusChange: tellState, shutOut, log })
+    connection = connectDevices(opened, settings, owner, {
+      ...options,
+      onStatusChange: tellState,
+      shutOut,
+      mirror,
+      log,
+    })
     return connection
   }
 
   function connect(): Promise<Connection> {
-    if (!line) return throwIpcError('DEVICE_LINK_NOT_CONNECTED', NO_LINE)
-    opening ??= open(line).catch((error) => {
+    if (!line || !mirror) return throwIpcError('DEVICE_LINK_NOT_CONNECTED', NO_LINE)
+    opening ??= open(line, mirror).catch((error) => {
       opening = undefined
       throw error
     })
@@ -98,8 +110,12 @@ export function createDeviceLink(options: DeviceLinkOptions) {
       async listDevices() {
         if (!line) return { devices: [] }
         // From now on the page hears what comes of them.
-        await connect()
-        return { devices: await listDevices(askDirectory, readSettings().disabledControlDeviceIds) }
+        const { isRefusedBy } = await connect()
+        const listed = await listDevices(askDirectory, readSettings().disabledControlDeviceIds)
+        const devices = listed.map((device) => (isRefusedBy(device.deviceId) ? closed(device) : device))
+        const open = devices.filter((device) => device.remoteControlEnabled && device.controlEnabled)
+        void mirror?.allowOnly(new Map(open.map(({ deviceId, name }) => [deviceId, name])))
+        return { devices }
       },
       async renameDevice(_, id, name) {
         const given = name === null ? null : requireString(name, 'name', { maxLength: 200 }).trim() || null
@@ -113,6 +129,8 @@ export function createDeviceLink(options: DeviceLinkOptions) {
           disabledControlDeviceIds: isEnabled ? without(disabled, deviceId) : added(disabled, deviceId),
         }))
         connection?.computers.noteControl(deviceId, isEnabled)
+        if (isEnabled) owner.push(channels.onDevicesChanged, undefined)
+        else await mirror?.forget(deviceId)
         return tellState()
       },
       async setRemoteControlEnabled(_, value) {
@@ -156,6 +174,12 @@ export function createDeviceLink(options: DeviceLinkOptions) {
         await opening?.catch(() => {})
         wishes.remove(caller.window, deviceId, topics)
       },
+      mirror: {
+        getSessionList: () => mirror?.getSessionList() ?? [],
+        getMessages: (_, deviceId, sessionId) =>
+          mirror?.getMessages(requireDevice(deviceId), requireString(sessionId, 'sessionId', { maxLength: 200 })) ??
+          null,
+      },
     },
   })
 
@@ -169,14 +193,17 @@ export function createDeviceLink(options: DeviceLinkOptions) {
       (await connect()).computers.invoke(deviceId, channel, args),
     reach: async (deviceId: string) => (await connect()).computers.reach(deviceId),
     iceServers: () => connection?.client.getIceServers() ?? [],
-    dispose() {
+    /** Resolves when nothing more is written for the owner. */
+    dispose(): Promise<void> | undefined {
       isOver = true
       stopServing()
       connection?.dispose()
+      return mirror?.dispose()
     },
   }
 }
 
+const closed = (device: DeviceEntry): DeviceEntry => ({ ...device, remoteControlEnabled: false })
 const requireDevice = (value: unknown): string => requireString(value, 'deviceId', { maxLength: 200 }).trim()
 const requireTopics = (value: unknown): readonly string[] =>
   parseTopics(value) ?? throwIpcError('INVALID_PARAMS', 'topics must be a list of topics')

@@ -20,9 +20,6 @@ export const MAX_KNOWN_ROWS = 512
 /** Messages that one statement looks through on behalf of something that nobody waits for. */
 export const SCANNED_MESSAGES = 10_000
 
-/** Of what a tool has answered, in a page of history that leaves details out: enough to tell how the step ended. */
-export const MAX_CUT_RESULT_CHARS = 500
-
 export const MAX_MESSAGE_PAGE = 200
 export const MAX_SESSION_PAGE = 500
 export const SESSION_READ_BATCH_LIMIT = 500

@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useEffect, useMemo } from 'react'
 import { linkedDevices, sessionPlaces } from '../host'
 import type { LinkedComputer } from '../stores/devices/LinkedDevices'
 import { useStore } from '../ui/useStore'
@@ -18,3 +18,18 @@ export function useComputers(): ComputerOf | undefined {
 /** The same for one session. */
 export const useComputerOf = (sessionId: string): LinkedComputer | undefined =>
   useStore(linkedDevices, () => linkedDevices.find(sessionPlaces.deviceOf(sessionId)))
+
+/**
+ * Asks about a session that is shown, and again each time that its computer is back: what was asked meanwhile has failed.
+ * The function has to stay the same.
+ */
+export function useAskingAgain(sessionId: string, ask: (sessionId: string) => void): void {
+  useEffect(() => {
+    ask(sessionId)
+    return onReturnOf(sessionId, () => ask(sessionId))
+  }, [sessionId, ask])
+}
+
+/** Calls the listener each time that the computer of the session is back. This one never is. */
+export const onReturnOf = (sessionId: string, listener: () => void): (() => void) =>
+  linkedDevices.onReturn(sessionPlaces.deviceOf(sessionId) ?? '', listener)

@@ -1,4 +1,4 @@
-import type { DeviceEntry, DeviceLinkState, RemotePush } from '../deviceLink/devices'
+import type { DeviceEntry, DeviceLinkState, RemotePush, SeenComputer, SeenConversation } from '../deviceLink/devices'
 import { push, request } from './define'
 
 /** The other devices of the account, and what they let this one do. */
@@ -27,5 +27,11 @@ export const deviceLinkChannels = {
     onRemotePush: push<RemotePush>('device-link:remote-push'),
     /** Something that the device has told was lost on its way: what is shown of these topics has to be read anew. */
     onReadAnew: push<{ readonly deviceId: string; readonly topics: readonly string[] }>('device-link:read-anew'),
+    /** What was last seen of the other computers. Asks none of them. */
+    mirror: {
+      getSessionList: request<() => readonly SeenComputer[]>('device-link:mirror:sessions'),
+      getMessages:
+        request<(deviceId: string, sessionId: string) => SeenConversation | null>('device-link:mirror:messages'),
+    },
   },
 }

@@ -1,3 +1,5 @@
+import type { SessionMessage, SessionRow } from '../sessionRecords'
+
 /** A device on which the same account is signed in. */
 export interface DeviceEntry {
   readonly deviceId: string
@@ -34,4 +36,18 @@ export interface RemotePush {
   readonly deviceId: string
   readonly channel: string
   readonly payload: unknown
+}
+
+/** What was last seen of another computer, for when it is off: the newest of its active sessions. */
+export interface SeenComputer {
+  readonly deviceId: string
+  readonly name: string
+  readonly sessions: readonly SessionRow[]
+}
+
+/** The end of a conversation there that was opened here. */
+export interface SeenConversation {
+  readonly session: SessionRow
+  /** Oldest first. */
+  readonly messages: readonly SessionMessage[]
 }

@@ -1,10 +1,11 @@
-import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { isIpcError, throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { recordOf } from '@marnu/maker-shared/records'
 import { type Clock, systemClock } from '../../foundation/clock'
 import { errorText } from '../../foundation/errorCode'
 import { createStops } from '../../foundation/stops'
 import type { Logger } from '../../foundation/types'
 import { fromLine, toLine } from '../lineValues'
+import type { Mirror } from '../mirror'
 import { FOLLOW_CHANNEL, isClosedByHost, type LinkSettings, parseTopics, URGENT_CHANNELS } from '../protocol'
 import { type DeviceLinkClient, type DeviceLinkEnvelope, type LinkHello, READ_ANEW_CHANNEL } from '../types'
 import { throwLinkError, unwrapAnswer } from './linkErrors'
@@ -19,6 +20,10 @@ export interface RemoteComputersOptions {
   readonly hello: () => LinkHello
   readonly onPush: (push: { deviceId: string; channel: string; payload: unknown }) => void
   readonly onReadAnew: (news: { deviceId: string; topics: readonly string[] }) => void
+  /** Sees all that devices answer and tell. */
+  readonly mirror: Pick<Mirror, 'noteAnswer' | 'notePush' | 'noteGap'>
+  /** A device lets this one work on it no more. It may have said so before. */
+  readonly onRefused: (deviceId: string) => void
   readonly log: Logger
   readonly clock?: Clock
 }
@@ -30,9 +35,11 @@ const WORK_LIMIT_MS = 11 * 60_000
 const WORK =
   /^(?:branches|chat-attachment|device-parts|history|image-cache|review|savepoints|turn-changes|worktree):|^maker:(?:compact|predict-prompt|renew-title|stop-turn|subagents:resume|summarize-session|team|worker)/
 
+const REFUSED: ReadonlySet<string> = new Set(['DEVICE_LINK_ACCESS_REVOKED', 'DEVICE_LINK_REMOTE_DISABLED'])
+
 /** The computers on which this one works: it asks them what it asks its own host, and hears what their windows hear. */
 export function createRemoteComputers(options: RemoteComputersOptions) {
-  const { client, settings, hello, onPush, onReadAnew, log, clock = systemClock } = options
+  const { client, settings, hello, onPush, onReadAnew, mirror, log, clock = systemClock } = options
   const opening = new Map<string, Promise<void>>()
 
   function assertMayControl(deviceId: string): void {
@@ -61,25 +68,42 @@ export function createRemoteComputers(options: RemoteComputersOptions) {
     assertMayControl(deviceId)
     const request = { channel, args: args.map(toLine), isUrgent: URGENT_CHANNELS.has(channel) }
     const limitMs = WORK.test(channel) ? WORK_LIMIT_MS : ANSWER_LIMIT_MS
-    try {
+    const ask = async () => {
       if (!client.isLinkReady(deviceId)) await openLink(deviceId)
       const answer = await client.invoke(deviceId, request, limitMs)
-      if (answer.ok || answer.error.code !== 'NOT_CONNECTED') return fromLine(unwrapAnswer(answer))
+      if (answer.ok || answer.error.code !== 'NOT_CONNECTED') return answer
       // Its app has begun anew and knows of no link. It has done nothing of this yet.
       await openLink(deviceId)
       topics.renew(deviceId)
-      return fromLine(unwrapAnswer(await client.invoke(deviceId, request, limitMs)))
-    } catch (error) {
-      return throwLinkError(error)
+      return client.invoke(deviceId, request, limitMs)
     }
+    try {
+      const answer = fromLine(unwrapAnswer(await ask().catch(throwLinkError)))
+      mirror.noteAnswer(deviceId, channel, args, answer)
+      return answer
+    } catch (error) {
+      if (isIpcError(error) && REFUSED.has(error.code)) options.onRefused(deviceId)
+      throw error
+    }
+  }
+
+  function tellLost(deviceId: string, lost: readonly string[]): void {
+    void mirror.noteGap(deviceId, lost)
+    onReadAnew({ deviceId, topics: lost })
   }
 
   const topics = createRemoteTopics({
     follow: (deviceId, wanted) => invoke(deviceId, FOLLOW_CHANNEL, [wanted]),
-    onReadAnew: (deviceId, lost) => onReadAnew({ deviceId, topics: lost }),
+    onReadAnew: tellLost,
     clock,
     log,
   })
+
+  /** What is followed from now on, or no longer, has a gap there. */
+  function noteUnfollowed(deviceId: string, changed: readonly string[]): void {
+    const unfollowed = changed.filter((topic) => !topics.isWanted(deviceId, topic))
+    if (unfollowed.length) void mirror.noteGap(deviceId, unfollowed)
+  }
 
   function hear({ kind, src: deviceId, payload: told }: DeviceLinkEnvelope & { readonly src: string }): void {
     if (kind === 'link-close' && isClosedByHost(told)) topics.renew(deviceId)
@@ -88,8 +112,12 @@ export function createRemoteComputers(options: RemoteComputersOptions) {
     const { channel, payload } = recordOf(told)
     if (channel === READ_ANEW_CHANNEL) {
       const lost = parseTopics(recordOf(payload).topics)
-      if (lost?.length) onReadAnew({ deviceId, topics: lost })
-    } else if (typeof channel === 'string') onPush({ deviceId, channel, payload: fromLine(payload) })
+      if (lost?.length) tellLost(deviceId, lost)
+    } else if (typeof channel === 'string') {
+      const push = { deviceId, channel, payload: fromLine(payload) }
+      mirror.notePush(deviceId, channel, push.payload)
+      onPush(push)
+    }
   }
 
   const stops = createStops(log)
@@ -111,9 +139,13 @@ export function createRemoteComputers(options: RemoteComputersOptions) {
     reach,
     want(deviceId: string, wanted: readonly string[]): Promise<void> {
       assertMayControl(deviceId)
+      noteUnfollowed(deviceId, wanted)
       return topics.want(deviceId, wanted)
     },
-    release: topics.release,
+    release(deviceId: string, ended: readonly string[]): void {
+      topics.release(deviceId, ended)
+      noteUnfollowed(deviceId, ended)
+    },
     /** The user doesn't want to work there any more, or does again. */
     noteControl(deviceId: string, isEnabled: boolean): void {
       if (isEnabled) topics.renew(deviceId)

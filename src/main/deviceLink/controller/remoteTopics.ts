@@ -92,6 +92,7 @@ export function createRemoteTopics({ follow, onReadAnew, clock, log }: RemoteTop
       void settle(deviceId, device)
     },
     isFollowing: (deviceId: string) => devices.has(deviceId),
+    isWanted: (deviceId: string, topic: string) => devices.get(deviceId)?.wishes.has(topic) === true,
     /** The device is there again, and may know nothing of what it was asked. */
     renew(deviceId?: string): void {
       for (const [id, device] of devices) if (deviceId === undefined || id === deviceId) void settle(id, device)

@@ -1,5 +1,6 @@
-import type { PushChannel } from '@marnu/maker-shared/channels'
+import { type PushChannel, type SessionEventPush, sessionChannels } from '@marnu/maker-shared/channels'
 import { recordOf } from '@marnu/maker-shared/records'
+import { MAX_CUT_RESULT_CHARS, type SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import type { Router } from '../../foundation/router'
 import { toLine } from '../lineValues'
 import { SESSIONS_TOPIC, sessionTopic } from '../protocol'
@@ -16,7 +17,7 @@ export function createTopicPushes(client: Pick<DeviceLinkClient, 'push'>, router
     for (const [peer, followed] of followers) {
       const wanted = topics.filter((topic) => followed.has(topic))
       if (!wanted.length) continue
-      told ??= toLine(payload)
+      told ??= toLine(withoutDetails(channel, payload))
       client.push(peer, channel.name, told, wanted)
     }
   }
@@ -32,6 +33,24 @@ export function createTopicPushes(client: Pick<DeviceLinkClient, 'push'>, router
     forget: (peer: PeerKey) => void followers.delete(peer),
     dispose: router.onPush(tell),
   }
+}
+
+const { maker, localDb } = sessionChannels
+
+/** Long results of tools leave with their beginning only, as in a page of history: whoever opens one asks for it. */
+function withoutDetails({ name }: PushChannel, payload: unknown): unknown {
+  if (name === localDb.messages.onCreated.name) {
+    const { message } = payload as { readonly message: SessionMessage }
+    const { role, content } = message
+    if (role !== 'tool_result' || content.length <= MAX_CUT_RESULT_CHARS) return payload
+    const cut = { ...message, content: content.slice(0, MAX_CUT_RESULT_CHARS), fullLength: content.length }
+    return { ...(payload as object), message: cut }
+  }
+  if (name !== maker.onEvent.name) return payload
+  const { event } = payload as SessionEventPush
+  if (event.type !== 'tool_result_full' || event.data.fullText.length <= MAX_CUT_RESULT_CHARS) return payload
+  const data = { ...event.data, fullText: event.data.fullText.slice(0, MAX_CUT_RESULT_CHARS) }
+  return { ...(payload as object), event: { ...event, data } }
 }
 
 function topicsOf({ topics }: PushChannel, payload: unknown): readonly string[] {

@@ -34,6 +34,7 @@ interface ComputerOptions {
   readonly answerBox?: (box: MessageBox) => Promise<number>
   readonly knownDevicesFile?: string
   readonly askDirectory?: AskDirectory
+  readonly ownerDir?: string
 }
 
 /** A computer of the account as its own window sees it. */
@@ -57,6 +58,7 @@ export function startLinkedComputer(options: ComputerOptions) {
     text: (key, values) => `${key} ${JSON.stringify(values)}`,
     hello: () => ({ controllerName: 'Laptop', platform: 'linux', appVersion: '1.0.0' }),
     knownDevicesFile: () => options.knownDevicesFile ?? path.join(os.tmpdir(), 'marnu-no-such-folder', 'known.json'),
+    ownerDir: () => options.ownerDir ?? path.join(os.tmpdir(), 'marnu-no-such-folder'),
     askDirectory: options.askDirectory ?? (async () => ({ devices: [] })),
     line: {
       open: async () => client,

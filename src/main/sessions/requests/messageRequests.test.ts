@@ -1,7 +1,7 @@
+import { MAX_CUT_RESULT_CHARS } from '@marnu/maker-shared/sessionRecords'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { addMessage, addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
-import { MAX_CUT_RESULT_CHARS } from '../limits'
 import { listErrorTailPendingRows } from './errorTails'
 import { dismissError, getMessages, listMessages, type MessageRequestDeps } from './messageRequests'
 

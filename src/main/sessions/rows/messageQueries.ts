@@ -1,5 +1,5 @@
+import { MAX_CUT_RESULT_CHARS } from '@marnu/maker-shared/sessionRecords'
 import type { DbClient } from '../../localDb'
-import { MAX_CUT_RESULT_CHARS } from '../limits'
 import type { StoredMessageRow } from './storedMessage'
 
 /** Which stretch of a conversation: its newest messages, its first, or those on one side of a message, or on both. */

@@ -17,7 +17,9 @@ export function ComputerNotice({
   const deviceId = sessionPlaces.deviceOf(sessionId)
   const computer = useStore(linkedDevices, () => linkedDevices.find(deviceId))
   // Until then it may well be there.
-  const isKnown = useStore(linkedDevices, ({ link, devices }) => link?.linkStatus === 'stopped' || devices.length > 0)
+  const isKnown = useStore(linkedDevices, ({ link, devices }) =>
+    computer ? !computer.isUnsure : link?.linkStatus === 'stopped' || devices.length > 0,
+  )
   const historyLoaded = useSession(sessionId, (state) => state.historyLoaded)
   const isWaiting = useStore(sendsElsewhere, (waiting) => waiting.has(sessionId))
   if (!deviceId || !(isWaiting || (isKnown && !computer?.isOnline))) return null

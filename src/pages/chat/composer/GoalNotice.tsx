@@ -1,5 +1,6 @@
 import { type GoalState, OWN_WORD } from '@marnu/maker-shared/goals'
 import { useEffect, useState } from 'react'
+import { onReturnOf } from '../../common/computers'
 import { showFailure } from '../../common/tellFailure'
 import { bridgeOf } from '../../host'
 import { useText } from '../../texts'
@@ -69,15 +70,21 @@ function useGoal(sessionId: string): GoalState | null {
       setGoal(changed.goal)
     })
     // Without an answer the conversation is shown as one without a goal.
-    bridgeOf(sessionId)
-      .goals.get(sessionId)
-      .then(
-        (known) => !isTold && setGoal(known),
-        () => {},
-      )
+    const read = () => {
+      isTold = false
+      bridgeOf(sessionId)
+        .goals.get(sessionId)
+        .then(
+          (known) => !isTold && setGoal(known),
+          () => {},
+        )
+    }
+    read()
+    const stopReading = onReturnOf(sessionId, read)
     return () => {
       isTold = true
       stop()
+      stopReading()
     }
   }, [sessionId])
   return goal

@@ -1,7 +1,7 @@
 import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import { useCallback, useMemo } from 'react'
 import { useHostAnswer } from '../../common/useHostAnswer'
-import { bridgeOfDevice } from '../../host'
+import { bridgeOfDevice, linkedDevices } from '../../host'
 import { useText } from '../../texts'
 import { ChoiceMenu } from './ChoiceMenu'
 import { findRow, listModelRows, type ModelChoice, type ModelRow, rowKey } from './modelRows'
@@ -17,7 +17,10 @@ interface ModelElsewhereProps {
 /** The model of a session that lives on another computer, among those that can be had there for its agent. */
 export function ModelElsewhere({ deviceId, settings, onChange, onClosed }: ModelElsewhereProps) {
   const t = useText()
-  const { answer } = useHostAnswer(useCallback(() => bridgeOfDevice(deviceId).maker.listProviders(), [deviceId]))
+  const { answer } = useHostAnswer(
+    useCallback(() => bridgeOfDevice(deviceId).maker.listProviders(), [deviceId]),
+    useCallback((listener: () => void) => linkedDevices.onReturn(deviceId, listener), [deviceId]),
+  )
   const { agent, providerId, model } = settings
   const { rows, chosen } = useMemo(() => {
     const selected: ModelChoice = { agent, providerId, modelId: model }

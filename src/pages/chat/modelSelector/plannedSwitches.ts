@@ -1,5 +1,5 @@
 import type { AgentSwitchIntent } from '@marnu/maker-shared/channels'
-import { useEffect } from 'react'
+import { useAskingAgain } from '../../common/computers'
 import { bridgeOf, listenToSessions } from '../../host'
 import { createPageLogger } from '../../log'
 import { Store } from '../../ui/Store'
@@ -58,6 +58,6 @@ class PlannedSwitchStore extends Store<Planned> {
 export const plannedSwitches = new PlannedSwitchStore()
 
 export function usePlannedSwitch(sessionId: string): AgentSwitchIntent | undefined {
-  useEffect(() => plannedSwitches.need(sessionId), [sessionId])
+  useAskingAgain(sessionId, plannedSwitches.need)
   return useStore(plannedSwitches, (planned) => planned[sessionId])
 }

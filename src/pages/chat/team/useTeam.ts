@@ -1,4 +1,5 @@
 import { useCallback } from 'react'
+import { onReturnOf } from '../../common/computers'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { bridgeOf } from '../../host'
 
@@ -16,10 +17,16 @@ export function useTeam(sessionId: string) {
     return { led, joined, workers }
   }, [orcaWorkflows, sessionId])
   const onChanged = useCallback(
-    (listener: () => void) =>
-      orcaWorkflows.onOrcaWorkerChanged(({ leadSessionId }) => {
+    (listener: () => void) => {
+      const stopListening = orcaWorkflows.onOrcaWorkerChanged(({ leadSessionId }) => {
         if (leadSessionId === sessionId) listener()
-      }),
+      })
+      const stopWaiting = onReturnOf(sessionId, listener)
+      return () => {
+        stopListening()
+        stopWaiting()
+      }
+    },
     [orcaWorkflows, sessionId],
   )
   const { answer: team, ...rest } = useHostAnswer(ask, onChanged)

@@ -1,7 +1,8 @@
 import { lacksFiles, type TurnChangeActionResult, type TurnChangeSetSummary } from '@marnu/maker-shared/channels'
 import type { TextKey } from '@marnu/maker-shared/texts'
 import { FileDiff, Redo2, Undo2 } from 'lucide-react'
-import { useEffect, useId, useState } from 'react'
+import { useId, useState } from 'react'
+import { useAskingAgain } from '../../common/computers'
 import { openReview } from '../../common/openReview'
 import { visibleText } from '../../common/visibleText'
 import { bridgeOf, isOffered } from '../../host'
@@ -15,6 +16,10 @@ import styles from './turnChanges.module.css'
 
 const FIRST_FILES = 5
 
+function loadChanges(sessionId: string): void {
+  if (isOffered(sessionId, ({ turnChanges }) => turnChanges.list)) void turnChangeStore.load(sessionId)
+}
+
 interface TurnChangesProps {
   readonly sessionId: string
   /** The client id of the user's message that began the turn. */
@@ -24,9 +29,7 @@ interface TurnChangesProps {
 /** Under a finished turn: the files that it changed, and the way back. Nothing when it changed none. */
 export function TurnChanges({ sessionId, anchorClientId }: TurnChangesProps) {
   const changes = useStore(turnChangeStore, (turns) => turns.get(anchorClientId))
-  useEffect(() => {
-    if (isOffered(sessionId, ({ turnChanges }) => turnChanges.list)) void turnChangeStore.load(sessionId)
-  }, [sessionId])
+  useAskingAgain(sessionId, loadChanges)
   const changed = changes?.filter(({ fileCount }) => fileCount > 0) ?? []
   const unclear = changed.filter(({ isUnclear }) => isUnclear)
   return (

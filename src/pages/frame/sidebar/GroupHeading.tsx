@@ -36,7 +36,7 @@ export function GroupHeading({ group, phase }: GroupHeadingProps) {
         )}
         <span>
           {computer && kind !== 'computer' ? `${words} · ${computer.name}` : words}
-          {computer && !computer.isOnline && ` (${t('devices.away')})`}
+          {computer && !computer.isOnline && !computer.isUnsure && ` (${t('devices.away')})`}
         </span>
         {isPinned && <Pin size={11} role="img" aria-label={t('sessionList.pinned')} />}
         <ChevronRight size={12} className={styles.chevron} />

@@ -1,5 +1,6 @@
 import type { HostBridge } from '@marnu/maker-shared/channels'
-import type { DeviceEntry, DeviceLinkState } from '@marnu/maker-shared/deviceLink/devices'
+import type { DeviceEntry, DeviceLinkState, SeenComputer } from '@marnu/maker-shared/deviceLink/devices'
+import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { visibleText } from '@marnu/maker-shared/visibleText'
 import { Store } from '../../ui/Store'
 
@@ -8,6 +9,8 @@ export interface LinkedComputer {
   readonly deviceId: string
   readonly name: string
   readonly isOnline: boolean
+  /** Nobody has said yet whether it is there. */
+  readonly isUnsure?: boolean
 }
 
 export interface LinkedDevicesState {
@@ -35,6 +38,12 @@ export class LinkedDevices extends Store<LinkedDevicesState> {
   #lineTimer: ReturnType<typeof setTimeout> | undefined
   #listTimer: ReturnType<typeof setTimeout> | undefined
   #warn: (text: string, failure: unknown) => void = () => {}
+  /** What was last seen of them: it stands for them until the account's list is there. */
+  #seen: readonly SeenComputer[] = []
+  #isListed = false
+  /** Nobody has to hear at each start that a computer is away, and then that it isn't. */
+  #hasWaited = false
+  #startTimer: ReturnType<typeof setTimeout> | undefined
 
   constructor(host: () => HostBridge['deviceLink']) {
     super(nothing)
@@ -45,14 +54,36 @@ export class LinkedDevices extends Store<LinkedDevicesState> {
   start(warn: (text: string, failure: unknown) => void): () => void {
     const host = this.#host()
     this.#warn = warn
+    let isOver = false
     const stops = [host.onStateChanged(this.take), host.onDevicesChanged(() => void this.#readDevices())]
     host.getState().then(
-      (link) => !this.getSnapshot().link && this.take(link),
+      (link) => {
+        if (!this.getSnapshot().link) this.take(link)
+        // The line opens with the first question.
+        if (link.linkStatus === 'stopped') void this.#readDevices()
+      },
       (failure) => warn('whether other devices are linked is not known', failure),
     )
+    host.mirror.getSessionList().then(
+      (seen) => {
+        if (isOver || !seen.length) return
+        this.#seen = seen
+        this.#showAnew()
+      },
+      (failure) => warn('what was last seen of other computers is not known', failure),
+    )
+    this.#startTimer = setTimeout(() => {
+      this.#hasWaited = true
+      this.#showAnew()
+    }, SHORT_CUT_MS)
     return () => {
       for (const stop of stops) stop()
+      isOver = true
       this.#question++
+      this.#seen = []
+      this.#isListed = false
+      this.#hasWaited = false
+      clearTimeout(this.#startTimer)
       clearTimeout(this.#lineTimer)
       clearTimeout(this.#listTimer)
       this.replace(nothing)
@@ -73,6 +104,17 @@ export class LinkedDevices extends Store<LinkedDevicesState> {
     this.getSnapshot().computers.find((computer) => computer.deviceId === deviceId)
 
   readonly isOnline = (deviceId: string): boolean => this.find(deviceId)?.isOnline === true
+
+  /** It has shut this computer out, or the user works on it no more: nothing of it may be read. */
+  readonly isClosed = (deviceId: string | undefined): boolean => {
+    const { link, devices } = this.getSnapshot()
+    const isListed = link?.linkStatus !== 'stopped' && devices.some((device) => device.deviceId === deviceId)
+    return isListed && !this.find(deviceId)
+  }
+
+  /** The sessions that were last seen on a computer, for as long as it hasn't listed them. */
+  readonly seenOn = (deviceId: string): readonly SessionRow[] =>
+    this.#seen.find((computer) => computer.deviceId === deviceId)?.sessions ?? []
 
   /** Calls the listener each time that this device can be reached again. */
   readonly onReturn = (deviceId: string, listener: () => void): (() => void) => {
@@ -97,8 +139,7 @@ export class LinkedDevices extends Store<LinkedDevicesState> {
 
   readonly #loseLine = (): void => {
     this.#isLineUp = false
-    const { link, devices } = this.getSnapshot()
-    if (link) this.#show(link, devices)
+    this.#showAnew()
   }
 
   async #readDevices(): Promise<void> {
@@ -107,18 +148,34 @@ export class LinkedDevices extends Store<LinkedDevicesState> {
       const answer = await this.#host().listDevices()
       const devices = answer.devices.map((device) => ({ ...device, name: nameOf(device) }))
       const { link } = this.getSnapshot()
-      if (question === this.#question && link) this.#show(link, devices)
+      if (question !== this.#question || !link) return
+      this.#isListed = true
+      this.#show(link, devices)
     } catch (failure) {
       this.#warn('the linked devices are not known', failure)
-      if (question !== this.#question) return
+      // With the next line it is read anyway.
+      if (question !== this.#question || this.getSnapshot().link?.linkStatus !== 'online') return
       clearTimeout(this.#listTimer)
       this.#listTimer = setTimeout(() => question === this.#question && void this.#readDevices(), LIST_AGAIN_MS)
     }
   }
 
-  #show(link: DeviceLinkState, devices: readonly DeviceEntry[]): void {
+  #showAnew(): void {
+    const { link, devices } = this.getSnapshot()
+    this.#show(link, devices)
+  }
+
+  #computers(link: DeviceLinkState | undefined, devices: readonly DeviceEntry[]): readonly LinkedComputer[] {
+    if (link && this.#isListed) return link.linkStatus === 'stopped' ? [] : computersOf(link, devices, this.#isLineUp)
+    return this.#seen.map(({ deviceId, name }) => ({ deviceId, name, isOnline: false }))
+  }
+
+  #show(link: DeviceLinkState | undefined, devices: readonly DeviceEntry[]): void {
     const { computers: before } = this.getSnapshot()
-    const computers = link.linkStatus === 'stopped' ? [] : computersOf(link, devices, this.#isLineUp)
+    const isUnsure = !this.#hasWaited && !(this.#isListed && this.#isLineUp)
+    const known = this.#computers(link, devices)
+    const computers = isUnsure ? known.map((one) => (one.isOnline ? one : { ...one, isUnsure })) : known
+    if (this.#isListed) this.#seen = this.#seen.filter(({ deviceId }) => known.some((one) => one.deviceId === deviceId))
     const isSame = JSON.stringify(computers) === JSON.stringify(before)
     const wereOnline = new Set(before.filter(({ isOnline }) => isOnline).map(({ deviceId }) => deviceId))
     this.replace({ link, devices, computers: isSame ? before : computers })

@@ -1,4 +1,4 @@
-import type { DeviceEntry, DeviceLinkState, RemotePush } from '@marnu/maker-shared/deviceLink/devices'
+import type { DeviceEntry, DeviceLinkState, RemotePush, SeenComputer } from '@marnu/maker-shared/deviceLink/devices'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { expect, test } from 'vitest'
 import { AllSessions } from '../sessions/AllSessions'
@@ -27,7 +27,12 @@ const row = (id: string, updatedAt: string) =>
   }) as SessionRow
 
 /** A page, its own sessions, and a host that knows other devices. */
-async function openPage(devices: DeviceEntry[], there: Record<string, SessionRow[]>, here: SessionRow[] = []) {
+async function openPage(
+  devices: DeviceEntry[],
+  there: Record<string, SessionRow[]>,
+  here: SessionRow[] = [],
+  seen: readonly SeenComputer[] = [],
+) {
   const listeners = new Map<string, Set<(payload: never) => void>>()
   const on = (name: string) => (listener: (payload: never) => void) => {
     const all = listeners.get(name) ?? new Set()
@@ -41,6 +46,7 @@ async function openPage(devices: DeviceEntry[], there: Record<string, SessionRow
   const deviceLink = {
     getState: async () => link,
     listDevices: async () => ({ devices: [...devices] }),
+    mirror: { getSessionList: async () => seen },
     onStateChanged: on('state'),
     onDevicesChanged: on('devices'),
     onRemotePush: on('push'),
@@ -86,10 +92,12 @@ async function openPage(devices: DeviceEntry[], there: Record<string, SessionRow
   places.knowOwn((id) => own.getSnapshot().rows.some((one) => one.id === id))
   const all = new AllSessions({
     own,
-    listOf(deviceId) {
+    listOf(deviceId, known) {
       const { sessions, sessionsPush } = lines.bridgeOf(deviceId).localDb
-      return new SessionListStore({ ...common, list: sessions.list, pushes: sessionsPush })
+      const list = known ? async () => known : sessions.list
+      return new SessionListStore({ ...common, list, pushes: sessionsPush })
     },
+    seenOn: linked.seenOn,
     computers: linked,
     follow: (deviceId, read) => lines.follow(deviceId, 'sessions', read),
     deviceOf: places.deviceOf,
@@ -137,6 +145,20 @@ test('the sessions of other computers stand in the list as long as they may', as
   await page.change('laptop', { controlEnabled: false })
   expect(page.titles()).toEqual(['a here', 'c here'])
   expect(page.asked.at(-1)).toBe('laptop ends sessions')
+})
+
+test('what was last seen of a computer that is off stands in the list, until it is back or is gone', async () => {
+  const seen = ['laptop', 'former'].map((id) => ({ deviceId: id, name: id, sessions: [row(`on ${id}`, '2')] }))
+  const there: Record<string, SessionRow[]> = {}
+  const page = await openPage([device('laptop', { online: false })], there, [row('a', '3')], seen)
+  expect(page.titles()).toEqual(['a here', 'on laptop laptop'])
+  expect(page.asked).toEqual([])
+  there.laptop = [row('new', '4')]
+  await page.change('laptop', {})
+  expect(page.titles()).toEqual(['new laptop', 'a here'])
+  await page.change('laptop', { remoteControlEnabled: false })
+  await page.change('laptop', { online: false })
+  expect(page.titles()).toEqual(['a here'])
 })
 
 test('a computer can tell nothing of sessions that are not its own', async () => {

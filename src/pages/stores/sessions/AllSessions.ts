@@ -6,7 +6,9 @@ import { newestFirst, type SessionListState, type SessionListStore } from './Ses
 
 interface AllSessionsOptions {
   readonly own: SessionListStore
-  readonly listOf: (deviceId: string) => SessionListStore
+  /** With the rows that were last seen there: a list that asks nobody. */
+  readonly listOf: (deviceId: string, seen?: readonly SessionRow[]) => SessionListStore
+  readonly seenOn: (deviceId: string) => readonly SessionRow[]
   readonly computers: Readable<{ readonly computers: readonly LinkedComputer[] }>
   /** Has a device tell of its sessions, and calls `read` when its list has to be read, again, too. */
   readonly follow: (deviceId: string, read: () => void) => () => void
@@ -19,7 +21,11 @@ const AGAIN_MS = 20_000
 
 interface Other {
   list: SessionListStore | undefined
-  readonly stops: (() => void)[]
+  /** That device hasn't answered yet, and the list says what was last seen there. */
+  isSeen: boolean
+  endList: () => void
+  unfollow: (() => void) | undefined
+  again: ReturnType<typeof setTimeout> | undefined
 }
 
 class Rows extends Store<readonly SessionRow[]> {
@@ -64,43 +70,72 @@ export class AllSessions extends Store<SessionListState> {
 
   readonly #look = (): void => {
     const { computers } = this.#options.computers.getSnapshot()
-    for (const { deviceId, isOnline } of computers) if (isOnline && !this.#others.has(deviceId)) this.#enter(deviceId)
+    for (const { deviceId, isOnline } of computers) {
+      const other = this.#others.get(deviceId) ?? this.#enter(deviceId)
+      if (isOnline) other.unfollow ??= this.#options.follow(deviceId, () => void this.#read(deviceId, other))
+      else if (!other.list) this.#showSeen(deviceId, other)
+    }
     for (const deviceId of this.#others.keys()) {
       // What is known of one that is off stays to be seen.
       if (!computers.some((computer) => computer.deviceId === deviceId)) this.#leave(deviceId)
     }
   }
 
-  #enter(deviceId: string): void {
-    const other: Other = { list: undefined, stops: [] }
+  #enter(deviceId: string): Other {
+    const other: Other = { list: undefined, isSeen: false, endList() {}, unfollow: undefined, again: undefined }
     this.#others.set(deviceId, other)
-    const read = async () => {
-      const next = this.#options.listOf(deviceId)
-      const stop = next.start()
-      const isFirst = other.list === undefined
-      // The old one shows until the new one is whole.
-      if (!isFirst) await next.load()
-      if (this.#others.get(deviceId) !== other || next.getSnapshot().failure !== undefined) return stop()
-      for (const end of other.stops.splice(1)) end()
-      other.list = next
-      let timer: ReturnType<typeof setTimeout> | undefined
-      other.stops.push(stop, next.subscribe(this.#join), () => clearTimeout(timer))
-      this.#join()
-      // An answer can get lost although the computer is there.
-      const readRest = async () => {
-        await next.load()
-        const isMissing = other.list === next && next.getSnapshot().failure !== undefined
-        if (isMissing && this.#others.get(deviceId) === other) timer = setTimeout(readRest, AGAIN_MS)
-      }
-      if (isFirst) await readRest()
+    return other
+  }
+
+  #showSeen(deviceId: string, other: Other): void {
+    const seen = this.#options.seenOn(deviceId)
+    if (!seen.length) return
+    const list = this.#options.listOf(deviceId, seen)
+    this.#showList(other, list, list.start())
+    other.isSeen = true
+  }
+
+  async #read(deviceId: string, other: Other): Promise<void> {
+    clearTimeout(other.again)
+    const next = this.#options.listOf(deviceId)
+    const stop = next.start()
+    const isFirst = other.list === undefined
+    // The old one shows until the new one is whole.
+    if (!isFirst) await next.load()
+    const isGone = this.#others.get(deviceId) !== other
+    const isMissing = next.getSnapshot().failure !== undefined
+    if (isGone || isMissing) stop()
+    if (isGone) return
+    if (!isMissing) {
+      this.#showList(other, next, stop)
+      if (isFirst) await next.load()
     }
-    other.stops.push(this.#options.follow(deviceId, () => void read()))
+    // An answer can get lost although the computer is there.
+    const isRestMissing = other.list === next && next.getSnapshot().failure !== undefined
+    const isStillHere = this.#others.get(deviceId) === other
+    if (isStillHere && ((isMissing && other.isSeen) || isRestMissing)) {
+      other.again = setTimeout(() => void this.#read(deviceId, other), AGAIN_MS)
+    }
+  }
+
+  #showList(other: Other, list: SessionListStore, stop: () => void): void {
+    other.endList()
+    const stopJoining = list.subscribe(this.#join)
+    other.list = list
+    other.isSeen = false
+    other.endList = () => {
+      stopJoining()
+      stop()
+    }
+    this.#join()
   }
 
   #leave(deviceId: string): void {
     const other = this.#others.get(deviceId)
     this.#others.delete(deviceId)
-    for (const stop of other?.stops ?? []) stop()
+    clearTimeout(other?.again)
+    other?.unfollow?.()
+    other?.endList()
     this.#join()
   }
 

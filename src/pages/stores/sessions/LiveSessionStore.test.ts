@@ -1,5 +1,6 @@
+import type { SeenConversation } from '@marnu/maker-shared/deviceLink/devices'
 import type { WrittenInput } from '@marnu/maker-shared/inputQueue'
-import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import type { SessionMessage, SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { expect, test, vi } from 'vitest'
 import { emptySession } from './emptySession'
 import { FakeHost, type HostStep, sessionId, timeOf } from './fakeHost.testing'
@@ -223,6 +224,34 @@ test('a wait before the turn goes on is told by itself; what is sent meanwhile w
   }
 })
 
+test('what was last seen on another computer shows until that has answered, and what is gone there goes', async () => {
+  const host = new FakeHost()
+  const stored = ['m1', 'm2', 'm3'].map((id) => (row(id, 'assistant', id) as { readonly row: SessionMessage }).row)
+  const session = { id: sessionId, title: 'api', agentKind: 'codex' } as unknown as SessionRow
+  let read = () => {}
+  const followSession = (_: string, begin: () => void) => {
+    read = begin
+    return () => {}
+  }
+  const page = openPage(host, followSession, { session, messages: stored })
+  const shown = () => page.state().messages.map(({ clientId }) => clientId)
+  await host.deliver()
+  page.drawFrame()
+  expect([shown(), page.state().historyLoaded, page.state().row?.title]).toEqual([['m1', 'm2', 'm3'], true, 'api'])
+  const before = page.state()
+
+  for (const id of ['m2', 'm3', 'm4']) host.play(row(id, 'assistant', id))
+  read()
+  await host.deliver()
+  page.drawFrame()
+  expect(page.state()).toBe(before)
+  while (host.isWaitedFor) await host.deliver({ all: true })
+  await vi.waitFor(() => expect(shown()).toEqual(['m2', 'm3', 'm4']))
+  host.play(row('m5', 'assistant', 'live'))
+  page.drawFrame()
+  expect(shown()).toEqual(['m2', 'm3', 'm4', 'm5'])
+})
+
 test('an unfinished answer is kept as long as its question is open', async () => {
   const host = new FakeHost()
   const page = openPage(host)
@@ -342,12 +371,18 @@ const keptAnswers = createKeptAnswers({
   setItem: (key, value) => stored.set(key, value),
 })
 
-function openPage(host: FakeHost, followSession: SessionStoreOptions['followSession'] = () => undefined) {
+function openPage(
+  host: FakeHost,
+  followSession: SessionStoreOptions['followSession'] = () => undefined,
+  seen: SeenConversation | null = null,
+) {
   const frames: (() => void)[] = []
   const store = new LiveSessionStore({
     bridgeOf: () => host.bridge,
     listenToSessions: (listen) => listen(host.bridge, { isHere: true, keepUp: () => () => {} }),
     followSession,
+    readSeen: async () => seen,
+    isThere: () => true,
     send: (...sent) => host.bridge.maker.send(...sent),
     schedule: (run) => frames.push(run),
     onChanged: () => {},

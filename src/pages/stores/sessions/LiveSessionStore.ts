@@ -1,4 +1,5 @@
 import type { CreateSessionRequest, SendOutcome, SessionSettingsPatch } from '@marnu/maker-shared/channels'
+import type { SeenConversation } from '@marnu/maker-shared/deviceLink/devices'
 import type { InputQueueProjection, QueuedContent, WrittenInput } from '@marnu/maker-shared/inputQueue'
 import type { InteractionDecision } from '@marnu/maker-shared/interactions'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
@@ -6,6 +7,7 @@ import type { bridgeOf, followSession, listenToSessions, SessionBridge } from '.
 import type { Readable } from '../../ui/useStore'
 import { addSend, applyProjection, settleSend } from './inputs'
 import type { KeptAnswers } from './keptAnswers'
+import { RETRY_MS } from './limits'
 import { closeQuestion, draftAnswer, openQuestion } from './openQuestions'
 import { type SessionRecord, withState } from './record'
 import { SessionHistory } from './SessionHistory'
@@ -20,6 +22,10 @@ export interface SessionStoreOptions {
   readonly bridgeOf: typeof bridgeOf
   readonly listenToSessions: typeof listenToSessions
   readonly followSession: typeof followSession
+  /** What was last seen of a session of another computer. Asks only this one. */
+  readonly readSeen: (sessionId: string) => Promise<SeenConversation | null>
+  /** Whether that computer can be reached now. */
+  readonly isThere: (sessionId: string) => boolean
   readonly send: (sessionId: string, input: WrittenInput) => Promise<SendOutcome>
   readonly schedule: (run: () => void) => void
   readonly keptAnswers: KeptAnswers
@@ -102,16 +108,42 @@ export class LiveSessionStore implements SessionStore {
       this.#subagents.add(sessionId)
       this.#followTask(sessionId)
     }
-    const unfollow = this.#options.followSession(addressOf(sessionId).sessionId, () => {
-      const isNew = this.isViewed(sessionId) && !this.#records.get(sessionId).isFollowed
-      void (isNew ? this.#history.load(sessionId) : this.#history.readAnew(sessionId))
-    })
+    let seen: Promise<void> | undefined = this.#history.showSeen(sessionId)
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const catchUp = async () => {
+      clearTimeout(timer)
+      if (seen) await seen
+      seen = undefined
+      await this.#catchUp(sessionId)
+      if (!this.#records.get(sessionId).isSeenOnly || !this.isViewed(sessionId)) return
+      clearTimeout(timer)
+      timer = setTimeout(() => void tryAgain(), RETRY_MS)
+    }
+    // An answer can get lost although the computer is there, or the session is gone: then nothing was seen of it any more.
+    const tryAgain = async () => {
+      if (!this.#options.isThere(sessionId)) return
+      const known = await this.#options.readSeen(sessionId).catch(() => null)
+      if (!known) this.#records.forget((recordId) => recordId === sessionId)
+      if (this.isViewed(sessionId)) await catchUp()
+    }
+    const unfollow = this.#options.followSession(addressOf(sessionId).sessionId, () => void catchUp())
     if (!unfollow && !this.#records.get(sessionId).isFollowed) void this.#history.load(sessionId)
     return () => {
+      clearTimeout(timer)
       release()
       unfollow?.()
     }
   }
+
+  #catchUp(recordId: string): Promise<void> {
+    const { isFollowed, isSeenOnly } = this.#records.get(recordId)
+    const isNew = this.isViewed(recordId) && !isFollowed && !isSeenOnly
+    return isNew ? this.#history.load(recordId) : this.#history.readAnew(recordId)
+  }
+
+  /** Nobody may read these any more. */
+  readonly forget = (isMeant: (sessionId: string) => boolean): void =>
+    this.#records.forget((recordId) => isMeant(addressOf(recordId).sessionId))
 
   /** Whose conversations this page shows. */
   get viewed(): Readable<readonly string[]> {

@@ -27,6 +27,9 @@ function followOtherComputers(): () => void {
     sessionStore.viewed.subscribe(() => {
       for (const recordId of sessionStore.viewed.getSnapshot()) sessionPlaces.noteOpened(recordId)
     }),
+    linkedDevices.subscribe(() =>
+      sessionStore.forget((sessionId) => linkedDevices.isClosed(sessionPlaces.deviceOf(sessionId))),
+    ),
   ]
   let isOver = false
   // The sessions of this computer don't wait for it.

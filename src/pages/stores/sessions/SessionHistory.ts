@@ -1,7 +1,7 @@
 import type { ActiveSession, MessagePage, MessagePageRequest } from '@marnu/maker-shared/channels'
 import type { SessionBridge } from '../../host'
 import { growExcerpt, leaveExcerpt, openExcerpt, shownPart } from './excerpts'
-import { applyProjection, withTurn } from './inputs'
+import { applyProjection, placeInputs, withTurn } from './inputs'
 import type { SessionStoreOptions } from './LiveSessionStore'
 import { HISTORY_PAGE, RETRY_MS } from './limits'
 import { findMessage, putMessage } from './messageList'
@@ -62,6 +62,25 @@ export class SessionHistory {
     await Promise.all([...history, this.#readWork(sessionId)])
   }
 
+  /** Until the computer of a session has answered, or while it is off, the reader has what was last seen. */
+  async showSeen(recordId: string): Promise<void> {
+    const { generation } = this.#records
+    const { sessionId, parentToolUseId } = addressOf(recordId)
+    if (parentToolUseId || this.#records.get(recordId).state.historyLoaded) return
+    try {
+      const seen = await this.#options.readSeen(sessionId)
+      if (!seen || generation !== this.#records.generation) return
+      this.#records.apply(recordId, (record) => {
+        if (record.isFollowed || record.state.historyLoaded) return record
+        const { messages, session } = seen
+        const shown = withState(record, { messages, historyLoaded: true, hasMoreMessages: false })
+        return placeInputs({ ...applySessionRow(shown, session), isSeenOnly: true })
+      })
+    } catch (failure) {
+      this.#options.warn('what was last seen of a session could not be read:', failure)
+    }
+  }
+
   /** What it does now, what waits, and what it asks. */
   async #readWork(sessionId: string): Promise<void> {
     const bridge = this.#options.bridgeOf(sessionId)
@@ -80,10 +99,25 @@ export class SessionHistory {
       this.#options.warn(...problem)
     }
     const history = new SessionHistory(copies, { ...this.#options, warn })
-    await (before.isFollowed ? history.load(recordId) : history.#readWork(addressOf(recordId).sessionId))
+    const isShown = before.isFollowed || before.isSeenOnly
+    await (isShown ? history.load(recordId) : history.#readWork(addressOf(recordId).sessionId))
+    if (before.isSeenOnly && isWhole) await history.#readUpTo(recordId, before.state.messages)
     const read = this.#records.endCopy(recordId, copies)
     if (!read || !isWhole) return
     this.#records.apply(recordId, (shown) => takeOver(shown, read))
+  }
+
+  /** What was seen before may go further up than the newest page, and some of it may be gone. */
+  async #readUpTo(recordId: string, seen: SessionState['messages']): Promise<void> {
+    const { state } = this.#records.get(recordId)
+    const edge = edgeOf(state, 'before')
+    const limit = seen.findIndex(({ clientId }) => clientId === edge)
+    if (!edge || limit < 1 || !state.hasMoreMessages) return
+    await this.#read(
+      recordId,
+      () => this.#list(recordId, { before: edge, limit }),
+      (record, page) => applyHistoryPage(record, page, this.#options.now),
+    )
   }
 
   async #read<T>(
@@ -229,7 +263,10 @@ export class SessionHistory {
   }
 
   /** What tools have answered comes when somebody opens it. */
-  #list(recordId: string, place: Pick<MessagePageRequest, 'before' | 'after' | 'around'> = {}): Promise<MessagePage> {
+  #list(
+    recordId: string,
+    place: Partial<Pick<MessagePageRequest, 'before' | 'after' | 'around' | 'limit'>> = {},
+  ): Promise<MessagePage> {
     const { sessionId, parentToolUseId } = addressOf(recordId)
     const request = { limit: HISTORY_PAGE, cutsResults: true, ...place, ...(parentToolUseId && { parentToolUseId }) }
     return this.#options.bridgeOf(sessionId).localDb.messages.list(sessionId, request)

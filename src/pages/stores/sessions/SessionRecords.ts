@@ -85,10 +85,13 @@ export class SessionRecords {
   /** Every view sees an empty session from now on. */
   clear(): void {
     this.#generation++
-    const ids = [...this.#records.keys()]
-    this.#records.clear()
-    this.#gathered.clear()
-    this.#anew.clear()
+    this.forget(() => true)
+  }
+
+  /** Views of these see an empty session from now on. */
+  forget(isMeant: (recordId: string) => boolean): void {
+    const ids = [...this.#records.keys()].filter(isMeant)
+    for (const id of ids) for (const all of [this.#records, this.#gathered, this.#anew]) all.delete(id)
     for (const id of ids) this.#notify(id)
   }
 

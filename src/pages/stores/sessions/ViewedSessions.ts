@@ -88,7 +88,7 @@ function withoutLongExcerpt(state: SessionState): SessionState {
 function forgetMessages(record: SessionRecord): SessionRecord {
   if (isAtWork(record)) return record
   const unloaded = { messages: [], historyLoaded: false, hasMoreMessages: false, isLoadingMore: false, excerpt: null }
-  return { ...record, isFollowed: false, texts: new Map(), state: { ...record.state, ...unloaded } }
+  return { ...record, isFollowed: false, isSeenOnly: false, texts: new Map(), state: { ...record.state, ...unloaded } }
 }
 
 function isAtWork({ state }: SessionRecord): boolean {

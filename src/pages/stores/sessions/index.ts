@@ -5,7 +5,7 @@
 // beside them.
 
 import { useCallback, useSyncExternalStore } from 'react'
-import { bridgeOf, followSession, linkedDevices, listenToSessions, sessionPlaces } from '../../host'
+import { bridgeOf, followSession, hostBridge, linkedDevices, listenToSessions, sessionPlaces } from '../../host'
 import { createPageLogger } from '../../log'
 import { createKeptAnswers } from './keptAnswers'
 import { LiveSessionStore } from './LiveSessionStore'
@@ -36,6 +36,11 @@ export const sessionStore = new LiveSessionStore({
   bridgeOf,
   listenToSessions,
   followSession,
+  async readSeen(sessionId) {
+    const deviceId = sessionPlaces.deviceOf(sessionId)
+    return deviceId === undefined ? null : hostBridge.deviceLink.mirror.getMessages(deviceId, sessionId)
+  },
+  isThere: (sessionId) => linkedDevices.isOnline(sessionPlaces.deviceOf(sessionId) ?? ''),
   send: (sessionId, input) =>
     sessionPlaces.deviceOf(sessionId)
       ? sendsElsewhere.send(sessionId, input)

@@ -15,7 +15,9 @@ export function takeOver(shown: SessionRecord, read: SessionRecord): SessionReco
   const first = read.state.messages.find(({ id }) => id !== undefined)
   const place = first ? messages.findIndex(({ clientId }) => clientId === first.clientId) : -1
   const ids = new Set(read.state.messages.map(({ clientId }) => clientId))
-  const earlier = messages.slice(0, Math.max(place, 0)).filter(({ clientId }) => !ids.has(clientId))
+  const earlier = shown.isSeenOnly
+    ? []
+    : messages.slice(0, Math.max(place, 0)).filter(({ clientId }) => !ids.has(clientId))
   const above = earlier.length ? { messages: [...earlier, ...read.state.messages], hasMoreMessages } : {}
   return placeInputs({
     ...read,

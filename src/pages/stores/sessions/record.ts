@@ -8,6 +8,8 @@ export interface SessionRecord {
   readonly state: SessionState
   /** Messages are kept in step. Without it only the turn, the queue and open questions are. */
   readonly isFollowed: boolean
+  /** The messages are those that were last seen of another computer, which hasn't answered yet. */
+  readonly isSeenOnly: boolean
   /** What the events say of the turn; the state adds inputs that are on their way to one. */
   readonly turn: TurnMark
   /** Turns that have ended while the page listened: an answer from before such an end knows nothing of it. */
@@ -41,6 +43,7 @@ export function emptyRecord(sessionId: string): SessionRecord {
   return {
     state: emptySession(sessionId),
     isFollowed: false,
+    isSeenOnly: false,
     turn: { isRunning: false, startedAtMs: null },
     endedTurns: 0,
     questionPushes: 0,

@@ -22,10 +22,12 @@ const listHere = (status: Listed) => {
 const withOthers = (own: SessionListStore, status: Listed) =>
   new AllSessions({
     own,
-    listOf(deviceId) {
+    listOf(deviceId, seen) {
       const { sessions, sessionsPush } = bridgeOfDevice(deviceId).localDb
-      return new SessionListStore({ ...common, list: sessions.list, pushes: sessionsPush, status })
+      const list: typeof sessions.list = seen ? async ({ before }) => (before ? [] : seen) : sessions.list
+      return new SessionListStore({ ...common, list, pushes: sessionsPush, status })
     },
+    seenOn: (deviceId) => (status === 'active' ? linkedDevices.seenOn(deviceId) : []),
     computers: linkedDevices,
     follow: followSessionsOf,
     deviceOf: sessionPlaces.deviceOf,
