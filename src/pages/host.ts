@@ -71,7 +71,7 @@ interface OfSessions
   readonly teams: Omit<HostBridge['teams'], 'readLimits' | 'setLimits'>
   readonly worktrees: Pick<
     HostBridge['worktrees'],
-    'create' | 'discardPrecreated' | 'handOver' | 'onCreateProgress' | 'prepareSession'
+    'create' | 'discardPrecreated' | 'handOver' | 'moveSession' | 'onCreateProgress' | 'prepareSession'
   >
 }
 
@@ -126,6 +126,26 @@ export function bridgeOf(sessionId: string | undefined): SessionBridge {
 export const isOffered = (sessionId: string | undefined, member: (bridge: SessionBridge) => object): boolean =>
   !('isRefused' in member(bridgeOf(sessionId)))
 
+/** Runs for each linked computer, until that is gone or the answer is called. */
+export function withEachComputer(begin: (deviceId: string) => () => void): () => void {
+  const stops = new Map<string, () => void>()
+  const look = () => {
+    const { computers } = linkedDevices.getSnapshot()
+    for (const { deviceId } of computers) if (!stops.has(deviceId)) stops.set(deviceId, begin(deviceId))
+    for (const [deviceId, stop] of stops) {
+      if (computers.some((computer) => computer.deviceId === deviceId)) continue
+      stops.delete(deviceId)
+      stop()
+    }
+  }
+  look()
+  const stopLooking = linkedDevices.subscribe(look)
+  return () => {
+    stopLooking()
+    for (const stop of stops.values()) stop()
+  }
+}
+
 /** A computer where sessions live. */
 export interface SessionComputer {
   readonly isHere: boolean
@@ -143,26 +163,11 @@ const here: SessionComputer = {
 
 /** For whoever hears of all sessions: listens on each computer where some live, until the answer is called. */
 export function listenToSessions(listen: (bridge: SessionBridge, computer: SessionComputer) => () => void): () => void {
-  const stopHere = listen(thisComputer, here)
-  const stops = new Map<string, () => void>()
-  const look = () => {
-    const { computers } = linkedDevices.getSnapshot()
-    for (const { deviceId } of computers) {
-      if (stops.has(deviceId)) continue
-      const keepUp = (read: () => void) => followSessionsOf(deviceId, read)
-      stops.set(deviceId, listen(lines.bridgeOf(deviceId), { isHere: false, keepUp }))
-    }
-    for (const [deviceId, stop] of stops) {
-      if (computers.some((computer) => computer.deviceId === deviceId)) continue
-      stops.delete(deviceId)
-      stop()
-    }
-  }
-  look()
-  const stopLooking = linkedDevices.subscribe(look)
+  const listenTo = (deviceId: string) =>
+    listen(lines.bridgeOf(deviceId), { isHere: false, keepUp: (read) => followSessionsOf(deviceId, read) })
+  const stops = [listen(thisComputer, here), withEachComputer(listenTo)]
   return () => {
-    stopLooking()
-    for (const stop of [stopHere, ...stops.values()]) stop()
+    for (const stop of stops) stop()
   }
 }
 

@@ -35,6 +35,7 @@ export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (()
         askDirectory: (path, options = {}) => ask(path, options),
         knownDevicesFile: () => accounts.ownerScopedUserDataPath('linked-devices.json'),
         ownerDir: accounts.ownerScopedUserDataPath,
+        beginningsFile: accounts.ownerScopedUserDataPath('begun-elsewhere.json'),
       })
     },
     { ofOwner: true },

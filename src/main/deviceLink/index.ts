@@ -7,6 +7,7 @@ import { createLogger } from '../foundation/logger'
 import type { CaptureOwner } from '../foundation/ownerWork'
 import { assertTrustedAppRendererEvent, type Router } from '../foundation/router'
 import { type Connection, type ConnectionOptions, connectDevices } from './connection'
+import { createBeginnings } from './controller/beginnings'
 import { type AskDirectory, listDevices, renameDevice } from './controller/directory'
 import { createWindowWishes } from './controller/windowWishes'
 import { createMirror, type Mirror } from './mirror'
@@ -29,6 +30,8 @@ export interface DeviceLinkOptions extends ConnectionOptions {
   readonly askDirectory: AskDirectory
   /** Copies of what other computers have lie there. */
   readonly ownerDir: () => string
+  /** Where it is noted what this computer begins on others. */
+  readonly beginningsFile: string
 }
 
 const NO_LINE = 'no other device is linked'
@@ -58,6 +61,9 @@ export function createDeviceLink(options: DeviceLinkOptions) {
       mirror,
       log,
     })
+    // They end with the line.
+    opened.onPresence((deviceId, isOnline) => isOnline && beginnings.settle(deviceId))
+    opened.onStatusChange((status) => status === 'online' && beginnings.settle())
     return connection
   }
 
@@ -101,6 +107,10 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     log.info('a device was shut out', { deviceId })
     return tellState()
   }
+
+  const invoke = async (deviceId: string, channel: string, args: readonly unknown[]) =>
+    (await connect()).computers.invoke(deviceId, channel, args)
+  const beginnings = createBeginnings({ file: options.beginningsFile, invoke, log })
 
   const wishes = createWindowWishes((deviceId, topics) => connection?.computers.release(deviceId, topics))
 
@@ -154,11 +164,14 @@ export function createDeviceLink(options: DeviceLinkOptions) {
         connection?.tellPresence()
         return tellState()
       },
-      async invoke(_, id, channel, args) {
+      async invoke(caller, id, channel, args) {
+        assertTrustedAppRendererEvent(caller)
         const [deviceId, name] = [requireDevice(id), requireString(channel, 'channel')]
         if (!Array.isArray(args)) throwIpcError('INVALID_PARAMS', 'args must be a list')
-        return (await connect()).computers.invoke(deviceId, name, args)
+        return beginnings.pass(caller.window, deviceId, name, args, () => invoke(deviceId, name, args))
       },
+      giveUpSession: (_, id, sessionId) =>
+        beginnings.giveUp(requireDevice(id), requireString(sessionId, 'sessionId', { maxLength: 200 })),
       async subscribe(caller, id, value) {
         assertTrustedAppRendererEvent(caller)
         const [deviceId, topics] = [requireDevice(id), requireTopics(value)]
@@ -197,6 +210,7 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     dispose(): Promise<void> | undefined {
       isOver = true
       stopServing()
+      beginnings.dispose()
       connection?.dispose()
       return mirror?.dispose()
     },

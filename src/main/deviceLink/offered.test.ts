@@ -15,7 +15,8 @@ const REQUESTS = {
   sessions: `
     agent-island:read-session-snapshots notification:clear-session-attention local-db:conversations:find local-db:conversations:search local-db:messages:dismiss-error
     local-db:sessions:error-tail-pending local-db:sessions:get-many local-db:sessions:list local-db:sessions:rename
-    local-db:sessions:set-pinned local-db:sessions:set-status maker:create-session maker:list-active
+    local-db:sessions:set-pinned local-db:sessions:set-status local-db:task-tags:execute
+    maker:create-session maker:list-active
     history:delete-message history:fork history:preview-rewind history:rewind`,
   agentsOfOthers: `
     device-agents:close device-agents:open device-agents:read device-agents:stop device-agents:write`,
@@ -37,7 +38,7 @@ const REQUESTS = {
     local-db:orca-workflows:list-workers-by-lead maker:collaboration-settings:get maker:team:end maker:team:start
     maker:worker:archive maker:worker:create maker:worker:idle`,
   whatThisComputerHas: `
-    maker:agent:binary-version maker:agent:get-status maker:get-capabilities maker:git-safety:get
+    maker:agent:binary-version maker:agent:get-status maker:agent:install maker:get-capabilities maker:git-safety:get
     maker:list-available-agents maker:provider:list spending:read-sessions`,
   files: `
     file-browser:create-file file-browser:create-folder file-browser:list-all-files file-browser:list-dir
@@ -54,8 +55,8 @@ const REQUESTS = {
     review:data review:discard-loss review:file-diff review:image-preview review:markdown-preview review:push
     review:stage-files review:stage-hunk savepoints:preview savepoints:return-to turn-changes:details
     turn-changes:list turn-changes:reapply turn-changes:revert worktree:create worktree:detect-cwd
-    worktree:discard-precreated worktree:hand-over worktree:list-branches worktree:prepare-session
-    worktree:suggest-name`,
+    worktree:discard-precreated worktree:hand-over worktree:list-branches worktree:move-session
+    worktree:prepare-session worktree:suggest-name`,
 }
 
 const PUSHES = {
@@ -64,7 +65,8 @@ const PUSHES = {
     maker:interaction-dismissed maker:interaction-request`,
   /** Whoever follows the list of sessions hears them, too. */
   sessions: `
-    agent-island:session-snapshots local-db:sessions:created local-db:sessions:patched maker:agent:status-changed maker:agents:changed
+    agent-island:session-snapshots local-db:sessions:created local-db:sessions:patched local-db:task-tags:changed
+    maker:agent:status-changed maker:agents:changed
     maker:input:projection maker:interaction-dismissed maker:interaction-request maker:provider:changed`,
   session: `
     local-db:sessions:patched maker:agent-switch:changed maker:command-notice maker:goal:status-changed

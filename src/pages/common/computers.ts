@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from 'react'
 import { linkedDevices, sessionPlaces } from '../host'
 import type { LinkedComputer } from '../stores/devices/LinkedDevices'
+import type { Translate } from '../texts'
 import { useStore } from '../ui/useStore'
 
 type ComputerOf = (sessionId: string) => LinkedComputer | undefined
@@ -33,3 +34,9 @@ export function useAskingAgain(sessionId: string, ask: (sessionId: string) => vo
 /** Calls the listener each time that the computer of the session is back. This one never is. */
 export const onReturnOf = (sessionId: string, listener: () => void): (() => void) =>
   linkedDevices.onReturn(sessionPlaces.deviceOf(sessionId) ?? '', listener)
+
+/** Says that an agent's program is missing, and on which computer. */
+export function missingProgram(t: Translate, name: string, deviceId: string | undefined): string {
+  const computer = linkedDevices.find(deviceId)?.name
+  return computer ? t('devices.begin.programMissing', { name, computer }) : t('newSession.program.missing', { name })
+}

@@ -1,6 +1,6 @@
 import { withoutRepeatedProjects } from '@marnu/maker-shared/projectKeys'
 import { useEffect, useState } from 'react'
-import { hostBridge } from '../host'
+import { bridgeOfDevice, hostBridge, linkedDevices } from '../host'
 import { createPageLogger } from '../log'
 
 const log = createPageLogger('renderer/recent-folders')
@@ -26,4 +26,27 @@ export function useRecentFolders(): readonly string[] | undefined {
     return onChanged(() => void load())
   }, [])
   return folders
+}
+
+/** The same of another computer. */
+export function useRecentFoldersOf(deviceId: string | undefined): readonly string[] | undefined {
+  const [known, setKnown] = useState<{ readonly deviceId: string; readonly folders: readonly string[] }>()
+  useEffect(() => {
+    if (!deviceId) return
+    let isCurrent = true
+    const load = () =>
+      bridgeOfDevice(deviceId)
+        .localDb.recentWorkdirs.list()
+        .then(
+          (folders) => isCurrent && setKnown({ deviceId, folders }),
+          (failure: unknown) => log.info('the recent folders of another computer are unknown', failure),
+        )
+    void load()
+    const stop = linkedDevices.onReturn(deviceId, () => void load())
+    return () => {
+      isCurrent = false
+      stop()
+    }
+  }, [deviceId])
+  return known?.deviceId === deviceId ? known?.folders : undefined
 }

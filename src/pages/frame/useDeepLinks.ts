@@ -10,7 +10,7 @@ import { settingsPath } from '../common/settingsPath'
 import { useOpenSessionLink } from '../common/useOpenSessionLink'
 import { hostBridge } from '../host'
 import { createPageLogger } from '../log'
-import { changeNewSessionDraft } from '../stores/newSessionDraft'
+import { chooseNewSessionPlace } from '../stores/newSessionPlace'
 import { translate } from '../texts'
 import { notices } from '../ui/notices'
 import { isMainWindow } from './boot/isMainWindow'
@@ -26,7 +26,7 @@ export function useDeepLinks(): void {
     const show = (action: DeepLinkAction) => {
       switch (action.type) {
         case 'new-session':
-          changeNewSessionDraft({ workingDir: action.workingDir })
+          chooseNewSessionPlace(action.workingDir)
           return void navigate(NEW_SESSION_PATH)
         case 'session':
           return openSessionLink(action.href)

@@ -2,10 +2,11 @@ import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { AgentStatus, HostBridge } from '@marnu/maker-shared/channels'
 import { useEffect } from 'react'
-import { hostBridge } from '../host'
+import { bridgeOfDevice, hostBridge, linkedDevices } from '../host'
 import { createPageLogger } from '../log'
 import { Store } from '../ui/Store'
 import { useStore } from '../ui/useStore'
+import { forEachComputer, useComputerInView } from './devices/ComputerInView'
 
 type ByAgent<T> = Readonly<Partial<Record<AgentKind, T>>>
 
@@ -27,7 +28,7 @@ const LIST_LIFETIME_MS = 30_000
 
 const isSameList = (a: readonly AgentKind[], b: readonly AgentKind[]) => a.join() === b.join()
 
-/** What the page knows of the agents of this computer. */
+/** What the page knows of the agents of a computer. */
 export class AgentStore extends Store<AgentsState> {
   readonly #maker: () => AgentRequests
   /** Rises when the host's agents change: answers from before are stale. */
@@ -122,10 +123,23 @@ export class AgentStore extends Store<AgentsState> {
 
 export const agentStore = new AgentStore(() => hostBridge.maker)
 
-/** The agents for a view; the first one that asks starts the store. */
+export const agentsOf = forEachComputer(agentStore, (deviceId) => {
+  const { maker } = bridgeOfDevice(deviceId)
+  const { getCapabilities, listAvailableAgents, agent } = maker
+  const onAgentsChanged: AgentRequests['onAgentsChanged'] = (listener) => {
+    const stops = [maker.onAgentsChanged(listener), linkedDevices.onReturn(deviceId, listener)]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }
+  return new AgentStore(() => ({ getCapabilities, listAvailableAgents, agent, onAgentsChanged }))
+})
+
+/** The agents for a view, those of its computer; the first one that asks starts the store. */
 export function useAgents(): AgentsState {
-  useEffect(agentStore.follow, [])
-  return useStore(agentStore)
+  const store = agentsOf(useComputerInView())
+  useEffect(() => store.follow(), [store])
+  return useStore(store)
 }
 
 export interface AgentFacts {
@@ -134,9 +148,10 @@ export interface AgentFacts {
 }
 
 export function useAgent(agent: AgentKind | undefined): AgentFacts {
+  const store = agentsOf(useComputerInView())
   const { capabilities, status } = useAgents()
   useEffect(() => {
-    if (agent) agentStore.need(agent)
-  }, [agent])
+    if (agent) store.need(agent)
+  }, [store, agent])
   return { capabilities: agent && capabilities[agent], status: agent && status[agent] }
 }

@@ -7,6 +7,7 @@ import {
   toStoredAgentKind,
 } from '@marnu/maker-shared/agentKinds'
 import { rulesOfMode } from '@marnu/maker-shared/permissionModes'
+import { forEachComputer } from './devices/ComputerInView'
 import { ownerPreference } from './ownerPreference'
 
 export interface AgentSelection {
@@ -83,21 +84,26 @@ function readSelection(stored: unknown): AgentSelection | undefined {
   }
 }
 
-export const newSessionDraft = ownerPreference('newSessionDraft', normalizeNewMakerDraft)
+const draftOn = forEachComputer(ownerPreference('newSessionDraft', normalizeNewMakerDraft), (deviceId) =>
+  ownerPreference(`newSessionDraft.${deviceId}`, normalizeNewMakerDraft),
+)
+
+/** Each computer has its own folders, agents and models, and so one draft. */
+export const newSessionDraft = (deviceId?: string) => draftOn(deviceId)()
 
 export const selectionOf = ({ lastByVendor }: NewMakerDraft, agent: AgentKind): AgentSelection =>
   lastByVendor[toStoredAgentKind(agent)] ?? nothingChosen
 
 export const agentOf = ({ vendor }: NewMakerDraft): AgentKind => fromStoredAgentKind(vendor)
 
-export function changeNewSessionDraft(patch: Partial<NewMakerDraft>): void {
-  const preference = newSessionDraft()
+export function changeNewSessionDraft(patch: Partial<NewMakerDraft>, deviceId?: string): void {
+  const preference = newSessionDraft(deviceId)
   preference.set({ ...preference.getSnapshot(), ...patch })
 }
 
 /** Takes over a choice of the user; a picked model makes its agent that of the next session. */
-export function updateAgentSelection(agent: AgentKind, patch: Partial<AgentSelection>): void {
-  const preference = newSessionDraft()
+export function updateAgentSelection(agent: AgentKind, patch: Partial<AgentSelection>, deviceId?: string): void {
+  const preference = newSessionDraft(deviceId)
   preference.set(withAgentSelection(preference.getSnapshot(), agent, patch))
 }
 

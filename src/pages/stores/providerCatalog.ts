@@ -1,17 +1,20 @@
 import type { ProviderList, ProviderView } from '@marnu/maker-shared/channels'
 import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
 import { useEffect } from 'react'
-import { hostBridge } from '../host'
+import { bridgeOfDevice, hostBridge, linkedDevices } from '../host'
 import { extractIpcError } from '../ipcError'
 import { createPageLogger } from '../log'
 import { Store } from '../ui/Store'
 import { useStore } from '../ui/useStore'
 import { appSession } from './appSession'
+import { forEachComputer, useComputerInView } from './devices/ComputerInView'
 import { modelVisibility } from './modelVisibility'
 
 /** Everything that the pickers know of providers and their models. */
 interface CatalogSnapshot extends DataOwnerPushStamp {
   readonly providers: readonly ProviderView[]
+  /** As the host knows it. For this computer the page itself knows it better. */
+  readonly modelVisibilityOverrides?: ProviderList['modelVisibilityOverrides']
 }
 
 export interface CatalogState {
@@ -73,13 +76,14 @@ export class ProviderCatalogStore extends Store<CatalogState> {
   async #load(number: number): Promise<boolean> {
     const owner = this.#sources.currentOwner()
     try {
-      const { providers, dataOwnerId, ownerGeneration } = await this.#sources.listProviders()
+      const snapshot = await this.#sources.listProviders()
+      const { dataOwnerId, ownerGeneration } = snapshot
       if (number !== this.#latest) return false
       if (dataOwnerId !== owner || this.#sources.currentOwner() !== owner) return this.#keep('owner-pending')
       if (!this.#sources.prepareVisibility({ dataOwnerId, ownerGeneration }))
         return this.#keep('preferences-unavailable')
       this.#failures = 0
-      this.replace({ snapshot: { providers, dataOwnerId, ownerGeneration } })
+      this.replace({ snapshot })
       return true
     } catch (failure) {
       const code = extractIpcError(failure)?.code ?? 'UNKNOWN'
@@ -112,8 +116,23 @@ export const providerCatalog = new ProviderCatalogStore({
   prepareVisibility: modelVisibility.prepareVisibilityForProviders,
 })
 
-/** The catalog for a view; the first one that asks starts it. */
+const catalogOf = forEachComputer(providerCatalog, (deviceId) => {
+  const { maker } = bridgeOfDevice(deviceId)
+  return new ProviderCatalogStore({
+    // It answers for the account that is signed in there, which is the one that is signed in here.
+    listProviders: async () => ({ ...(await maker.listProviders()), dataOwnerId: deviceId }),
+    onChanged: (listener) => {
+      maker.onProvidersChanged(listener)
+      linkedDevices.onReturn(deviceId, listener)
+    },
+    currentOwner: () => deviceId,
+    prepareVisibility: () => true,
+  })
+})
+
+/** The catalog for a view, that of its computer; the first one that asks starts it. */
 export function useProviderCatalog(): CatalogState {
-  useEffect(providerCatalog.follow, [])
-  return useStore(providerCatalog)
+  const catalog = catalogOf(useComputerInView())
+  useEffect(() => catalog.follow(), [catalog])
+  return useStore(catalog)
 }

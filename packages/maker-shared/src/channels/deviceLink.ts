@@ -19,6 +19,11 @@ export const deviceLinkChannels = {
     /** What a page would ask of its own host, asked of another computer. Fails with that computer's own error. */
     invoke: request<(deviceId: string, channel: string, args: readonly unknown[]) => unknown>('device-link:invoke'),
     /**
+     * A session that was to begin on a device isn't wanted any more. What there is of it goes as soon as the device can be
+     * reached: a worktree without work in it, and a session in which nobody has written.
+     */
+    giveUpSession: request<(deviceId: string, sessionId: string) => void>('device-link:sessions:give-up'),
+    /**
      * Has a device tell what happens: "sessions", or "session:" and an id. Once for each that wants it, until the page ends.
      * A device that is away tells as soon as it is there, and `onReadAnew` names then what was missed.
      */

@@ -161,7 +161,7 @@ export const sessionChannels = {
         (agentKind: AgentKind, options?: { checkLatest?: boolean; bypassCache?: boolean }) => AgentBinaryVersion
       >('maker:agent:binary-version', forDevices),
       /** Fetches the agent's program when this computer has none, or an old one. */
-      install: request<(agentKind: AgentKind) => AgentStatus>('maker:agent:install'),
+      install: request<(agentKind: AgentKind) => AgentStatus>('maker:agent:install', forDevices),
       onStatusChanged: push<{ agentKind: AgentKind; status: AgentStatus }>('maker:agent:status-changed', {
         topics: ['sessions'],
       }),

@@ -1,5 +1,5 @@
 import type { TaskTag, TaskTagColor } from '../taskTags'
-import { push, request } from './define'
+import { forDevices, push, request } from './define'
 
 /** What the user has arranged of projects and pins. */
 export interface SidebarSettings {
@@ -82,8 +82,9 @@ export const sidebarOrderChannels = {
       onChanged: push<{ path: string }>('local-db:recent-workdirs:changed'),
     },
     taskTags: {
-      execute: request<(command: TaskTagCommand) => TaskTagResult>('local-db:task-tags:execute'),
-      onChanged: push<TaskTagResult>('local-db:task-tags:changed'),
+      /** Sessions have their tags where they live. */
+      execute: request<(command: TaskTagCommand) => TaskTagResult>('local-db:task-tags:execute', forDevices),
+      onChanged: push<TaskTagResult>('local-db:task-tags:changed', { topics: ['sessions'] }),
     },
   },
 }

@@ -183,6 +183,14 @@ export const worktreeChannels = {
     prepareSession: request<(sessionId: string) => WorktreeReadiness>('worktree:prepare-session', forDevices),
     /** The session goes on in the project's main folder, on its own branch and with all that is not committed. */
     handOver: request<(sessionId: string) => HandOverAnswer>('worktree:hand-over', forDevices),
+    /**
+     * The session goes on in another folder, and its files stay where they are. Fails with SESSION_RUNNING as long as the
+     * agent works or has something to do.
+     */
+    moveSession: request<(sessionId: string, folder: string) => { readonly workingDir: string }>(
+      'worktree:move-session',
+      forDevices,
+    ),
     /** Makes a worktree for a session to come, which goes on from the branch or commit of this folder. */
     prepareHandOff: request<(workingDir: string) => HandOffAnswer>('worktree:prepare-hand-off'),
   },

@@ -33,6 +33,7 @@ interface ComputerOptions {
   /** The answer to each question of the app. */
   readonly answerBox?: (box: MessageBox) => Promise<number>
   readonly knownDevicesFile?: string
+  readonly beginningsFile?: string
   readonly askDirectory?: AskDirectory
   readonly ownerDir?: string
 }
@@ -59,6 +60,7 @@ export function startLinkedComputer(options: ComputerOptions) {
     hello: () => ({ controllerName: 'Laptop', platform: 'linux', appVersion: '1.0.0' }),
     knownDevicesFile: () => options.knownDevicesFile ?? path.join(os.tmpdir(), 'marnu-no-such-folder', 'known.json'),
     ownerDir: () => options.ownerDir ?? path.join(os.tmpdir(), 'marnu-no-such-folder'),
+    beginningsFile: options.beginningsFile ?? path.join(os.tmpdir(), 'marnu-no-such-folder', 'begun.json'),
     askDirectory: options.askDirectory ?? (async () => ({ devices: [] })),
     line: {
       open: async () => client,

@@ -71,7 +71,8 @@ export function createWorktrees(options: WorktreesOptions): Worktrees {
     sessions: readSessionFacts(
       captureOwner,
       options.liveFolders,
-      (sessionId, workingDir) => captureOwner().push(onPatched, { sessionId, patch: { workingDir } }),
+      (sessionId, workingDir) =>
+        captureOwner().push(onPatched, { sessionId, patch: { workingDir, workspaceKind: 'project' } }),
       () => askThread(path.join(workersDir, 'usedConversations.js'), userDataDir, { limitMs: SEARCH_LIMIT_MS }),
       options.otherOwners,
     ),

@@ -31,6 +31,9 @@ const DAY_MS = 24 * 60 * 60_000
 /** A deleted session can't return, but its worktree can. */
 const KEEP_OF_DELETED_MS = 30 * DAY_MS
 const KEEP_AFTER_RETURN_MS = 7 * DAY_MS
+/** A session that has not come by then never will. */
+const AWAIT_SESSION_MS = DAY_MS
+const LEFT_CHECK_MS = 60 * 60_000
 
 export interface ManagerDeps {
   readonly registry: WorktreeRegistry
@@ -64,6 +67,8 @@ export class WorktreeManager {
   readonly #inRepository = createKeyedQueue()
   readonly #creations = new Map<string, { readonly abort: AbortController; readonly done: Promise<unknown> }>()
   readonly #preparations = new Map<string, Promise<Readiness>>()
+  #lookingForLeft: NodeJS.Timeout | undefined
+  #hasEnded = false
 
   constructor(deps: ManagerDeps) {
     this.#deps = deps
@@ -160,6 +165,16 @@ export class WorktreeManager {
       const leftBehind = [...handOver.leftBehind, ...kept].map((name) => toBytes(name).toString())
       return { workingDir: (await sessions.folderOf(sessionId)) ?? target, leftBehind }
     })
+  }
+
+  /** The session goes on in another folder. What it has worked on stays where it is, a worktree too. */
+  async moveSession(sessionId: string, folder: string): Promise<void> {
+    const { sessions, restSession } = this.#deps
+    const before = await sessions.folderOf(sessionId)
+    if (before === undefined) return throwIpcError('NOT_FOUND', `there is no session ${sessionId}`)
+    if (path.resolve(before) === folder) return
+    if (!(await restSession(sessionId))) throwIpcError('SESSION_RUNNING', 'the agent is at work')
+    await sessions.moveTo(sessionId, folder)
   }
 
   /** The folder of the worktree that stands for one of the repository, where its branch has it. */
@@ -295,9 +310,21 @@ export class WorktreeManager {
     }
     this.#recycler.start()
     void this.#recycler.run(true)
+    if (!this.#hasEnded) this.#lookingForLeft = setInterval(() => void this.takeBackLeft(), LEFT_CHECK_MS).unref()
+  }
+
+  /** Worktrees for sessions that never came. Whoever wanted them may be another computer, which is gone for good. */
+  async takeBackLeft(): Promise<void> {
+    try {
+      for (const worktree of await this.#deps.registry.getAll()) await this.#settleCreation(worktree)
+    } catch (error) {
+      this.#deps.log.warn('worktrees without a session are looked for later', { error })
+    }
   }
 
   async stop(): Promise<void> {
+    this.#hasEnded = true
+    clearInterval(this.#lookingForLeft)
     for (const { abort, done } of this.#creations.values()) {
       abort.abort()
       await done
@@ -391,10 +418,12 @@ export class WorktreeManager {
     return removeWorktree(this.#deps, record, new AbortController().signal)
   }
 
-  /** A worktree that was made in an earlier run and whose session is not there. */
+  /** A worktree that was made in an earlier run, or long ago, and whose session is not there. */
   async #settleCreation(worktree: ManagedWorktree): Promise<void> {
     const { registry, sessions } = this.#deps
-    if (Date.parse(worktree.createdAt) >= this.#startedAt || !(worktree.isUnfinished || worktree.awaitsSession)) return
+    if (!(worktree.isUnfinished || worktree.awaitsSession) || this.#creations.has(worktree.sessionId)) return
+    const createdAt = Date.parse(worktree.createdAt)
+    if (createdAt >= this.#startedAt && this.#now() - createdAt < AWAIT_SESSION_MS) return
     if (worktree.isUnfinished) return undoCreation(this.#deps, worktree)
     if ((await sessions.folderOf(worktree.sessionId)) !== undefined) return registry.set(withoutMarks(worktree))
     if (await sessions.isOfOther(worktree.sessionId)) return

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import {
   type CreateWorktreeAnswer,
@@ -90,6 +91,13 @@ export function registerWorktreeRequests(deps: WorktreeRequestDeps): Unsubscribe
           if (error instanceof HandOverError) return { ok: false, reason: error.reason }
           throw error
         }
+      },
+      async moveSession(_caller, sessionId, target) {
+        const workingDir = requireFolder(target)
+        const isFolder = (await stat(workingDir).catch(() => undefined))?.isDirectory()
+        if (!isFolder) throwIpcError('NOT_FOUND', `there is no folder ${workingDir}`)
+        await manager.moveSession(requireSessionId(sessionId), workingDir)
+        return { workingDir }
       },
       prepareHandOff(_caller, workingDir) {
         const folder = requireString(workingDir, 'workingDir', { allowEmpty: true, maxLength: 4096 })

@@ -66,7 +66,8 @@ export function readSessionFacts(
     },
     listAll: references,
     async moveTo(sessionId, folder) {
-      await captureOwner().db.exec('UPDATE sessions SET working_dir = ? WHERE id = ?', [folder, sessionId])
+      const sql = "UPDATE sessions SET working_dir = ?, workspace_kind = 'project' WHERE id = ?"
+      await captureOwner().db.exec(sql, [folder, sessionId])
       onMoved(sessionId, folder)
     },
   }

@@ -121,6 +121,15 @@ test('a worktree whose session never came to be goes, unless somebody has worked
   expect([idle, used, foreign].map((worktree) => fs.existsSync(worktree?.path ?? ''))).toEqual([false, true, true])
   expect(git(repo, 'branch', '--format=%(refname:short)')).toBe('main\nmarnu/foreign\nmarnu/used\n')
   expect(await manager.discardPrecreated('used')).toBe('preserved')
+
+  // The app can run for weeks.
+  const late = await manager.create({ ...request, sessionId: 'late', name: 'late' }, undefined)
+  const isThereAfter = async (hours: number) => {
+    time = Date.now() + hours * 3_600_000
+    await manager.takeBackLeft()
+    return fs.existsSync(late.path)
+  }
+  expect([await isThereAfter(23), await isThereAfter(25)]).toEqual([true, false])
 })
 
 describe('the worktree of an archived session comes back', () => {

@@ -11,10 +11,11 @@ import { isPressed, keyLabel, MESSAGE_KEYS } from '../../common/viewKeys'
 import { usePaneInUse } from '../../frame'
 import { sessionPlaces } from '../../host'
 import type { ComposerDocument, DraftSend } from '../../stores/composerDrafts'
+import { ComputerInView } from '../../stores/devices/ComputerInView'
 import { sendsElsewhere, sessionStore, useSession } from '../../stores/sessions'
 import { type Translate, useText } from '../../texts'
 import { ContextMeter } from '../contextMeter'
-import { ModelElsewhere, PermissionControl, SessionModelControls, type SessionSettings } from '../modelSelector'
+import { PermissionControl, SessionModelControls, type SessionSettings } from '../modelSelector'
 import { SubscriptionNote } from '../subscription'
 import styles from './Composer.module.css'
 import { ComposerBox, type ComposerBoxHandle } from './ComposerBox'
@@ -36,7 +37,11 @@ interface ComposerProps {
 
 /** Where the user writes to the agent of a session. */
 export function Composer(props: ComposerProps) {
-  return <SessionComposer key={props.sessionId} {...props} />
+  return (
+    <ComputerInView value={sessionPlaces.deviceOf(props.sessionId)}>
+      <SessionComposer key={props.sessionId} {...props} />
+    </ComputerInView>
+  )
 }
 
 function SessionComposer({ sessionId, box }: ComposerProps) {
@@ -116,18 +121,7 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
           <>
             {settings && !deviceId && <SubscriptionNote {...settings} />}
             <ContextMeter sessionId={sessionId} onClosed={controls.onClosed} />
-            {!deviceId ? (
-              <SessionModelControls {...controls} sessionId={sessionId} onChange={change} />
-            ) : (
-              settings && (
-                <ModelElsewhere
-                  deviceId={deviceId}
-                  settings={settings}
-                  onChange={change}
-                  onClosed={controls.onClosed}
-                />
-              )
-            )}
+            <SessionModelControls {...controls} sessionId={sessionId} onChange={change} />
           </>
         }
       />

@@ -137,7 +137,7 @@ export function ComposerBox(props: ComposerBoxProps) {
   const bringBack = usePromptHistory(() => editor.current, props.listEarlier)
   const clearOnEscape = useClearOnEscape(() => editor.current)
   const onOpenMention = useOpenMention(draftId, workingDir)
-  const slashCommands = useSlashCommands(props.commandPlace, draft.text)
+  const slashCommands = useSlashCommands(props.commandPlace, draft.text, draftId)
   const plugins = useCallablePlugins(workingDir, isHere && beginsWithSlash(draft.text))
   const commands = useMemo(() => withPluginCommands(slashCommands, plugins), [slashCommands, plugins])
 

@@ -1,7 +1,8 @@
 import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
-import { ChevronDown, Copy, FolderPlus, GitFork } from 'lucide-react'
+import { ChevronDown, Copy, FolderInput, FolderPlus, GitFork } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
+import { useComputerOf } from '../../common/computers'
 import { isOffered, sessionPlaces } from '../../host'
 import { useAgent } from '../../stores/agents'
 import { useSession } from '../../stores/sessions'
@@ -11,6 +12,7 @@ import { Menu } from '../../ui/Menu'
 import { copyConversationMarkdown } from './copyConversation'
 import { FoldersDialog } from './FoldersDialog'
 import { forkAtLatestReply } from './forkAtLatestReply'
+import { MoveDialog } from './MoveDialog'
 
 /** What can be done with a conversation as a whole. */
 export function ConversationMenu({ sessionId }: { readonly sessionId: string }) {
@@ -19,6 +21,8 @@ export function ConversationMenu({ sessionId }: { readonly sessionId: string }) 
   const agent = useSession(sessionId, ({ row }) => row && fromStoredAgentKind(row.agentKind))
   const canOpenFolders = useAgent(agent ?? undefined).capabilities?.writableDirs?.supported === true
   const [isChoosingFolders, setChoosingFolders] = useState(false)
+  const computer = useComputerOf(sessionId)
+  const [isMoving, setMoving] = useState(false)
   return (
     <>
       <Menu
@@ -46,10 +50,22 @@ export function ConversationMenu({ sessionId }: { readonly sessionId: string }) 
                 },
               ]
             : []),
+          ...(computer?.isOnline && isOffered(sessionId, ({ worktrees }) => worktrees.moveSession)
+            ? [
+                {
+                  label: t('devices.move.menu'),
+                  icon: <FolderInput size={14} />,
+                  onSelect: () => setMoving(true),
+                },
+              ]
+            : []),
         ]}
       >
         <IconButton label={t('chat.conversationMenu.label')} icon={<ChevronDown size={14} />} />
       </Menu>
+      {isMoving && computer && (
+        <MoveDialog sessionId={sessionId} computer={computer} onClosed={() => setMoving(false)} />
+      )}
       {isChoosingFolders && <FoldersDialog sessionId={sessionId} onClosed={() => setChoosingFolders(false)} />}
     </>
   )

@@ -4,6 +4,7 @@ import { useNavigate } from 'react-router'
 import { contextFact } from '../../common/modelFacts'
 import { formatAmount } from '../../common/money'
 import { settingsPath } from '../../common/settingsPath'
+import { useComputerInView } from '../../stores/devices/ComputerInView'
 import { type Translate, useText } from '../../texts'
 import { Tooltip } from '../../ui/Tooltip'
 import { ModelPrices } from './ModelPrices'
@@ -20,6 +21,7 @@ interface ModelListFooterProps {
 export function ModelListFooter({ marked, price }: ModelListFooterProps) {
   const t = useText()
   const navigate = useNavigate()
+  const isHere = useComputerInView() === undefined
   const entry = marked?.row.entries.get(marked.agent)
   const facts = [...(entry ? contextFact(t, entry) : []), ...priceFact(t, price)]
   return (
@@ -31,9 +33,11 @@ export function ModelListFooter({ marked, price }: ModelListFooterProps) {
       ) : (
         <span className={styles.facts}>{facts.join(' · ')}</span>
       )}
-      <button type="button" className={styles.manage} onClick={() => void navigate(settingsPath('providers'))}>
-        {t('composer.model.manage')}
-      </button>
+      {isHere && (
+        <button type="button" className={styles.manage} onClick={() => void navigate(settingsPath('providers'))}>
+          {t('composer.model.manage')}
+        </button>
+      )}
     </footer>
   )
 }

@@ -5,17 +5,19 @@ import { leftOf } from '../../common/quota/quotaWords'
 import { hasQuota } from '../../common/quota/subscriptions'
 import { useQuota } from '../../common/quota/useQuota'
 import { limitName, resetTime } from '../../common/usageWords'
+import { useComputerInView } from '../../stores/devices/ComputerInView'
 import { useText } from '../../texts'
 import styles from './ModelSelector.module.css'
 
 /** Whose models follow, and how much of a subscription is left for them. */
 export function ProviderHeading({ provider }: { readonly provider: ProviderView }) {
+  const isHere = useComputerInView() === undefined
   const logo = logoAt(addressesOf(provider))
   return (
     <div className={styles.heading}>
       {logo && <ProviderLogo kind={logo} size={12} />}
       <span>{provider.name}</span>
-      {hasQuota(provider) && <QuotaLeft providerId={provider.id} />}
+      {isHere && hasQuota(provider) && <QuotaLeft providerId={provider.id} />}
     </div>
   )
 }

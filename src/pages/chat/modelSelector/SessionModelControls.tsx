@@ -2,9 +2,11 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { AgentSwitchIntent, SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import { useEffect } from 'react'
 import { AGENT_NAMES } from '../../common/agentNames'
+import { missingProgram } from '../../common/computers'
 import { tellFailure } from '../../common/tellFailure'
-import { bridgeOf } from '../../host'
-import { agentStore, useAgents } from '../../stores/agents'
+import { bridgeOf, sessionPlaces } from '../../host'
+import { agentsOf, useAgents } from '../../stores/agents'
+import { useComputerInView } from '../../stores/devices/ComputerInView'
 import { describeFailure, type Translate, useText } from '../../texts'
 import { notices } from '../../ui/notices'
 import { plannedSwitches, usePlannedSwitch } from './plannedSwitches'
@@ -23,6 +25,7 @@ interface SessionModelControlsProps {
 export function SessionModelControls({ sessionId, settings, onChange, onClosed }: SessionModelControlsProps) {
   const t = useText()
   const { available } = useAgents()
+  const agentStore = agentsOf(useComputerInView())
   const planned = usePlannedSwitch(sessionId)
   useFailedSwitches(sessionId)
   const shown = settings && planned ? { ...settings, ...settingsOf(planned) } : settings
@@ -60,8 +63,11 @@ async function plan(t: Translate, sessionId: string, intent: AgentSwitchIntent |
 
 /** The session stays with its agent until the other one is there. */
 function offerInstallation(t: Translate, sessionId: string, intent: AgentSwitchIntent): void {
+  const deviceId = sessionPlaces.deviceOf(sessionId)
+  const agentStore = agentsOf(deviceId)
   const { targetAgentKind: agent } = intent
   const name = AGENT_NAMES[agent]
+  const missing = missingProgram(t, name, deviceId)
   const install = async () => {
     const progress = notices.loading(t('newSession.program.fetching', { name }))
     try {
@@ -70,12 +76,11 @@ function offerInstallation(t: Translate, sessionId: string, intent: AgentSwitchI
       return progress.update({ tone: 'error', text: describeFailure(failure) })
     }
     const { binaryReady, error } = agentStore.getSnapshot().status[agent] ?? {}
-    if (!binaryReady)
-      return progress.update({ tone: 'error', text: error ?? t('newSession.program.missing', { name }) })
+    if (!binaryReady) return progress.update({ tone: 'error', text: error ?? missing })
     progress.dismiss()
     await plan(t, sessionId, intent, true)
   }
-  notices.warning(t('newSession.program.missing', { name }), {
+  notices.warning(missing, {
     label: t('newSession.program.fetch'),
     onSelect: () => void install(),
   })

@@ -1,4 +1,3 @@
-export { ModelElsewhere } from './ModelElsewhere'
 export { ModelSelector } from './ModelSelector'
 export { modelDefaults } from './modelDefaults'
 export { usePlannedSwitch } from './plannedSwitches'

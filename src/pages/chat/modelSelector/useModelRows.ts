@@ -1,7 +1,8 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { isModelShown } from '@marnu/model-providers/modelVisibility'
 import { useEffect, useMemo } from 'react'
-import { agentStore, useAgents } from '../../stores/agents'
+import { agentsOf, useAgents } from '../../stores/agents'
+import { useComputerInView } from '../../stores/devices/ComputerInView'
 import { modelVisibility } from '../../stores/modelVisibility'
 import { useProviderCatalog } from '../../stores/providerCatalog'
 import { useStore } from '../../ui/useStore'
@@ -14,10 +15,12 @@ export function useModelRows(
   query = '',
 ): readonly ModelRowGroup[] {
   const { snapshot } = useProviderCatalog()
-  const overrides = useStore(modelVisibility)
+  const computer = useComputerInView()
+  const own = useStore(modelVisibility)
+  const overrides = computer === undefined ? own : snapshot?.modelVisibilityOverrides
   const { agent, providerId, modelId } = selected ?? {}
   const { status } = useAgents()
-  useEffect(() => agents.forEach(agentStore.need), [agents])
+  useEffect(() => agents.forEach(agentsOf(computer).need), [computer, agents])
   return useMemo(
     () =>
       listModelRows({
@@ -26,7 +29,7 @@ export function useModelRows(
         installed: agents.filter((kind) => (status[kind] ? status[kind].binaryReady : kind === 'claude-code')),
         query,
         selected: agent && modelId ? { agent, providerId: providerId ?? null, modelId } : undefined,
-        isShown: (provider, forAgent, model) => isModelShown(overrides, provider, forAgent, model),
+        isShown: (provider, forAgent, model) => isModelShown(overrides ?? {}, provider, forAgent, model),
       }),
     [snapshot, overrides, agents, status, query, agent, providerId, modelId],
   )

@@ -4,6 +4,7 @@ import { isPaidPerUse } from '../../common/modelFacts'
 import { hasQuota } from '../../common/quota/subscriptions'
 import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
+import { useComputerInView } from '../../stores/devices/ComputerInView'
 import type { ModelItem, RowPick } from './rowSettings'
 
 const log = createPageLogger('renderer/model-prices')
@@ -13,7 +14,9 @@ export function usePrice(item: ModelItem | undefined, pick: RowPick | undefined)
   const [known, setKnown] = useState<ReadonlyMap<string, ModelPriceView>>(new Map())
   /** The pointer comes by the same models again and again. */
   const asked = useRef(new Set<string>())
-  const provider = item?.row.provider
+  // What its user has to pay on another computer isn't known here.
+  const isHere = useComputerInView() === undefined
+  const provider = isHere ? item?.row.provider : undefined
   const agentKind = pick?.agent
   const model = agentKind && item?.row.entries.get(agentKind)?.id
   const providerId = provider && isPaidPerUse(provider) && !hasQuota(provider) ? provider.id : undefined

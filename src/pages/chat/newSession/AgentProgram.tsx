@@ -3,7 +3,9 @@ import { adviceFor } from '@marnu/maker-shared/turnFailures'
 import { useEffect, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { AGENT_NAMES } from '../../common/agentNames'
-import { agentStore, useAgent } from '../../stores/agents'
+import { missingProgram } from '../../common/computers'
+import { agentsOf, useAgent } from '../../stores/agents'
+import { useComputerInView } from '../../stores/devices/ComputerInView'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import styles from './AgentProgram.module.css'
@@ -21,6 +23,7 @@ export interface Program {
 export function useProgram(agent: AgentKind | undefined): Program {
   const t = useText()
   const { status } = useAgent(agent)
+  const agentStore = agentsOf(useComputerInView())
   const [asked, setAsked] = useState<AgentKind>()
   const [refusal, setRefusal] = useState<string>()
   const percent = status?.downloadPercent ?? null
@@ -57,18 +60,20 @@ export function AgentProgram({ agent, program }: AgentProgramProps) {
   const t = useText()
   const { isFetching, percent, problem } = program
   const name = AGENT_NAMES[agent]
+  const deviceId = useComputerInView()
+  const agentStore = agentsOf(deviceId)
 
   // The user may have installed it by hand meanwhile.
   useEffect(() => {
     const look = () => void agentStore.refreshStatus(agent)
     window.addEventListener('focus', look)
     return () => window.removeEventListener('focus', look)
-  }, [agent])
+  }, [agentStore, agent])
 
   return (
     <section className={styles.program}>
       <div className={styles.words}>
-        <div>{t(isFetching ? 'newSession.program.fetching' : 'newSession.program.missing', { name })}</div>
+        <div>{isFetching ? t('newSession.program.fetching', { name }) : missingProgram(t, name, deviceId)}</div>
         {problem && (
           <p role="alert" className={styles.problem}>
             {problem}

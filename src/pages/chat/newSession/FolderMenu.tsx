@@ -1,13 +1,26 @@
 import { baseName } from '@marnu/maker-shared/paths'
-import { Check, ChevronDown, Folder, FolderOpen, FolderPen, FolderSearch, MessageSquare } from 'lucide-react'
+import {
+  Check,
+  ChevronDown,
+  ChevronRight,
+  Folder,
+  FolderOpen,
+  FolderPen,
+  FolderSearch,
+  Laptop,
+  MessageSquare,
+} from 'lucide-react'
 import { DropdownMenu } from 'radix-ui'
-import type { ReactNode } from 'react'
+import { type ReactNode, useRef } from 'react'
 import { pickOnce } from '../../common/pickOnce'
 import { tellFailure } from '../../common/tellFailure'
-import { hostBridge } from '../../host'
+import { useRecentFoldersOf } from '../../common/useRecentFolders'
+import { hostBridge, linkedDevices } from '../../host'
+import type { LinkedComputer } from '../../stores/devices/LinkedDevices'
 import { useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
 import popup from '../../ui/popup.module.css'
+import { useStore } from '../../ui/useStore'
 import controls from '../modelSelector/controls.module.css'
 import styles from './FolderMenu.module.css'
 
@@ -15,12 +28,16 @@ import styles from './FolderMenu.module.css'
 const SHOWN_FOLDERS = 8
 
 interface FolderMenuProps {
+  /** Where the session begins, if not on this computer. */
+  readonly computer?: LinkedComputer | undefined
   /** Empty for a session without a folder, undefined as long as nothing is chosen. */
   readonly folder: string | undefined
   readonly recent: readonly string[]
   readonly isOpen: boolean
   readonly onOpenChange: (isOpen: boolean) => void
-  readonly onChoose: (folder: string) => void
+  readonly onChoose: (folder: string, deviceId?: string) => void
+  /** Looks for a folder on another computer. Missing where only this one will do. */
+  readonly onPickElsewhere?: (computer: LinkedComputer) => void
   /** Opens one more folder to the agent. Missing where the agent can't use any. */
   readonly onAddExtra: ((isWritable: boolean) => void) | undefined
   /** Where the focus goes after a choice. */
@@ -28,15 +45,24 @@ interface FolderMenuProps {
 }
 
 /** Where the agent works: the folders of earlier sessions first. */
-export function FolderMenu({ folder, recent, isOpen, onOpenChange, onChoose, onAddExtra, onClosed }: FolderMenuProps) {
+export function FolderMenu(props: FolderMenuProps) {
+  const { computer, folder, recent, isOpen, onOpenChange, onChoose, onPickElsewhere, onAddExtra, onClosed } = props
   const t = useText()
+  const linked = useStore(linkedDevices, (state) => state.computers)
+  const computers = onPickElsewhere ? linked : []
+  const ownFolder = computer ? undefined : folder
+  /** A dialog that opens before the menu has given the focus back would lose it. */
+  const next = useRef<() => void>(undefined)
   const isUnchosen = folder === undefined
-  const text = folder ? baseName(folder) : t(isUnchosen ? 'newSession.folder.choose' : 'newSession.folder.none')
-  const folders = [...new Set([...(folder ? [folder] : []), ...recent])].slice(0, SHOWN_FOLDERS)
+  const name = folder ? baseName(folder) : t(isUnchosen ? 'newSession.folder.choose' : 'newSession.folder.none')
+  const text = computer ? `${name} · ${computer.name}` : name
+  const folders = shownFolders(ownFolder, recent)
 
   const pick = async () => {
     await tellFailure(async () => {
-      const picked = await pickOnce(() => hostBridge.dialog.showOpenDirectory(folder ? { defaultPath: folder } : {}))
+      const picked = await pickOnce(() =>
+        hostBridge.dialog.showOpenDirectory(ownFolder ? { defaultPath: ownFolder } : {}),
+      )
       if (picked.path) onChoose(picked.path)
     })
   }
@@ -63,23 +89,51 @@ export function FolderMenu({ folder, recent, isOpen, onOpenChange, onChoose, onA
           onCloseAutoFocus={(event) => {
             event.preventDefault()
             onClosed()
+            if (next.current) queueMicrotask(next.current)
+            next.current = undefined
           }}
         >
           {folders.map((path) => (
-            <Row key={path} icon={<Folder size={14} />} isChosen={path === folder} onSelect={() => onChoose(path)}>
-              <span className={styles.name}>{baseName(path)}</span>
-              <span className={styles.path}>
-                <bdi>{parentOf(path)}</bdi>
-              </span>
-            </Row>
+            <FolderRow key={path} path={path} isChosen={path === ownFolder} onSelect={() => onChoose(path)} />
           ))}
           {folders.length > 0 && <DropdownMenu.Separator className={popup.separator} />}
           <Row icon={<FolderOpen size={14} />} onSelect={() => void pick()}>
             {t(folders.length ? 'newSession.folder.other' : 'newSession.folder.choose')}
           </Row>
-          <Row icon={<MessageSquare size={14} />} isChosen={folder === ''} onSelect={() => onChoose('')}>
+          <Row icon={<MessageSquare size={14} />} isChosen={ownFolder === ''} onSelect={() => onChoose('')}>
             {t('newSession.folder.none')}
           </Row>
+          {computers.length > 0 && <DropdownMenu.Separator className={popup.separator} />}
+          {computers.map((other) => (
+            <DropdownMenu.Sub key={other.deviceId}>
+              <DropdownMenu.SubTrigger className={popup.item} disabled={!other.isOnline}>
+                <span className={popup.icon}>
+                  <Laptop size={14} />
+                </span>
+                {other.name}
+                <span className={popup.trailing}>
+                  {other.isOnline ? <ChevronRight size={14} /> : <small>{t('devices.away')}</small>}
+                </span>
+              </DropdownMenu.SubTrigger>
+              <DropdownMenu.Portal>
+                <DropdownMenu.SubContent
+                  sideOffset={4}
+                  collisionPadding={8}
+                  loop
+                  className={classNames(popup.popup, styles.menu)}
+                >
+                  <FoldersElsewhere
+                    computer={other}
+                    folder={other.deviceId === computer?.deviceId ? folder : undefined}
+                    onChoose={(path) => onChoose(path, other.deviceId)}
+                    onPick={() => {
+                      next.current = () => onPickElsewhere?.(other)
+                    }}
+                  />
+                </DropdownMenu.SubContent>
+              </DropdownMenu.Portal>
+            </DropdownMenu.Sub>
+          ))}
           {onAddExtra && (
             <>
               <DropdownMenu.Separator className={popup.separator} />
@@ -97,7 +151,55 @@ export function FolderMenu({ folder, recent, isOpen, onOpenChange, onChoose, onA
   )
 }
 
+interface FoldersElsewhereProps {
+  readonly computer: LinkedComputer
+  /** The chosen one, if it lies there. */
+  readonly folder: string | undefined
+  readonly onChoose: (folder: string) => void
+  readonly onPick: () => void
+}
+
+function FoldersElsewhere({ computer, folder, onChoose, onPick }: FoldersElsewhereProps) {
+  const t = useText()
+  const recent = useRecentFoldersOf(computer.deviceId)
+  const folders = shownFolders(folder, recent ?? [])
+  return (
+    <>
+      {folders.map((path) => (
+        <FolderRow key={path} path={path} isChosen={path === folder} onSelect={() => onChoose(path)} />
+      ))}
+      {folders.length > 0 && <DropdownMenu.Separator className={popup.separator} />}
+      <Row icon={<FolderOpen size={14} />} onSelect={onPick}>
+        {t(folders.length ? 'newSession.folder.other' : 'newSession.folder.choose')}
+      </Row>
+      <Row icon={<MessageSquare size={14} />} isChosen={folder === ''} onSelect={() => onChoose('')}>
+        {t('newSession.folder.none')}
+      </Row>
+    </>
+  )
+}
+
+const shownFolders = (chosen: string | undefined, recent: readonly string[]) =>
+  [...new Set([...(chosen ? [chosen] : []), ...recent])].slice(0, SHOWN_FOLDERS)
+
 const parentOf = (path: string) => path.slice(0, path.lastIndexOf(baseName(path))).replace(/(.)[\\/]$/, '$1')
+
+interface FolderRowProps {
+  readonly path: string
+  readonly isChosen: boolean
+  readonly onSelect: () => void
+}
+
+function FolderRow({ path, ...row }: FolderRowProps) {
+  return (
+    <Row icon={<Folder size={14} />} {...row}>
+      <span className={styles.name}>{baseName(path)}</span>
+      <span className={styles.path}>
+        <bdi>{parentOf(path)}</bdi>
+      </span>
+    </Row>
+  )
+}
 
 interface RowProps {
   readonly icon: ReactNode

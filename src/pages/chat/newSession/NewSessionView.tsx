@@ -3,16 +3,21 @@ import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import type { WrittenInput } from '@marnu/maker-shared/inputQueue'
 import { useEffect, useRef, useState } from 'react'
 import { useLocation } from 'react-router'
+import { FolderDialog } from '../../common/folderPicker/FolderDialog'
 import { showFailure } from '../../common/tellFailure'
 import { ThemeLogo } from '../../common/theme/ThemeLogo'
-import { useRecentFolders } from '../../common/useRecentFolders'
+import { useRecentFolders, useRecentFoldersOf } from '../../common/useRecentFolders'
 import { PaneMain, useOpenHere } from '../../frame'
+import { linkedDevices, sessionPlaces } from '../../host'
 import { extractIpcError } from '../../ipcError'
 import { useAgent, useAgents } from '../../stores/agents'
 import { composerDrafts, type DraftSend, NEW_SESSION_DRAFT } from '../../stores/composerDrafts'
+import { ComputerInView, useComputerInView } from '../../stores/devices/ComputerInView'
+import type { LinkedComputer } from '../../stores/devices/LinkedDevices'
 import { changeNewSessionDraft, newSessionDraft, updateAgentSelection } from '../../stores/newSessionDraft'
+import { chooseNewSessionPlace, newSessionComputer } from '../../stores/newSessionPlace'
 import { useProviderCatalog } from '../../stores/providerCatalog'
-import { sessionStore } from '../../stores/sessions'
+import { beginsElsewhere, sessionStore } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
 import { useStore } from '../../ui/useStore'
 import { ComposerBox, type ComposerBoxHandle, sendInput } from '../composer'
@@ -20,6 +25,7 @@ import { type ComposerMessage, createQueuedInput, draftOf } from '../composer/qu
 import { ModelControls, PermissionControl, useModelRows } from '../modelSelector'
 import { SubscriptionNote } from '../subscription'
 import { AgentProgram, useProgram } from './AgentProgram'
+import { BeginNotice } from './BeginNotice'
 import { ExtraFolderList } from './ExtraFolderList'
 import { addExtraFolder, directoryGrants } from './extraFolders'
 import { FolderMenu } from './FolderMenu'
@@ -32,10 +38,21 @@ import { WorktreeDetails, WorktreeSwitch } from './WorktreeChoice'
 
 /** Where a session begins: what is missing first, then a folder and a wish. */
 export function NewSessionView() {
+  const computer = useStore(newSessionComputer)
+  return (
+    <ComputerInView value={computer}>
+      <NewSession />
+    </ComputerInView>
+  )
+}
+
+function NewSession() {
+  const isElsewhere = useComputerInView() !== undefined
   const { snapshot, problem } = useProviderCatalog()
   const { available } = useAgents()
   const groups = useModelRows(available, undefined)
   const { workingDir } = useStore(newSessionDraft())
+  if (isElsewhere) return <SessionStart />
   if (!snapshot && !problem) {
     // Who has started sessions before can write at once. For others an empty place for a moment is calmer than a view
     // that is replaced.
@@ -48,6 +65,8 @@ export function NewSessionView() {
 interface Made {
   readonly sessionId?: string
   readonly problem?: string
+  /** Its first message has arrived, or was refused. */
+  readonly sent?: Promise<unknown>
 }
 
 function SessionStart() {
@@ -55,15 +74,25 @@ function SessionStart() {
   const openHere = useOpenHere()
   const box = useRef<ComposerBoxHandle>(null)
   const { available } = useAgents()
-  const recent = useRecentFolders()
-  const { workingDir: chosenFolder, extraFolders, sessionId: plannedId } = useStore(newSessionDraft())
+  const deviceId = useComputerInView()
+  const linked = useStore(linkedDevices, () => linkedDevices.find(deviceId))
+  const unknown = { name: t('devices.notice.someComputer'), isOnline: false }
+  const computer = deviceId ? (linked ?? { deviceId, ...unknown }) : undefined
+  // Until the others are known it may well be there.
+  const areOthersKnown = useStore(linkedDevices, ({ link }) => link !== undefined)
+  const isAway = areOthersKnown && computer?.isOnline === false
+  const recentHere = useRecentFolders()
+  const recentThere = useRecentFoldersOf(deviceId)
+  const recent = deviceId ? recentThere : recentHere
+  const { workingDir: chosenFolder, extraFolders, sessionId: plannedId } = useStore(newSessionDraft(deviceId))
   const folder = chosenFolder ?? recent?.[0]
   const { settings, setPlanMode, setMode } = useNewSessionSettings(folder)
   const { snapshot, problem } = useProviderCatalog()
   const isCatalogMissing = !snapshot && problem !== undefined
   const worktree = useFreshWorktree(folder)
   const [isFolderMenuOpen, setFolderMenuOpen] = useState(false)
-  const [isCreating, setCreating] = useState(false)
+  const [creating, setCreating] = useState<string>()
+  const [searched, setSearched] = useState<LinkedComputer>()
   // Changes when the user asks for one more new session, too.
   const { key: visit } = useLocation()
   const shownVisit = useRef<string>(undefined)
@@ -76,7 +105,8 @@ function SessionStart() {
   /** The session that this visit makes: what is sent meanwhile follows there. */
   const making = useRef<{ readonly visit: string; readonly session: Promise<Made> }>(undefined)
   const program = useProgram(settings?.agent)
-  const canOpenFolders = useAgent(settings?.agent).capabilities?.writableDirs?.supported === true
+  // They are picked in a dialog of the computer itself.
+  const canOpenFolders = useAgent(settings?.agent).capabilities?.writableDirs?.supported === true && !deviceId
 
   const change = ({
     agent = settings?.agent,
@@ -88,7 +118,7 @@ function SessionStart() {
   }: SessionSettingsPatch & { agent?: AgentKind }) => {
     if (planMode !== undefined) setPlanMode(planMode)
     if (selection.permissionMode !== undefined) setMode(selection.permissionMode)
-    if (agent) updateAgentSelection(agent, selection)
+    if (agent) updateAgentSelection(agent, selection, deviceId)
   }
   /** Makes the session and sends its first message. */
   const create = async (input: WrittenInput, leaves: DraftSend['leaves']): Promise<Made> => {
@@ -97,21 +127,22 @@ function SessionStart() {
     // Only folders that were opened for writing need the planned id. A page that ended in the middle may have used it.
     const isPlanned = extraFolders.some(({ isWritable }) => isWritable)
     const sessionId = (isPlanned && plannedId) || crypto.randomUUID()
+    setCreating(sessionId)
+    if (deviceId) sessionPlaces.begin(deviceId, sessionId)
     // A crash must not leave a session, or its worktree, of which nobody knows for which message it was made.
     await leaves({ sessionId, clientId: input.clientId })
     const place = await worktree.make(sessionId, workingDir)
     if ('problem' in place) return place
     const createOpts = { ...input.createOpts, ...place }
-    changeNewSessionDraft({ extraFolders: [], sessionId: null, ...(workingDir ? { workingDir } : {}) })
+    changeNewSessionDraft({ extraFolders: [], sessionId: null, ...(workingDir ? { workingDir } : {}) }, deviceId)
+    const grants = canOpenFolders ? directoryGrants(extraFolders) : {}
     try {
-      await sessionStore.create({
-        ...createOpts,
-        ...(canOpenFolders ? directoryGrants(extraFolders) : {}),
-        id: sessionId,
-        workspaceKind,
-      })
+      await beginsElsewhere.insist(sessionId, () =>
+        sessionStore.create({ ...createOpts, ...grants, id: sessionId, workspaceKind }),
+      )
     } catch (failure) {
-      if (place.workingDir !== workingDir) worktree.giveUp(sessionId)
+      if (place.workingDir !== workingDir || deviceId) worktree.giveUp(sessionId)
+      if (deviceId) return { problem: describeFailure(failure) }
       // What the user has opened for writing counts for one session, for a while, and until the host ends.
       const code = extractIpcError(failure)?.code
       const isExpired = code === 'PERMISSION_DENIED' || code === 'ALREADY_EXISTS'
@@ -122,8 +153,10 @@ function SessionStart() {
       )
       return { problem: isExpired ? t('newSession.extra.expired') : describeFailure(failure) }
     }
-    await sendTo(sessionId, { ...input, createOpts })
-    return { sessionId }
+    const sent = sendTo(sessionId, { ...input, createOpts })
+    // Where the line is cut it waits in the session itself.
+    if (!deviceId) await sent
+    return { sessionId, sent }
   }
   /** What a session refuses waits in its own composer. */
   const sendTo = async (sessionId: string, input: WrittenInput): Promise<undefined> => {
@@ -140,11 +173,10 @@ function SessionStart() {
       void leaves({ sessionId, clientId: input.clientId })
       return sendTo(sessionId, input)
     }
-    setCreating(true)
     const session = create(input, leaves)
     making.current = { visit, session }
-    const { sessionId, problem } = await session
-    setCreating(false)
+    const { sessionId, problem, sent } = await session
+    setCreating(undefined)
     if (sessionId) setMode('')
     if (making.current?.session === session) making.current = undefined
     if (sessionId && shownVisit.current === visit) {
@@ -152,18 +184,21 @@ function SessionStart() {
       composerDrafts.move(NEW_SESSION_DRAFT, sessionId)
       openHere(sessionId)
     }
+    await sent
     return problem
   }
 
   const addFolder = (isWritable: boolean) => addExtraFolder(t, folder ?? '', isWritable).catch(showFailure)
   const focusText = () => box.current?.focus()
   const controls = { settings, onChange: change, onClosed: focusText }
+  const awayText = isAway ? t('devices.begin.away', { name: computer.name }) : undefined
   const blockedBy =
-    folder === undefined
+    awayText ??
+    (folder === undefined
       ? t('newSession.folder.missing')
       : program.isMissing
         ? t('newSession.program.first')
-        : undefined
+        : undefined)
   return (
     <PaneMain className={styles.view}>
       <div className={styles.column}>
@@ -172,13 +207,15 @@ function SessionStart() {
           <h1>{t('newSession.title')}</h1>
           <div className={styles.place}>
             <WorktreeSwitch worktree={worktree} />
-            {(recent || folder !== undefined) && (
+            {(recent || folder !== undefined || deviceId) && (
               <FolderMenu
+                computer={computer}
                 folder={folder}
-                recent={recent ?? []}
+                recent={recentHere ?? []}
                 isOpen={isFolderMenuOpen}
                 onOpenChange={setFolderMenuOpen}
-                onChoose={(workingDir) => changeNewSessionDraft({ workingDir })}
+                onChoose={chooseNewSessionPlace}
+                onPickElsewhere={setSearched}
                 onAddExtra={canOpenFolders ? addFolder : undefined}
                 onClosed={focusText}
               />
@@ -196,6 +233,12 @@ function SessionStart() {
           />
         )}
         {settings && program.isMissing && <AgentProgram agent={settings.agent} program={program} />}
+        {awayText && (
+          <p role="status" className={styles.hint}>
+            {awayText}
+          </p>
+        )}
+        {creating && <BeginNotice sessionId={creating} onTakenBack={() => worktree.giveUp(creating)} />}
         <ComposerBox
           ref={box}
           draftId={NEW_SESSION_DRAFT}
@@ -203,25 +246,28 @@ function SessionStart() {
           workingDir={folder ?? ''}
           commandPlace={settings && { agentKind: settings.agent, workingDir: folder ?? '' }}
           session={settings && { agentKind: settings.agent, providerId: settings.providerId, model: settings.model }}
-          isLoading={!settings || (folder === undefined && !recent) || (folder !== undefined && program.isFetching)}
+          isLoading={
+            !isAway && (!settings || (folder === undefined && !recent) || (folder !== undefined && program.isFetching))
+          }
           blockedBy={blockedBy}
           onBlockedSend={() => {
+            if (isAway) return false
             if (folder === undefined) setFolderMenuOpen(true)
             else program.fetch()
             return folder !== undefined
           }}
-          isBusy={isCreating}
+          isBusy={creating !== undefined}
           visit={visit}
           onSend={start}
           leading={<PermissionControl {...controls} />}
           trailing={
             <>
-              {settings && <SubscriptionNote {...settings} />}
+              {settings && !deviceId && <SubscriptionNote {...settings} />}
               <ModelControls {...controls} agents={available} />
             </>
           }
         />
-        {isCatalogMissing ? (
+        {isCatalogMissing && !isAway ? (
           <p role="alert" className={styles.problem}>
             {t('composer.model.unread')}
           </p>
@@ -230,6 +276,14 @@ function SessionStart() {
         )}
         <Suggestions hasFolder={folder !== ''} onChosen={focusText} />
       </div>
+      {searched && (
+        <FolderDialog
+          computer={searched}
+          start={newSessionDraft(searched.deviceId).getSnapshot().workingDir || undefined}
+          onChoose={(path) => chooseNewSessionPlace(path, searched.deviceId)}
+          onClosed={() => setSearched(undefined)}
+        />
+      )}
     </PaneMain>
   )
 }

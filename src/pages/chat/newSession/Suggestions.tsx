@@ -2,6 +2,7 @@ import { AppWindow, Bug, GitCompare, Map as MapIcon, PenLine, Puzzle, Search } f
 import { callInNewSession } from '../../common/plugins/callPlugin'
 import { visibleText } from '../../common/visibleText'
 import { composerDrafts, NEW_SESSION_DRAFT } from '../../stores/composerDrafts'
+import { useComputerInView } from '../../stores/devices/ComputerInView'
 import { useText } from '../../texts'
 import { documentFromText } from '../composer/editor/documentText'
 import styles from './Suggestions.module.css'
@@ -30,7 +31,9 @@ interface SuggestionsProps {
 /** First tasks for those who don't know yet what to ask. They fill the composer, and are out of sight once it holds text. */
 export function Suggestions({ hasFolder, onChosen }: SuggestionsProps) {
   const t = useText()
-  const plugins = usePluginSuggestions()
+  const installed = usePluginSuggestions()
+  // They work on this computer only.
+  const plugins = useComputerInView() === undefined ? installed : []
   const choose = (text: string) => {
     const document = documentFromText({ text })
     const draft = composerDrafts.get(NEW_SESSION_DRAFT)

@@ -1,8 +1,10 @@
 import type { CreateWorktreeAnswer, DetectedFolder } from '@marnu/maker-shared/channels'
 import { useEffect, useRef, useState } from 'react'
-import { bridgeOf, hostBridge } from '../../host'
+import { bridgeOf, bridgeOfDevice, followSession, hostBridge, linkedDevices, sessionPlaces } from '../../host'
 import { createPageLogger } from '../../log'
+import { useComputerInView } from '../../stores/devices/ComputerInView'
 import { ownerPreference } from '../../stores/ownerPreference'
+import { beginsElsewhere } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
 import { useStore } from '../../ui/useStore'
 
@@ -34,6 +36,8 @@ function changeWanted(folder: string, name: string | undefined): void {
 /** What a repository offers a new worktree. */
 interface Offer {
   readonly folder: string
+  /** On which other computer, if not on this one. */
+  readonly computer: string | undefined
   readonly repository: string
   readonly branches: readonly string[]
   /** There are more branches, which the user can type. */
@@ -63,58 +67,74 @@ export interface FreshWorktree {
 /** The worktree that the next session may get, for the folder that is chosen. */
 export function useFreshWorktree(folder: string | undefined): FreshWorktree {
   const t = useText()
+  const computer = useComputerInView()
+  /** Two computers can have a folder of the same name. */
+  const keyOf = (name: string) => (name && computer ? `${computer} ${name}` : name)
+  const key = keyOf(folder ?? '')
   const { wanted, sources } = useStore(preference())
   const [known, setOffer] = useState<Offer>()
-  const name = folder ? wanted[folder] : undefined
+  const name = key ? wanted[key] : undefined
   const isWanted = name !== undefined
   const [making, setMaking] = useState<{ readonly sessionId: string; readonly percent: number | null }>()
   const finding = useRef<{ readonly folder: string; readonly offer: Promise<Offer | undefined> }>(undefined)
-  const offer = known?.folder === folder ? known : undefined
-  const source = sourceOf(offer, sources)
+  const offer = known?.folder === folder && known?.computer === computer ? known : undefined
+  const source = sourceOf(offer, offer && sources[keyOf(offer.repository)])
 
+  const isReachable = useStore(linkedDevices, () => !computer || linkedDevices.isOnline(computer))
   useEffect(() => {
-    if (!folder) return
-    const search = { folder, offer: afterStart().then(() => findOffer(folder)) }
+    if (!folder || !isReachable) return
+    const search = { folder, offer: afterStart().then(() => findOffer(folder, computer)) }
     finding.current = search
     void search.offer.then((found) => finding.current === search && setOffer(found))
-  }, [folder])
+  }, [folder, computer, isReachable])
 
   const makingId = making?.sessionId
   useEffect(() => {
     if (!makingId) return
-    return bridgeOf(makingId).worktrees.onCreateProgress(({ sessionId, percent }) => {
+    const stop = bridgeOf(makingId).worktrees.onCreateProgress(({ sessionId, percent }) => {
       if (sessionId === makingId) setMaking({ sessionId, percent })
     })
+    const unfollow = followSession(makingId, () => {})
+    return () => {
+      stop()
+      unfollow?.()
+    }
   }, [makingId])
 
   const giveUp = (sessionId: string) => {
-    bridgeOf(sessionId)
-      .worktrees.discardPrecreated({ sessionId })
-      .catch((failure: unknown) => {
-        log.warn('a worktree without a session stays until the next start', failure)
-      })
+    const deviceId = sessionPlaces.deviceOf(sessionId)
+    beginsElsewhere.takeBack(sessionId)
+    const giving = deviceId
+      ? hostBridge.deviceLink.giveUpSession(deviceId, sessionId)
+      : bridgeOf(sessionId).worktrees.discardPrecreated({ sessionId })
+    giving.catch((failure: unknown) => {
+      log.warn('a worktree without a session stays until the next start', failure)
+    })
   }
   return {
     offer,
     isWanted,
-    setWanted: (next) => folder && changeWanted(folder, next ? '' : undefined),
+    setWanted: (next) => key && changeWanted(key, next ? '' : undefined),
     name: name ?? '',
-    setName: (next) => folder && changeWanted(folder, next),
+    setName: (next) => key && changeWanted(key, next),
     source,
-    setSource: (branch) => offer && preference().set({ wanted, sources: { ...sources, [offer.repository]: branch } }),
+    setSource: (branch) =>
+      offer && preference().set({ wanted, sources: { ...sources, [keyOf(offer.repository)]: branch } }),
     progress: making,
     async make(sessionId, workingDir) {
-      const name = preference().getSnapshot().wanted[workingDir]
+      const name = preference().getSnapshot().wanted[keyOf(workingDir)]
       const found = name !== undefined && workingDir ? await (offer ?? finding.current?.offer) : undefined
       if (found?.folder !== workingDir) return { workingDir }
-      const sourceBranch = sourceOf(found, sources)
+      const sourceBranch = sourceOf(found, sources[keyOf(found.repository)])
       setMaking({ sessionId, percent: null })
       try {
         const request = { sessionId, baseRepo: workingDir, name: name?.trim() || found.suggestedName, sourceBranch }
-        const answer = await bridgeOf(sessionId).worktrees.create(request)
+        const answer = await beginsElsewhere.insist(sessionId, () => bridgeOf(sessionId).worktrees.create(request))
         if (!answer.ok) return { problem: problemOf(t, answer.error, sourceBranch) }
-        changeWanted(workingDir, '')
-        void findOffer(workingDir).then((next) => setOffer((shown) => (shown?.folder === workingDir ? next : shown)))
+        changeWanted(keyOf(workingDir), '')
+        void findOffer(workingDir, computer).then((next) =>
+          setOffer((shown) => (shown?.folder === workingDir ? next : shown)),
+        )
         return { workingDir: answer.meta.workingDir }
       } catch (failure) {
         return { problem: describeFailure(failure) }
@@ -134,8 +154,8 @@ const afterStart = () => {
 }
 let start: Promise<void> | undefined
 
-async function findOffer(folder: string): Promise<Offer | undefined> {
-  const { worktrees } = hostBridge
+async function findOffer(folder: string, computer: string | undefined): Promise<Offer | undefined> {
+  const { worktrees } = computer ? bridgeOfDevice(computer) : hostBridge
   try {
     const { isGitRepo, hasCommits, repoRoot }: DetectedFolder = await worktrees.detectCwd(folder)
     if (!isGitRepo || !hasCommits || !repoRoot) return undefined
@@ -143,17 +163,16 @@ async function findOffer(folder: string): Promise<Offer | undefined> {
       worktrees.listBranches(folder),
       worktrees.suggestName(folder),
     ])
-    return { folder, repository: repoRoot, branches, isCut, current: current ?? 'HEAD', suggestedName: name }
+    return { folder, computer, repository: repoRoot, branches, isCut, current: current ?? 'HEAD', suggestedName: name }
   } catch (failure) {
     // Who wants a worktree hears why there is none once it is made. The agent must not begin in the main folder instead.
     log.warn('what a new worktree can begin with is not known', failure)
-    return { folder, repository: folder, branches: [], current: 'HEAD', suggestedName: 'worktree' }
+    return { folder, computer, repository: folder, branches: [], current: 'HEAD', suggestedName: 'worktree' }
   }
 }
 
-function sourceOf(offer: Offer | undefined, sources: WorktreePreference['sources']): string {
-  const last = offer && sources[offer.repository]
-  return last && (offer.isCut || offer.branches.includes(last)) ? last : (offer?.current ?? 'HEAD')
+function sourceOf(offer: Offer | undefined, last: string | undefined): string {
+  return offer && last && (offer.isCut || offer.branches.includes(last)) ? last : (offer?.current ?? 'HEAD')
 }
 
 type Failure = Extract<CreateWorktreeAnswer, { ok: false }>['error']

@@ -3,6 +3,7 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { proposeModel } from '@marnu/model-providers/proposedModel'
 import { useState } from 'react'
 import { useAgents } from '../../stores/agents'
+import { useComputerInView } from '../../stores/devices/ComputerInView'
 import { modelMemory } from '../../stores/modelMemory'
 import { agentOf, isAllowedOnce, type NewMakerDraft, newSessionDraft, selectionOf } from '../../stores/newSessionDraft'
 import { useStore } from '../../ui/useStore'
@@ -15,17 +16,19 @@ import { choiceOf, findRow, type ModelChoice, type ModelRowGroup } from '../mode
 export function useNewSessionSettings(folder?: string) {
   const { available, capabilities } = useAgents()
   const groups = useModelRows(available, undefined)
-  const draft = useStore(newSessionDraft())
+  const computer = useComputerInView()
+  const draft = useStore(newSessionDraft(computer))
   const [planMode, setPlanMode] = useState(false)
   /** What the next session may do in this folder alone. */
-  const [once, setOnce] = useState<{ readonly folder: string | undefined; readonly permissionMode: string }>()
+  const [once, setOnce] = useState<{ readonly place: string | undefined; readonly permissionMode: string }>()
+  const place = folder === undefined ? undefined : JSON.stringify([computer, folder])
   useStore(modelMemory())
   const choice = newSessionModel(groups, draft)
   const known = choice && settingsOf(groups, choice, draft, capabilities[choice.agent], planMode)
-  const isOnce = once?.folder !== undefined && once.folder === folder
+  const isOnce = once?.place !== undefined && once.place === place
   const settings = known && { ...known, ...(isOnce && { permissionMode: once.permissionMode }) }
   const setMode = (permissionMode: string) =>
-    setOnce(isAllowedOnce(permissionMode) ? { folder, permissionMode } : undefined)
+    setOnce(isAllowedOnce(permissionMode) ? { place, permissionMode } : undefined)
   return { settings, setPlanMode, setMode }
 }
 

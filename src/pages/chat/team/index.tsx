@@ -4,7 +4,8 @@ import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { sessionPath } from '../../common/places'
 import { tellFailure } from '../../common/tellFailure'
-import { bridgeOf } from '../../host'
+import { bridgeOf, sessionPlaces } from '../../host'
+import { ComputerInView } from '../../stores/devices/ComputerInView'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { confirm } from '../../ui/confirm'
@@ -115,7 +116,11 @@ export default function TeamPanel({ sessionId }: { readonly sessionId: string })
       ) : (
         <EmptyState compact title={t('teams.empty')} text={t('teams.emptyText')} />
       )}
-      {isAdding && <WorkerDialog leadSessionId={sessionId} onClosed={() => setAdding(false)} />}
+      {isAdding && (
+        <ComputerInView value={sessionPlaces.deviceOf(sessionId)}>
+          <WorkerDialog leadSessionId={sessionId} onClosed={() => setAdding(false)} />
+        </ComputerInView>
+      )}
     </div>
   )
 }

@@ -1,6 +1,7 @@
 import { MAX_TASK_TAGS, TASK_TAG_COLORS, TASK_TAG_LIMITS, type TaskTag } from '@marnu/maker-shared/taskTags'
 import { ArrowDown, ArrowUp, Trash2 } from 'lucide-react'
 import { type FormEvent, useEffect, useState } from 'react'
+import { sessionPlaces } from '../../host'
 import { translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { confirm } from '../../ui/confirm'
@@ -11,7 +12,7 @@ import { Menu } from '../../ui/Menu'
 import { useDialogExit } from '../../ui/useDialogExit'
 import { useStore } from '../../ui/useStore'
 import { withMoved } from './arrangeGroups'
-import { arrangement } from './arrangement'
+import { arrangement, tagsOn } from './arrangement'
 import { TagDot, tagLabel } from './TagDots'
 import styles from './TagEditor.module.css'
 import { tagEditor } from './tagEditorState'
@@ -26,12 +27,13 @@ export function TagEditor() {
 function TagDialog({ sessionIds }: { readonly sessionIds: readonly string[] }) {
   const t = useText()
   const exit = useDialogExit()
-  const { tags } = useStore(arrangement)
+  const deviceId = sessionPlaces.deviceOf(sessionIds[0] ?? '')
+  const tags = tagsOn(useStore(arrangement), deviceId)
   const [failure, setFailure] = useState<string | null>(null)
   const run: Run = async (command) => {
     setFailure(null)
     try {
-      return await arrangement.changeTags(command)
+      return await arrangement.changeTags(command, deviceId)
     } catch (error) {
       setFailure(describeTagFailure(error))
       return null

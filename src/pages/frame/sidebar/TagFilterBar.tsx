@@ -2,7 +2,8 @@ import { Monitor, X } from 'lucide-react'
 import { linkedDevices } from '../../host'
 import { useText } from '../../texts'
 import { useStore } from '../../ui/useStore'
-import { arrangement } from './arrangement'
+import { allTags, arrangement } from './arrangement'
+import { toggleShownComputer } from './shownComputers'
 import { changeSidebarView, sidebarView, THIS_COMPUTER, toggled } from './sidebarView'
 import { TagDot, tagLabel } from './TagDots'
 import styles from './TagFilterBar.module.css'
@@ -12,8 +13,7 @@ export function TagFilterBar() {
   const t = useText()
   const { tagFilter, computers } = useStore(sidebarView())
   const linked = useStore(linkedDevices, (state) => state.computers)
-  const { tags } = useStore(arrangement)
-  const chosen = tags.filter(({ id }) => tagFilter.includes(id))
+  const chosen = allTags(useStore(arrangement)).filter(({ id }) => tagFilter.includes(id))
   const places = linked.length ? [{ deviceId: THIS_COMPUTER, name: t('devices.thisComputer') }, ...linked] : []
   const chosenPlaces = places.filter(({ deviceId }) => computers.includes(deviceId))
   if (!chosen.length && !chosenPlaces.length) return null
@@ -25,7 +25,7 @@ export function TagFilterBar() {
           type="button"
           className={styles.tag}
           aria-label={t('devices.list.stopFilter', { name })}
-          onClick={() => changeSidebarView({ computers: toggled(computers, deviceId) })}
+          onClick={() => toggleShownComputer(deviceId)}
         >
           <Monitor size={12} />
           <span>{name}</span>

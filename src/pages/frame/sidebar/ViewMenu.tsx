@@ -10,9 +10,10 @@ import { IconButton } from '../../ui/IconButton'
 import { Menu, type MenuEntry } from '../../ui/Menu'
 import { useStore } from '../../ui/useStore'
 import { chooseProjectOrder } from './arrangeGroups'
-import { arrangement } from './arrangement'
+import { allTags, arrangement } from './arrangement'
 import { groupSessions } from './groupSessions'
 import styles from './SearchField.module.css'
+import { toggleShownComputer } from './shownComputers'
 import { changeSidebarView, ROW_FIELDS, SORT_MODES, sidebarView, THIS_COMPUTER, toggled } from './sidebarView'
 import { TagDot, tagLabel } from './TagDots'
 import { showTagEditor } from './tagEditorState'
@@ -29,7 +30,8 @@ export function ViewMenu() {
   const places = [{ deviceId: THIS_COMPUTER, name: t('devices.thisComputer') }, ...computers]
   const chosen = places.filter(({ deviceId }) => shownComputers.includes(deviceId))
   const arranged = useStore(arrangement)
-  const { tags, hiddenProjectKeys, projectOrder, aliases } = arranged
+  const tags = allTags(arranged)
+  const { hiddenProjectKeys, projectOrder, aliases } = arranged
   const entries: readonly MenuEntry[] = [
     {
       kind: 'submenu',
@@ -86,7 +88,7 @@ export function ViewMenu() {
             entries: places.map(({ deviceId, name }) => ({
               label: name,
               checked: shownComputers.includes(deviceId),
-              onSelect: () => changeSidebarView({ computers: toggled(shownComputers, deviceId) }),
+              onSelect: () => toggleShownComputer(deviceId),
             })),
           },
         ]

@@ -1,8 +1,8 @@
 import type { PinnedMutation, SidebarSettings, TaskTagCommand, TaskTagResult } from '@marnu/maker-shared/channels'
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
 import { projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
-import type { TaskTag } from '@marnu/maker-shared/taskTags'
-import { hostBridge } from '../../host'
+import { normalizeTaskTags, type TaskTag } from '@marnu/maker-shared/taskTags'
+import { bridgeOfDevice, followSessionsOf, hostBridge, sessionPlaces, withEachComputer } from '../../host'
 import { createPageLogger } from '../../log'
 import { sessionStore } from '../../stores/sessions'
 import { Store } from '../../ui/Store'
@@ -18,6 +18,8 @@ export interface ArrangementState extends SidebarSettings {
   /** The user's names of projects, by comparison key. */
   readonly aliases: ReadonlyMap<string, string>
   readonly tags: readonly TaskTag[]
+  /** Other computers keep the tags of their sessions themselves. */
+  readonly tagsElsewhere: ReadonlyMap<string, readonly TaskTag[]>
   /** The tags of each session that has any. */
   readonly tagIds: ReadonlyMap<string, readonly string[]>
 }
@@ -32,6 +34,7 @@ export const NOTHING_ARRANGED: ArrangementState = {
   linkedProjects: [],
   aliases: new Map(),
   tags: [],
+  tagsElsewhere: new Map(),
   tagIds: new Map(),
 }
 
@@ -72,6 +75,7 @@ class Arrangement extends Store<ArrangementState> {
         links = readLinks()
       }),
       localDb.taskTags.onChanged((result) => this.#takeTags(result)),
+      withEachComputer((deviceId) => this.#followTagsOf(deviceId)),
       // Who starts something in a project wants to see it. What schedules, teams and imports make there is no such wish.
       localDb.sessionsPush.onCreated(({ session }) => {
         if (session.workspaceKind !== 'project') return
@@ -131,10 +135,27 @@ class Arrangement extends Store<ArrangementState> {
     await this.#host.localDb.projectAliases.set({ projectKey, alias })
   }
 
-  readonly changeTags = async (command: TaskTagCommand): Promise<TaskTagResult> => {
-    const result = await this.#host.localDb.taskTags.execute(command)
-    this.#takeTags(result)
+  readonly changeTags = async (command: TaskTagCommand, deviceId?: string): Promise<TaskTagResult> => {
+    const { localDb } = deviceId ? bridgeOfDevice(deviceId) : this.#host
+    const result = await localDb.taskTags.execute(command)
+    this.#takeTags(result, deviceId)
     return result
+  }
+
+  #followTagsOf(deviceId: string): () => void {
+    const { taskTags } = bridgeOfDevice(deviceId).localDb
+    const take = (result: TaskTagResult) => this.#takeTags(result, deviceId)
+    const stops = [
+      taskTags.onChanged(take),
+      followSessionsOf(deviceId, () => {
+        taskTags
+          .execute({ action: 'list' })
+          .then(take, (failure: unknown) => log.info('the tags of another computer are unknown', failure))
+      }),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
   }
 
   #change(change: Partial<ArrangementState>): void {
@@ -147,14 +168,33 @@ class Arrangement extends Store<ArrangementState> {
     })
   }
 
-  #takeTags({ tags, sessions }: TaskTagResult): void {
-    const tagIds = new Map(this.getSnapshot().tagIds)
+  #takeTags({ tags, sessions }: TaskTagResult, deviceId?: string): void {
+    const { tagIds: known, tagsElsewhere } = this.getSnapshot()
+    const tagIds = new Map(known)
     for (const session of sessions) {
+      if (deviceId && !sessionPlaces.claim(deviceId, session.sessionId)) continue
       if (session.tagIds.length) tagIds.set(session.sessionId, session.tagIds)
       else tagIds.delete(session.sessionId)
     }
-    this.#change({ tags, tagIds })
+    this.#change(
+      deviceId
+        ? { tagIds, tagsElsewhere: new Map(tagsElsewhere).set(deviceId, normalizeTaskTags(tags)) }
+        : { tagIds, tags },
+    )
   }
+}
+
+type KnownTags = Pick<ArrangementState, 'tags' | 'tagsElsewhere'>
+
+/** Those that the sessions of a computer can have. */
+export const tagsOn = ({ tags, tagsElsewhere }: KnownTags, deviceId: string | undefined): readonly TaskTag[] =>
+  deviceId ? (tagsElsewhere.get(deviceId) ?? []) : tags
+
+/** Those of all computers. The ones that everybody has are the same everywhere. */
+export function allTags({ tags, tagsElsewhere }: KnownTags): readonly TaskTag[] {
+  const ids = new Set(tags.map(({ id }) => id))
+  const others = [...tagsElsewhere.values()].flat().filter(({ id }) => !ids.has(id) && ids.add(id))
+  return others.length ? [...tags, ...others] : tags
 }
 
 export const arrangement = new Arrangement(hostBridge)

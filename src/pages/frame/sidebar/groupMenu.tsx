@@ -4,7 +4,7 @@ import type { NavigateFunction } from 'react-router'
 import { NEW_SESSION_PATH } from '../../common/places'
 import { showFailure } from '../../common/tellFailure'
 import { keyLabel, SESSION_KEYS } from '../../common/viewKeys'
-import { changeNewSessionDraft } from '../../stores/newSessionDraft'
+import { chooseNewSessionPlace } from '../../stores/newSessionPlace'
 import { translate } from '../../texts'
 import type { MenuEntry } from '../../ui/Menu'
 import { notices } from '../../ui/notices'
@@ -36,15 +36,11 @@ export function projectMenu(group: SessionGroup, context: GroupMenuContext): rea
       },
     )
   return [
-    ...(group.computer
-      ? []
-      : [
-          {
-            label: translate('arrangement.project.newSession'),
-            icon: <SquarePen size={14} />,
-            onSelect: () => beginSession(group, navigate),
-          },
-        ]),
+    {
+      label: translate('arrangement.project.newSession'),
+      icon: <SquarePen size={14} />,
+      onSelect: () => beginSession(group, navigate),
+    },
     {
       label: translate('sessionList.rename'),
       icon: <PencilLine size={14} />,
@@ -79,8 +75,9 @@ export function projectMenu(group: SessionGroup, context: GroupMenuContext): rea
   ]
 }
 
-export function beginSession({ sessions: [newest], directory }: SessionGroup, navigate: NavigateFunction): void {
-  changeNewSessionDraft({ workingDir: newest ? projectFolderOf(newest.workingDir) : directory })
+export function beginSession({ sessions, directory, computer }: SessionGroup, navigate: NavigateFunction): void {
+  const [newest] = sessions
+  chooseNewSessionPlace(newest ? projectFolderOf(newest.workingDir) : directory, computer?.deviceId)
   void navigate(NEW_SESSION_PATH)
 }
 

@@ -18,7 +18,7 @@ export interface SessionGroup {
   readonly sessions: readonly SessionRow[]
 }
 
-export type ArrangedProjects = Omit<ArrangementState, 'isLoaded' | 'tags' | 'tagIds'>
+export type ArrangedProjects = Omit<ArrangementState, 'isLoaded' | 'tags' | 'tagsElsewhere' | 'tagIds'>
 
 interface GroupingOptions {
   readonly isFlat?: boolean

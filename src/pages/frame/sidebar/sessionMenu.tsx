@@ -18,6 +18,7 @@ import { keyLabel, SESSION_KEYS } from '../../common/viewKeys'
 import { isOffered, sessionPlaces } from '../../host'
 import { translate } from '../../texts'
 import type { MenuEntry } from '../../ui/Menu'
+import { arrangement } from './arrangement'
 import { type Move, moveEntries } from './moveEntries'
 import { renewTitle } from './renewTitle'
 import { openInNewWindow } from './sessionWindow'
@@ -102,9 +103,12 @@ export function sessionMenu(row: SessionRow, actions: SessionMenuActions): reado
   ]
 }
 
-/** Tags are kept on this computer, for its own sessions. */
-const tagMenus = (rows: readonly SessionRow[]): readonly MenuEntry[] =>
-  rows.some(({ id }) => sessionPlaces.deviceOf(id)) ? [] : [tagMenu(rows)]
+/** Each computer has tags of its own. */
+function tagMenus(rows: readonly SessionRow[]): readonly MenuEntry[] {
+  const [deviceId, ...others] = new Set(rows.map(({ id }) => sessionPlaces.deviceOf(id)))
+  const areKnown = deviceId === undefined || arrangement.getSnapshot().tagsElsewhere.has(deviceId)
+  return others.length || !areKnown ? [] : [tagMenu(rows)]
+}
 
 /** What can be done with all that are marked. */
 export function manyMenu(

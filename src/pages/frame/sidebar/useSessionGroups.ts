@@ -2,10 +2,10 @@ import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { TaskTag } from '@marnu/maker-shared/taskTags'
 import { useMemo, useRef } from 'react'
 import { useComputers } from '../../common/computers'
-import { linkedDevices } from '../../host'
+import { linkedDevices, sessionPlaces } from '../../host'
 import { type SessionPhases, wantsUser } from '../../stores/sessions/sessionActivity'
 import { useStore } from '../../ui/useStore'
-import { type ArrangementState, arrangement } from './arrangement'
+import { type ArrangementState, allTags, arrangement, tagsOn } from './arrangement'
 import { type ArrangedProjects, groupSessions } from './groupSessions'
 import { sidebarView, THIS_COMPUTER } from './sidebarView'
 import { sortSidebarSessions } from './sortSessions'
@@ -17,13 +17,20 @@ export function useSessionGroups(newestFirst: readonly SessionRow[], phases: Ses
   const arranged = useStore(arrangement)
   const { sortBy, isFlat, isByComputer, computers, tagFilter } = useStore(sidebarView())
   const computerOf = useComputers()
-  const { tags, tagIds } = arranged
+  const { tags, tagsElsewhere, tagIds } = arranged
   const tagsOf = useMemo(() => {
-    const all = [...tagIds].map(([id, own]) => [id, tags.filter((tag) => own.includes(tag.id))] as const)
+    const known = { tags, tagsElsewhere }
+    const all = [...tagIds].map(([id, own]) => {
+      const there = tagsOn(known, sessionPlaces.deviceOf(id))
+      return [id, there.filter((tag) => own.includes(tag.id))] as const
+    })
     return new Map<string, readonly TaskTag[]>(all)
-  }, [tags, tagIds])
+  }, [tags, tagsElsewhere, tagIds])
   // A tag that is gone filters nothing.
-  const filter = useMemo(() => tags.filter(({ id }) => tagFilter.includes(id)), [tags, tagFilter])
+  const filter = useMemo(
+    () => allTags({ tags, tagsElsewhere }).flatMap(({ id }) => (tagFilter.includes(id) ? id : [])),
+    [tags, tagsElsewhere, tagFilter],
+  )
   const places = useMemo(
     () => computers.filter((id) => computerOf && (id === THIS_COMPUTER || isLinked(id))),
     [computers, computerOf],
@@ -34,7 +41,7 @@ export function useSessionGroups(newestFirst: readonly SessionRow[], phases: Ses
   const filtered = useMemo(() => {
     if (!isFiltered) return newestFirst
     const ids = new Set(waiting.split(' '))
-    const isTagged = (id: string) => !filter.length || tagsOf.get(id)?.some((tag) => filter.includes(tag))
+    const isTagged = (id: string) => !filter.length || tagsOf.get(id)?.some((tag) => filter.includes(tag.id))
     const isThere = (id: string) => !places.length || places.includes(computerOf?.(id)?.deviceId ?? THIS_COMPUTER)
     return newestFirst.filter(({ id }) => ids.has(id) || (isTagged(id) && isThere(id)))
   }, [newestFirst, isFiltered, filter, places, computerOf, tagsOf, waiting])

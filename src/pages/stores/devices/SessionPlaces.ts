@@ -12,6 +12,7 @@ export class SessionPlaces {
   #places: Map<string, string> | undefined
   /** An id that this computer has, too, means its own session: no other one can take its place. */
   #isOwn: (sessionId: string) => boolean = () => false
+  readonly #planned = new Map<string, () => string | undefined>()
 
   constructor(opened: () => Pick<LocalPreference<Opened>, 'getSnapshot' | 'set'>) {
     this.#opened = opened
@@ -21,7 +22,21 @@ export class SessionPlaces {
     this.#isOwn = isOwn
   }
 
-  readonly deviceOf = (sessionId: string): string | undefined => this.#known().get(sessionId)
+  readonly deviceOf = (sessionId: string): string | undefined => {
+    const planned = this.#planned.get(sessionId)
+    return planned ? planned() : this.#known().get(sessionId)
+  }
+
+  /** For the draft of a session that is yet to begin: the user can still choose where. */
+  plan(draftId: string, deviceOf: () => string | undefined): void {
+    this.#planned.set(draftId, deviceOf)
+  }
+
+  /** A session is about to begin there. A page that ends in between still knows where to look for it. */
+  begin(deviceId: string, sessionId: string): void {
+    this.claim(deviceId, sessionId)
+    this.noteOpened(sessionId)
+  }
 
   /** A device tells something of a session. False when it isn't its to tell. */
   claim(deviceId: string, sessionId: string): boolean {

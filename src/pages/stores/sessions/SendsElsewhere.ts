@@ -5,6 +5,7 @@ import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import type { SessionBridge } from '../../host'
 import { extractIpcError } from '../../ipcError'
 import { Store } from '../../ui/Store'
+import { hasLineFailed } from '../devices/lineFailures'
 import { hasForgotten } from './hasForgotten'
 import { HISTORY_PAGE } from './limits'
 
@@ -15,17 +16,6 @@ interface SendsElsewhereOptions {
   /** Resolves when the computer of the session may be there again, or when the wait is given up. */
   readonly untilBack: (sessionId: string, givenUp: AbortSignal) => Promise<void>
 }
-
-/** The line has failed, and not the other computer. Whether it has the message nobody knows. */
-const OF_THE_LINE: ReadonlySet<string | undefined> = new Set([
-  'DEVICE_LINK_UNAVAILABLE',
-  'DEVICE_LINK_NOT_CONNECTED',
-  'DEVICE_LINK_BUSY',
-  'DEVICE_LINK_STANDBY',
-  'DEVICE_LINK_DEVICE_OFFLINE',
-  'DEVICE_LINK_TIMEOUT',
-  'DEVICE_LINK_DEVICE_UNRESPONSIVE',
-])
 
 const notSent = (message = ''): SendOutcome => ({ accepted: false, code: 'SEND_FAILED', message })
 
@@ -79,10 +69,9 @@ export class SendsElsewhere extends Store<ReadonlySet<string>> {
         this.#mark(sessionId, false)
         return outcome
       } catch (failure) {
-        const { code, message = '' } = extractIpcError(failure) ?? {}
-        if (!OF_THE_LINE.has(code)) {
+        if (!hasLineFailed(failure)) {
           this.#mark(sessionId, false)
-          return notSent(message)
+          return notSent(extractIpcError(failure)?.message)
         }
         this.#cuts++
         this.#mark(sessionId, true)

@@ -7,6 +7,7 @@
 import { useCallback, useSyncExternalStore } from 'react'
 import { bridgeOf, followSession, hostBridge, linkedDevices, listenToSessions, sessionPlaces } from '../../host'
 import { createPageLogger } from '../../log'
+import { BeginsElsewhere } from './BeginsElsewhere'
 import { createKeptAnswers } from './keptAnswers'
 import { LiveSessionStore } from './LiveSessionStore'
 import { onNextFrame } from './onNextFrame'
@@ -25,10 +26,15 @@ export {
   type SessionTurnStatus,
 } from './types'
 
+const untilBack = (sessionId: string, givenUp: AbortSignal) =>
+  linkedDevices.untilBack(sessionPlaces.deviceOf(sessionId) ?? '', givenUp)
+
+export const beginsElsewhere = new BeginsElsewhere({ untilBack })
+
 export const sendsElsewhere = new SendsElsewhere({
   bridgeOf,
   messagesOf: (sessionId) => sessionStore.getSnapshot(sessionId).messages,
-  untilBack: (sessionId, givenUp) => linkedDevices.untilBack(sessionPlaces.deviceOf(sessionId) ?? '', givenUp),
+  untilBack,
 })
 
 /** Every session that this page knows, kept in step with the host. */

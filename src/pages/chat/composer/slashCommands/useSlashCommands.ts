@@ -2,7 +2,7 @@ import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { CommandPlace, SlashCommand } from '@marnu/maker-shared/channels'
 import { isRecord } from '@marnu/maker-shared/records'
 import { useEffect, useState } from 'react'
-import { bridgeOf } from '../../../host'
+import { bridgeOf, sessionPlaces } from '../../../host'
 import type { ComposerDocument } from '../../../stores/composerDrafts'
 
 const NONE: readonly SlashCommand[] = []
@@ -16,15 +16,18 @@ const known = new BoundedMap<string, readonly SlashCommand[]>(20)
 export function useSlashCommands(
   place: CommandPlace | undefined,
   document: ComposerDocument | undefined,
+  /** The session, or the draft of one that is yet to begin. */
+  draftId: string,
 ): readonly SlashCommand[] {
-  const key = place && beginsWithSlash(document) ? JSON.stringify(place) : ''
+  const deviceId = sessionPlaces.deviceOf(draftId)
+  const key = place && beginsWithSlash(document) ? JSON.stringify({ place, deviceId }) : ''
   const [found, setFound] = useState({ key, commands: known.get(key) ?? NONE })
   useEffect(() => {
     if (!key) return
     let isCurrent = true
-    const asked: CommandPlace = JSON.parse(key)
-    bridgeOf(asked.sessionId)
-      .maker.listSlashCommands(asked)
+    const { place }: { readonly place: CommandPlace } = JSON.parse(key)
+    bridgeOf(draftId)
+      .maker.listSlashCommands(place)
       .then(
         (commands) => {
           known.set(key, commands)
@@ -36,7 +39,7 @@ export function useSlashCommands(
     return () => {
       isCurrent = false
     }
-  }, [key])
+  }, [key, draftId])
   return found.key === key ? found.commands : (known.get(key) ?? NONE)
 }
 
