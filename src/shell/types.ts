@@ -281,10 +281,8 @@ export interface GlobalKeys extends ShortcutCombo {
 /** "ignored": it hasn't taken the text, or can't be brought to the front. "gone": the window is closed. */
 export type PasteResult = 'taken' | 'ignored' | 'gone'
 
-/** What the app does in the programs of others. */
+/** What the app does in the programs of others. All of it is refused where the desktop keeps programs from each other. */
 export interface ShellOtherPrograms {
-  /** False where the desktop keeps programs from each other: then all below is refused. */
-  readonly isReachable: boolean
   /** Takes a key from all programs and hears when it goes down and up. "taken": another program has it. */
   onKey(keys: GlobalKeys, listener: (isDown: boolean) => void): Promise<Unsubscribe | 'taken' | 'unsupported'>
   /** The window in which the user works, by its number. */

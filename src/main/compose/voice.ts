@@ -70,10 +70,11 @@ export function connectVoice(
 
   /** Nothing for what is to become a session. */
   const readDraft: ReadDraft = async (draftId) => {
+    const { db } = captureOwner()
     const found = await records.inputRecords.readCreateOptions(draftId)
     if (!found) return {}
     const { agentKind, providerId = null, model } = found
-    const replyToMessage = await readLastAnswer(captureOwner().db, draftId)
+    const replyToMessage = await readLastAnswer(db, draftId)
     return { session: { agentKind, providerId, model }, ...(replyToMessage ? { replyToMessage } : {}) }
   }
 

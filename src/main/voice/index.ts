@@ -10,6 +10,7 @@ import {
   type VoiceRunNews,
   withTidied,
 } from '@marnu/maker-shared/voice/runs'
+import type { VoiceService } from '@marnu/maker-shared/voice/services'
 import type { Dictation } from '@marnu/maker-shared/voice/usage'
 import type { AppWindow, ShellPower } from '../../shell/types'
 import { requireObject, requireString } from '../foundation/arguments'
@@ -75,7 +76,8 @@ interface Run {
   readonly allowSleep: () => void
   surroundings?: Promise<() => Promise<void>>
   readonly filter: FilteredSound | undefined
-  readonly service: string
+  /** The first who has listened. */
+  service?: VoiceService
   soundMs: number
   /** Says that the microphone has to be closed. */
   readonly release: () => void
@@ -92,7 +94,7 @@ export function createVoiceInput(options: VoiceInputOptions) {
     onChanged: () => router.push(channels.dictionary.onChanged, undefined),
   })
   const { requestText, readDraft } = options
-  const asking = requestText && { requestText, readDraft, dictionary, log, preferences: chosen.settings }
+  const asking = requestText && { requestText, readDraft, dictionary, log, preferences: options.settings.read }
   const refinement = asking && createRefinement(asking)
   const ended = new AbortController()
   const learning = asking && createDictionaryLearning({ ...asking, signal: ended.signal })
@@ -117,10 +119,22 @@ export function createVoiceInput(options: VoiceInputOptions) {
       router.pushTo(window, channels.onNews, { kind: 'failed', runId, failure: { reason: 'noService' } })
       return
     }
+    // What is said now belongs here alone.
+    for (const other of runs.values()) {
+      if (other.isEnding || other.isLeft) continue
+      if (other.draftId === ELSEWHERE_DRAFT) elsewhere.letGo()
+      other.release()
+    }
     const controller = new VoiceInputController({
       runId,
       log,
-      asr: new FallbackAsrProvider({ candidates, network, log, onOutcome: chosen.noteOutcome }),
+      asr: new FallbackAsrProvider({
+        ...{ candidates, network, log },
+        onOutcome(service, failure) {
+          if (!failure) run.service ??= service
+          chosen.noteOutcome(service, failure)
+        },
+      }),
       refinement: refinement?.begin({
         draftId: () => run.draftId,
         place,
@@ -152,7 +166,7 @@ export function createVoiceInput(options: VoiceInputOptions) {
     const run: Run = {
       ...{ release, released },
       ...{ controller, window, draftId, filter, unwatch: watch.dispose, allowSleep: delaySleep() },
-      ...{ service: chosen.settings().service ?? '', soundMs: 0 },
+      soundMs: 0,
     }
     runs.set(runId, run)
   }
@@ -166,7 +180,7 @@ export function createVoiceInput(options: VoiceInputOptions) {
     run.filter?.dispose()
     const { failure, soundMs: durationMs } = run
     const outcome = failure ? 'failed' : run.controller.text ? 'success' : 'no_speech'
-    onRecorded?.({ provider: run.service, durationMs, outcome, at: Date.now() })
+    onRecorded?.({ provider: run.service ?? '', durationMs, outcome, at: Date.now() })
     run.controller.cancel()
   }
 
@@ -242,14 +256,16 @@ export function createVoiceInput(options: VoiceInputOptions) {
         },
         testConnection: (_caller, choice) => chosen.test(choice),
         dictionary: dictionary.requests,
-        start(caller, runId, draftId, place) {
+        start(caller, runId, draftId, place, claimId) {
           assertTrustedAppRendererEvent(caller)
+          if (claimId !== undefined && !elsewhere.claim(caller.window, claimId)) return false
           begin(
             caller.window,
             requireString(runId, 'runId', { maxLength: 100 }),
             requireString(draftId, 'draftId', { maxLength: 200 }),
             readPlace(place),
           )
+          return true
         },
         sendAudio(caller, runId, chunk, trace) {
           const run = runOf(caller, runId)
@@ -272,7 +288,7 @@ export function createVoiceInput(options: VoiceInputOptions) {
         untilRelease: async (caller, runId) => runOf(caller, runId)?.released,
         async muteOthers(caller, runId) {
           const run = runOf(caller, runId)
-          if (!run || !surroundings || !chosen.settings().muteSystemAudio) return
+          if (!run || !surroundings || !options.settings.read().muteSystemAudio) return
           run.surroundings ??= surroundings.begin()
           await run.surroundings
         },

@@ -1,5 +1,4 @@
-/** Chinese, Japanese and Thai write their words without blanks, and a mark follows its word at once. */
-const CLOSE = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\u3000-\u303f\uff00-\uffef]/u
+import { isWrittenClose } from '@marnu/maker-shared/voice/closeWriting'
 
 /** Texts that were said one after the other. */
 export function joinWords(texts: readonly string[]): string {
@@ -9,7 +8,7 @@ export function joinWords(texts: readonly string[]): string {
 /** Both as they are, with a blank between them where their writing has one. */
 export function continueText(before: string, text: string): string {
   if (!before || !text) return before || text
-  const isClose = CLOSE.test(before.at(-1) ?? '') || CLOSE.test(text.charAt(0)) || /^[\s,.;:!?]/.test(text)
+  const isClose = isWrittenClose(before.at(-1) ?? '') || isWrittenClose(text.charAt(0)) || /^[\s,.;:!?]/.test(text)
   return before + (isClose ? '' : ' ') + text
 }
 

@@ -7,6 +7,7 @@ import type {
   VoiceService,
   VoiceServiceChoice,
 } from '@marnu/maker-shared/voice/services'
+import type { Dictation } from '@marnu/maker-shared/voice/usage'
 import { afterEach, expect, test } from 'vitest'
 import { createOtherPrograms } from '../../shell/desktop'
 import type { AppWindow } from '../../shell/types'
@@ -125,6 +126,23 @@ test('who is gone before the text is tidied has all words, and is told so', asyn
     { runId: 'run-1', draftId: 'draft-1', text: 'one two', isWritten: true },
   ])
   expect([asked, awake.count]).toEqual([1, 0])
+})
+
+test('who begins to speak in another window is heard there alone, and the time counts for the service that listened', async () => {
+  const recorded: Dictation[] = []
+  const { server, ask, choose, speak, open } = await openVoice({ onRecorded: (one) => recorded.push(one) })
+  const [main, other] = [await open(), await open()]
+  await choose(main, server.address)
+  // Whoever was chosen has no key.
+  await ask(main, channels.chooseService, { service: 'elevenlabs' })
+  await ask(main, channels.arrangeServices, ['elevenlabs', 'custom-realtime-asr'])
+  await ask(main, channels.start, 'run-1', 'draft-1')
+  const released = ask(main, channels.untilRelease, 'run-1')
+  await speak(main, 'run-1', ['one'])
+  await ask(other, channels.start, 'run-2', 'draft-2')
+  await released
+  expect(await ask(main, channels.stop, 'run-1')).toBe(true)
+  await expect.poll(() => recorded).toMatchObject([{ provider: 'custom-realtime-asr', outcome: 'success' }])
 })
 
 test('a key goes only to the server for which it was entered', async () => {

@@ -59,7 +59,6 @@ export function createOtherPrograms(deps: OtherProgramsDeps): OtherPrograms {
   }
 
   return {
-    isReachable: display !== undefined || native !== null,
     async onKey(keys, listener) {
       if (native) return native.onKey(keys, listener)
       return display ? (await desktop()).grabKey(keys, listener) : 'unsupported'

@@ -33,8 +33,12 @@ export const voiceInputChannels = {
       ),
       onChanged: push('voice-input:dictionary:changed'),
     },
-    /** Begins a run, under an id of the page's own, for the draft into which the words go. Sound may follow at once. */
-    start: request<(runId: string, draftId: string, place?: SpokenPlace) => void>('voice-input:start'),
+    /**
+     * Begins a run, under an id of the page's own, for the draft into which the words go. Sound may follow at once. `claimId`:
+     * the shortcut wants it. False where that has begun to listen elsewhere in the meantime.
+     */
+    start:
+      request<(runId: string, draftId: string, place?: SpokenPlace, claimId?: string) => boolean>('voice-input:start'),
     sendAudio: send<(runId: string, chunk: Uint8Array, trace: AudioTrace) => void>('voice-input:audio'),
     /** What was begun in one draft goes on in another. */
     moveToDraft: send<(runId: string, draftId: string) => void>('voice-input:move-to-draft'),
@@ -75,15 +79,16 @@ export const voiceInputChannels = {
       pause: request<(isPaused: boolean) => void>('voice-input:global-shortcut:pause'),
       /** The keys that the app's own commands leave to it. */
       onKeysChanged: push<ShortcutCombo | null>('voice-input:global-shortcut:keys-changed'),
-      /** The user begins to speak in this window, if it claims that at once, or has ended. */
+      /** The user begins to speak in this window, if it starts a run for that at once, or has ended. */
       onTrigger: push<{ readonly id: string } | { readonly phase: 'end' }>('voice-input:global-shortcut-trigger'),
+      /** Nothing is to begin, here or elsewhere: the last words are still to come. */
       claim: send<(id: string) => void>('voice-input:global-shortcut-claim'),
     },
     /** The small window that shows what is heard for another program. */
     overlay: {
       ready: send<() => void>('voice-input:global-overlay-ready'),
       onCommand: push<OverlayCommand>('voice-input:global-overlay-command'),
-      /** Writes the words where the user has begun to speak. */
+      /** Writes the words, if there are some, where the user has begun to speak. From then on he may begin anew. */
       paste: request<(text: string) => ElsewhereResult>('voice-input:global-paste'),
       close: send<() => void>('voice-input:global-overlay-close'),
       /** It follows the pointer until the drag ends. `held`: where on the page that has taken hold of it. */

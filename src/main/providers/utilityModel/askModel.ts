@@ -19,8 +19,9 @@ export interface ModelAnswer {
 
 export class ModelRefusal extends Error {
   readonly status: number
-  constructor(status: number, message: string) {
-    super(message)
+  constructor(status: number) {
+    // What it says in words can repeat what it was asked, and may stand in a log.
+    super(`the model has refused (HTTP ${status})`)
     this.status = status
   }
   get reason(): TextFailure {
@@ -50,7 +51,7 @@ export async function askModel(
   const body = parseJson(text)
   const answer = isObject(body) ? body : {}
   if (!response.ok || isObject(answer.error)) {
-    throw refusalOf(response.ok ? 500 : response.status, answer.error)
+    throw new ModelRefusal(response.ok ? 500 : response.status)
   }
   return { text: textOf(answer), isWhole: answer.stop_reason !== 'max_tokens', used: usedBy(answer) }
 }
@@ -63,8 +64,8 @@ async function readStream(response: Response, onText: Question['onText'] = () =>
   let usage: Readonly<Record<string, unknown>> = {}
   for await (const events of readEventObjects(response).lists) {
     const before = said
-    for (const { type, delta, message, usage: used, error } of events) {
-      if (type === 'error') throw refusalOf(500, error)
+    for (const { type, delta, message, usage: used } of events) {
+      if (type === 'error') throw new ModelRefusal(500)
       // What was read of the request can stand at the start, and what was written at the end.
       const told = isObject(message) ? message.usage : used
       if (isObject(told)) usage = { ...usage, ...told }
@@ -79,9 +80,6 @@ async function readStream(response: Response, onText: Question['onText'] = () =>
   if (!isOver) throw new Error('the answer broke off')
   return { text: said.trim(), isWhole, used: usedBy({ usage }) }
 }
-
-const refusalOf = (status: number, error: unknown) =>
-  new ModelRefusal(status, isObject(error) && isText(error.message) ? error.message : 'no reason given')
 
 function requestBody(model: string, { efforts, effortsUnknown }: OfferedModel['entry'], question: Question) {
   const { system, prompt, maxTokens, onText } = question

@@ -108,7 +108,7 @@ export function createUtilityModel(options: UtilityModelOptions): UtilityModel {
       if (timeout.aborted) return fail('timeout')
       if (!(error instanceof ModelRefusal)) return fail('failed', { error: errorText(error) })
       refused.note(model, error.status)
-      return fail(error.reason, { httpStatus: error.status, error: error.message })
+      return fail(error.reason, { httpStatus: error.status })
     }
   }
 

@@ -15,7 +15,7 @@ const screen = (x: number, width: number, height: number) => {
 }
 
 /** Window 7 of another program is in front, or one of ours. */
-async function desktop({ isOursInFront = false } = {}) {
+async function desktop({ isOursInFront = false, canShow = true } = {}) {
   const { shell, router, dispose } = createFakeShell()
   const open = () => shell.windows.open({ label: 'main', route: '/' })
   const [main, small] = [await open(), await open()]
@@ -24,7 +24,6 @@ async function desktop({ isOursInFront = false } = {}) {
   const copied: string[] = []
   let press = (_isDown: boolean) => {}
   const otherPrograms: ShellOtherPrograms = {
-    isReachable: true,
     async onKey({ code }, listener) {
       if (code === 'Space') press = listener
       return () => {}
@@ -41,7 +40,10 @@ async function desktop({ isOursInFront = false } = {}) {
     pointer: async () => ({ x: 0, y: 0 }),
     openSmallWindow: async () => ({
       ...{ window: small, scale: async () => 1, moveTo: () => {}, bounds: async () => null },
-      ...{ show: async () => {}, hide: async () => {} },
+      hide: async () => {},
+      async show() {
+        if (!canShow) throw new Error('the window is gone')
+      },
     }),
   }
   const elsewhere = createElsewhere({
@@ -76,12 +78,14 @@ async function desktop({ isOursInFront = false } = {}) {
 }
 
 test('what is ended while our own window is still asked ends as soon as it has begun', async () => {
-  const { press, main, told, commands, end } = await desktop({ isOursInFront: true })
+  const { elsewhere, press, main, told, commands, end } = await desktop({ isOursInFront: true })
   for (const isDown of [true, false, true, false]) press(isDown)
   await wait(10)
   expect([told(main, shortcut.onTrigger), commands()]).toEqual([[{ id: '1' }], []])
   // Nobody claims it, so it goes to the small window.
   await expect.poll(commands).toEqual(['start', 'submit'])
+  // A page that comes only now would hear the same words once more.
+  expect(elsewhere.claim(main, '1')).toBe(false)
   end()
 })
 
@@ -98,6 +102,23 @@ test('the words go to where they were begun, and into the clipboard once the scr
   }
   expect(commands()).toEqual(['start', 'submit', 'start', 'submit'])
   expect([pasted, copied]).toEqual([[['words', 7]], ['words']])
+  end()
+})
+
+test('nothing listens unseen, and who was not understood can speak again while the window says why', async () => {
+  const unseen = await desktop({ canShow: false })
+  unseen.press(true)
+  await expect.poll(unseen.commands).toEqual(['start', 'cancel'])
+  unseen.end()
+
+  const { elsewhere, press, pasted, copied, commands, ofSmall, end } = await desktop()
+  press(true)
+  press(false)
+  await wait(10)
+  expect(await elsewhere.handlers.overlay.paste(ofSmall, '')).toBe('taken')
+  press(true)
+  await expect.poll(commands).toEqual(['start', 'start'])
+  expect([pasted, copied]).toEqual([[], []])
   end()
 })
 

@@ -64,6 +64,13 @@ export function createElsewhere(options: ElsewhereOptions) {
     })
   }
 
+  /** False when it comes too late: then the small window listens. */
+  function takeClaim(window: AppWindow, id: unknown): boolean {
+    if (!claim || claim.id !== id || claim.window !== window) return false
+    claim.take()
+    return true
+  }
+
   async function begin(): Promise<void> {
     endsWithClaim = false
     const window = windows.focused()
@@ -142,7 +149,7 @@ export function createElsewhere(options: ElsewhereOptions) {
       pause: (caller, isPaused) =>
         caller.kind === 'window' ? pause(caller.window, requireBoolean(isPaused, 'isPaused')) : undefined,
       claim(caller, id) {
-        if (claim && claim.id === id && caller.kind === 'window' && claim.window === caller.window) claim.take()
+        if (caller.kind === 'window') takeClaim(caller.window, id)
       },
     },
     overlay: {
@@ -152,7 +159,7 @@ export function createElsewhere(options: ElsewhereOptions) {
       resetPosition: ofOverlay(() => void overlay.resetPosition()),
       paste(caller, text) {
         if (!isOverlay(caller)) throwIpcError('PERMISSION_DENIED', 'only what is said into other programs goes there')
-        return overlay.paste(requireString(text, 'text', { maxLength: MAX_TEXT_LENGTH }))
+        return overlay.paste(requireString(text, 'text', { allowEmpty: true, maxLength: MAX_TEXT_LENGTH }))
       },
     },
   }
@@ -160,6 +167,7 @@ export function createElsewhere(options: ElsewhereOptions) {
   void refresh()
   return {
     handlers,
+    claim: takeClaim,
     refresh(): void {
       void refresh()
       router.push(channels.onKeysChanged, voiceKeysOf(settings.read()) ?? null)

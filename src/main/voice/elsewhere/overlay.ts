@@ -122,6 +122,13 @@ export function createOverlay({ otherPrograms, router, place, log }: OverlayOpti
     }, STUCK_MS).unref()
   }
 
+  async function write(text: string, target: number | null | undefined): Promise<ElsewhereResult> {
+    const result = target ? await otherPrograms.paste(text, target).catch(() => 'ignored' as const) : 'gone'
+    log.info('words for another program', { result, length: text.length })
+    if (result !== 'taken') await otherPrograms.copy(text)
+    return result
+  }
+
   return {
     prepare,
     isOf: (window: AppWindow) => window === small?.window,
@@ -141,7 +148,10 @@ export function createOverlay({ otherPrograms, router, place, log }: OverlayOpti
         if (!showing) hide()
       } catch (error) {
         log.error('nobody can speak into other programs', errorText(error))
-        if (showing === now) hide()
+        if (showing !== now) return
+        // Its page listens already, and nobody would see that.
+        tell('cancel')
+        hide()
       }
     },
     finish,
@@ -159,14 +169,13 @@ export function createOverlay({ otherPrograms, router, place, log }: OverlayOpti
       if (showing.isEnding) tell('submit')
     },
     close: hide,
+    /** Ends it in every case, also where nothing was understood. */
     async paste(text: string): Promise<ElsewhereResult> {
       const now = showing
       const target = await now?.target.catch(() => null)
       // From here on the keys are the other program's own.
       await freeCancelKey()
-      const result = target ? await otherPrograms.paste(text, target).catch(() => 'ignored' as const) : 'gone'
-      log.info('words for another program', { result, length: text.length })
-      if (result !== 'taken') await otherPrograms.copy(text)
+      const result = text ? await write(text, target) : 'taken'
       // It tells where they are. Who wants to speak again needn't wait until it has gone.
       if (showing === now) showing = undefined
       return result

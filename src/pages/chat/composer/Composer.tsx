@@ -112,6 +112,9 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
         commandPlace={
           row ? { agentKind: fromStoredAgentKind(row.agentKind), workingDir: row.workingDir, sessionId } : undefined
         }
+        session={
+          settings ? { agentKind: settings.agent, providerId: settings.providerId, model: settings.model } : undefined
+        }
         isLoading={!row}
         onSend={send}
         onStop={isRunning ? stop : undefined}

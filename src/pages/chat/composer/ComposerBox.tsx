@@ -81,7 +81,7 @@ export interface ComposerBoxProps {
   readonly workingDir: string
   /** Where the message goes, for the commands that it can begin with. */
   readonly commandPlace?: CommandPlace | undefined
-  /** What a session that is yet to be made will run on. */
+  /** What runs on the message, or will. Only its provider may read what is dictated. */
   readonly session?: SpokenSession | undefined
   /** What a message needs is still on its way. One that the user sends meanwhile leaves the box and waits for it. */
   readonly isLoading?: boolean

@@ -1,7 +1,7 @@
 import { ELSEWHERE_DRAFT, type OverlayCommand } from '@marnu/maker-shared/voice/elsewhere'
-import type { VoiceFailure } from '@marnu/maker-shared/voice/recognition'
 import { type TidiedWords, withTidied } from '@marnu/maker-shared/voice/runs'
 import {
+  describeVoiceFailure,
   type Microphone,
   openMicrophone,
   prepareMicrophone,
@@ -56,7 +56,7 @@ class OverlayRun extends Store<OverlayState> {
       } else if (news.kind === 'line') this.#show({ isWaiting: !news.isUp })
       else if (news.kind === 'full') void this.finish(translate('voice.full'))
       else if (news.kind === 'othersOnly') run.problem ??= translate('voice.othersOnly')
-      else void this.finish(describe(news.failure))
+      else void this.finish(describeVoiceFailure(news.failure))
     })
     const commands: Readonly<Record<OverlayCommand['type'], () => void>> = {
       start: () => this.#start(),
@@ -84,8 +84,7 @@ class OverlayRun extends Store<OverlayState> {
     if (this.#run !== run) return
     this.#run = undefined
     void voiceInput.cancel(run.id)
-    const text = textOf(run).trim()
-    const result = text ? await this.#paste(text) : 'taken'
+    const result = await this.#paste(textOf(run).trim())
     const notice = [result !== 'taken' && translate(`voice.elsewhere.notice.${result}`), run.problem]
     this.#leave(notice.filter(Boolean).join(' '))
   }
@@ -108,7 +107,7 @@ class OverlayRun extends Store<OverlayState> {
     this.replace({ ...IDLE, phase: 'starting' })
     voiceInput.start(id, ELSEWHERE_DRAFT).catch((failure: unknown) => {
       log.error('a dictation did not begin', failure)
-      void this.finish(describe({ reason: 'noService' }))
+      void this.finish(describeVoiceFailure({ reason: 'noService' }))
     })
   }
 
@@ -164,6 +163,5 @@ class OverlayRun extends Store<OverlayState> {
 }
 
 const textOf = ({ heard, tidied }: Run): string => withTidied(heard, tidied)
-const describe = ({ reason, detail = '' }: VoiceFailure): string => translate(`voice.failure.${reason}`, { detail })
 
 export const overlayRun = new OverlayRun()

@@ -19,7 +19,7 @@ interface MicrophoneButtonProps {
   readonly ref?: Ref<MicrophoneHandle>
   readonly draftId: string
   readonly editor: () => ComposerEditor | undefined
-  /** What a session that is yet to be made will run on. */
+  /** What runs on the words, or will. */
   readonly session?: SpokenSession | undefined
 }
 
@@ -27,17 +27,22 @@ interface MicrophoneButtonProps {
 export function MicrophoneButton({ ref, draftId, editor, session }: MicrophoneButtonProps) {
   const t = useText()
   const current = useStore(dictation, (all) => all.get(draftId))
-  const latest = useRef(editor)
-  latest.current = editor
-  const latestSession = useRef(session)
-  latestSession.current = session
-  useEffect(() => dictation.attach(draftId, () => latest.current()), [draftId])
-  useImperativeHandle(ref, () => ({ finish: () => dictation.finishToSend(draftId, latestSession.current) }), [draftId])
+  const latest = useRef({ editor, session })
+  latest.current = { editor, session }
+  useEffect(
+    () =>
+      dictation.attach(draftId, {
+        editor: () => latest.current.editor(),
+        session: () => latest.current.session,
+      }),
+    [draftId],
+  )
+  useImperativeHandle(ref, () => ({ finish: () => dictation.finishToSend(draftId) }), [draftId])
 
   /** What is only tidied keeps nobody from speaking on. */
   const isSpoken = current !== undefined && current.phase !== 'tidying'
   const press = () => {
-    if (!isSpoken) dictation.start(draftId, session)
+    if (!isSpoken) dictation.start(draftId)
     else if (current?.phase === 'finishing') dictation.giveUp(draftId)
     else void dictation.finish(draftId)
     editor()?.focus()

@@ -1,4 +1,3 @@
-import type { VoiceFailure } from '@marnu/maker-shared/voice/recognition'
 import { type SpokenSession, type TidiedWords, withTidied } from '@marnu/maker-shared/voice/runs'
 import { EditorState, Selection } from '@tiptap/pm/state'
 import { hostBridge } from '../../../host'
@@ -8,6 +7,7 @@ import { translate } from '../../../texts'
 import { Store } from '../../../ui/Store'
 import type { ComposerEditor } from '../editor/ComposerEditor'
 import { fromStored, toStored } from '../editor/documentText'
+import { describeVoiceFailure } from './describeVoiceFailure'
 import { type Microphone, openMicrophone, prepareMicrophone } from './microphone'
 import { spokenCorrections } from './spokenCorrections'
 import { nothingHeard, settledWords, writeSpoken } from './spokenText'
@@ -46,7 +46,12 @@ interface SpokenText {
   readonly isOver: boolean
 }
 
-type FindEditor = () => ComposerEditor | undefined
+/** The composer of a draft. */
+interface Place {
+  readonly editor: () => ComposerEditor | undefined
+  /** Whose provider may read what is said there, as far as the host doesn't know it. */
+  readonly session: () => SpokenSession | undefined
+}
 
 const log = createPageLogger('renderer/dictation')
 const COMPOSING_MS = 100
@@ -55,7 +60,7 @@ const TIDYING_SHOWS_MS = 150
 /** Who speaks, and into which drafts. A run goes on to its last word although its composer has gone. */
 class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
   readonly #runs = new Map<string, Run>()
-  readonly #editors = new Map<string, FindEditor>()
+  readonly #places = new Map<string, Place>()
   /** What runs of a former page have written into drafts in which somebody speaks again. */
   readonly #former = new Map<string, SpokenWords>()
 
@@ -97,34 +102,35 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
     })
     followVoiceKeys({
       isSpeaking: () => [...this.#runs.values()].some(({ finished }) => !finished),
-      begin: () => this.#startInFront(),
+      begin: (claimId) => this.#startInFront(claimId),
       finish: () => this.#finishAll(),
     })
   }
 
   /** Of several composers it is the one in use, or else the latest. */
-  #startInFront(): boolean {
-    const all = [...this.#editors].flatMap(([draftId, find]) => [{ draftId, editor: find() }])
+  #startInFront(claimId?: string): void {
+    const all = [...this.#places].map(([draftId, place]) => ({ draftId, editor: place.editor() }))
     const { draftId, editor } = all.find((one) => one.editor?.hasFocus()) ?? all.at(-1) ?? {}
-    if (draftId === undefined) return false
-    this.start(draftId)
+    if (draftId === undefined) return
+    if (claimId !== undefined && this.#speakerOf(draftId)) hostBridge.voiceInput.shortcut.claim(claimId)
+    else this.start(draftId, claimId)
     editor?.focus()
-    return true
   }
 
   /** The composer of a draft is there until the answer is called. With it goes the microphone. */
-  readonly attach = (draftId: string, editor: FindEditor): (() => void) => {
-    this.#editors.set(draftId, editor)
+  readonly attach = (draftId: string, place: Place): (() => void) => {
+    this.#places.set(draftId, place)
     prepareMicrophone().catch((failure: unknown) => log.warn('the microphone is not prepared', failure))
     return () => {
-      if (this.#editors.get(draftId) === editor) this.#editors.delete(draftId)
+      if (this.#places.get(draftId) === place) this.#places.delete(draftId)
       void this.finish(draftId)
     }
   }
 
-  /** `session`: what is to run on the words, where there is none yet. */
-  readonly start = (draftId: string, session?: SpokenSession): void => {
+  readonly start = (draftId: string, claimId?: string): void => {
     if (this.#speakerOf(draftId)) return
+    const place = this.#places.get(draftId)
+    const session = place?.session()
     this.#finishAll()
     spokenCorrections.learn(draftId, session)
     const id = crypto.randomUUID()
@@ -134,11 +140,17 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
     if (spoken) this.#former.set(spoken.runId, spoken)
     composerDrafts.setComposerDraft(draftId, { ...draft, spoken: run.words })
     this.#show(draftId, { phase: 'starting', isWaiting: false })
-    const around = this.#editors.get(draftId)?.()?.surroundings ?? { before: '', after: '' }
-    hostBridge.voiceInput.start(id, draftId, { ...around, session }).catch((failure: unknown) => {
-      log.error('a dictation did not begin', failure)
-      this.#fail(run, describeVoiceFailure({ reason: 'noService' }))
-    })
+    const around = place?.editor()?.surroundings ?? { before: '', after: '' }
+    hostBridge.voiceInput.start(id, draftId, { ...around, session }, claimId).then(
+      (hasBegun) => {
+        // The small window has taken it, since this page was slow.
+        if (!hasBegun) void this.#finish(run)
+      },
+      (failure: unknown) => {
+        log.error('a dictation did not begin', failure)
+        this.#fail(run, describeVoiceFailure({ reason: 'noService' }))
+      },
+    )
   }
 
   /** Lets the microphone go. Answers, once the last word stands there, whether none is missing; undefined if nobody spoke. */
@@ -148,7 +160,8 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
   }
 
   /** For who sends the draft: the tidied text is worth a moment, and no more. False when words are missing. */
-  readonly finishToSend = async (draftId: string, session?: SpokenSession): Promise<boolean> => {
+  readonly finishToSend = async (draftId: string): Promise<boolean> => {
+    const session = this.#places.get(draftId)?.session()
     if ((await this.finish(draftId)) === false) return false
     const runs = this.#runsOf(draftId)
     if (runs.length) {
@@ -253,7 +266,7 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
   #write(run: Run, change: Partial<SpokenText>): void {
     const latest = { heard: '', isOver: false, ...run.latest, ...change }
     run.latest = latest
-    const editor = this.#editors.get(run.draftId)?.()
+    const editor = this.#places.get(run.draftId)?.editor()
     run.isHeldUp = false
     if (!editor) {
       const doc = fromStored(composerDrafts.get(run.draftId).text)
@@ -346,11 +359,5 @@ class DictationStore extends Store<ReadonlyMap<string, Dictation>> {
     this.replace(new Map(this.getSnapshot()).set(draftId, { ...shown, ...change }))
   }
 }
-
-export const describeVoiceFailure = ({ reason, detail = '', service }: VoiceFailure): string =>
-  translate(`voice.failure.${reason}`, {
-    detail,
-    service: translate(service ? `voice.settings.names.${service}` : 'voice.settings.service'),
-  })
 
 export const dictation = new DictationStore()

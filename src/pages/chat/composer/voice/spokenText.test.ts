@@ -47,6 +47,11 @@ test.each([
   ['they stand at the caret', speak('say |please', 'one', 'one two'), 'say one two please'],
   ['and apart from the word before', speak('say|, please', 'one'), 'say one, please'],
   ['Chinese needs no blanks', speak('你好|', '世界', '世界和平'), '你好世界和平'],
+  [
+    'nor does Thai, and none of its words is lost behind a corrected one',
+    speak('สวัสดี|', 'นาย ครับ', ['นาย', 'ยาย'], 'นายครับผม'),
+    'สวัสดียาย ครับผม',
+  ],
   ['a corrected word stays', speak('|', 'one too three', ['too', 'two'], 'one too three four'), 'one two three four'],
   [
     'also when the service spells the words anew',

@@ -1,3 +1,4 @@
+import { isWrittenClose } from '@marnu/maker-shared/voice/closeWriting'
 import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
 import type { SpokenWords } from '../../../stores/composerDrafts'
@@ -107,16 +108,15 @@ function restAfter(text: string, settled: string): string {
     place += sign.length
   }
   // The rest of a word that has begun belongs to it, and so do the marks behind it.
-  while (place < text.length && !/[\s\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text.charAt(place)))
-    place++
+  while (place < text.length && !beginsWord(text.charAt(place))) place++
   return text.slice(place)
 }
 
 const isWordSign = (sign: string | undefined): boolean => sign !== undefined && /[\p{L}\p{N}]/u.test(sign)
 
-const isSpaced = (sign: string | undefined): boolean =>
-  sign !== undefined &&
-  !/[\s\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff00-\uffef]/u.test(sign)
+const beginsWord = (sign: string): boolean => /\s/.test(sign) || (isWrittenClose(sign) && isWordSign(sign))
+
+const isSpaced = (sign: string | undefined): boolean => sign !== undefined && !/\s/.test(sign) && !isWrittenClose(sign)
 
 const needsBlank = (left: string | undefined, right: string | undefined): boolean =>
   isSpaced(left) && isSpaced(right) && !/[([{“‘]/.test(left ?? '') && !/[,.;:!?)\]}”’]/.test(right ?? '')

@@ -5,8 +5,8 @@ import { hostBridge } from '../../../host'
 
 interface Speaking {
   readonly isSpeaking: () => boolean
-  /** False when there is no composer to speak into. */
-  readonly begin: () => boolean
+  /** Does nothing when there is no composer to speak into. `claimId`: the host waits for who takes it. */
+  readonly begin: (claimId?: string) => void
   readonly finish: () => void
 }
 
@@ -15,10 +15,12 @@ export function followVoiceKeys({ isSpeaking, begin, finish }: Speaking): void {
   const { shortcut } = hostBridge.voiceInput
   shortcut.onTrigger((news) => {
     if ('phase' in news) finish()
-    else if (!areShortcutsBlocked() && begin()) shortcut.claim(news.id)
+    else if (!areShortcutsBlocked()) begin(news.id)
   })
 
-  const key = new ShortcutHoldPhaseController({ onTrigger: speakByPhases({ isSpeaking, begin, finish }) })
+  const key = new ShortcutHoldPhaseController({
+    onTrigger: speakByPhases({ isSpeaking, begin: () => begin(), finish }),
+  })
   const ofVoice = (isOurs: (event: KeyboardEvent) => boolean, isPressed: boolean) => (event: KeyboardEvent) => {
     if (event.repeat || isShortcutRecording() || areShortcutsBlocked() || !isOurs(event)) return
     if (isPressed) event.preventDefault()

@@ -1,0 +1,8 @@
+import type { VoiceFailure } from '@marnu/maker-shared/voice/recognition'
+import { translate } from '../../../texts'
+
+export const describeVoiceFailure = ({ reason, detail = '', service }: VoiceFailure): string =>
+  translate(`voice.failure.${reason}`, {
+    detail,
+    service: translate(service ? `voice.settings.names.${service}` : 'voice.settings.service'),
+  })
