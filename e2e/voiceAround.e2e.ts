@@ -52,7 +52,7 @@ test('other sound is silent only while the microphone is open, which ends with s
   // Browsers cut all lines before the computer sleeps, that of the test among them.
   const browser = await attach(app)
   const pages = browser.contexts().flatMap((context) => context.pages())
-  const woken = pages.find((one) => one.url().startsWith('http://app.marnu.localhost'))
+  const woken = pages.find((one) => /^http:\/\/app\.marnu\.localhost\/.*#\/cc-agent\//.test(one.url()))
   await woken?.getByRole('button', { name: 'Speak instead of typing' }).click()
   await until('silence', sound.isMuted)
   await app.kill()

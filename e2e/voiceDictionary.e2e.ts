@@ -23,7 +23,7 @@ test('names are added, imported and corrected; a kill loses none; what was learn
   await dialog.getByLabel('Model').fill('tones')
   await dialog.getByRole('button', { name: 'Connect' }).click()
 
-  await page.getByRole('button', { name: 'Add…' }).click()
+  await page.getByRole('button', { name: 'Add a word…' }).click()
   await dialog.getByLabel('Name or word').fill('Pelim')
   await dialog.getByLabel('Often heard as').fill('pay limb\npelican')
   await dialog.getByRole('button', { name: 'Save' }).click()

@@ -70,6 +70,12 @@ test.skipIf(!hasPrograms)(
     )
     await until('the terminal', () => isInFront('the terminal'))
 
+    // While it tells why nobody listens, the keys begin anew.
+    speech.refuse(401)
+    hands('key', 'ctrl+alt+space')
+    await overlay.getByText('Your own server doesn’t accept the key.').waitFor()
+    speech.refuse(undefined)
+
     hands('keydown', 'ctrl', 'keydown', 'alt', 'keydown', 'space')
     await overlay.getByText(SOME_WORDS).waitFor()
     expect(await isInFront('the terminal')).toBe(true)

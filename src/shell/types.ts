@@ -283,8 +283,11 @@ export type PasteResult = 'taken' | 'ignored' | 'gone'
 
 /** What the app does in the programs of others. All of it is refused where the desktop keeps programs from each other. */
 export interface ShellOtherPrograms {
-  /** Takes a key from all programs and hears when it goes down and up. "taken": another program has it. */
-  onKey(keys: GlobalKeys, listener: (isDown: boolean) => void): Promise<Unsubscribe | 'taken' | 'unsupported'>
+  /** Takes a key from all programs and hears when it goes down and up, `at` this time. "taken": another program has it. */
+  onKey(
+    keys: GlobalKeys,
+    listener: (isDown: boolean, at?: number) => void,
+  ): Promise<Unsubscribe | 'taken' | 'unsupported'>
   /** The window in which the user works, by its number. */
   frontWindow(): Promise<number | null>
   boundsOf(window: number): Promise<Rectangle | null>

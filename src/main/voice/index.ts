@@ -168,6 +168,8 @@ export function createVoiceInput(options: VoiceInputOptions) {
       ...{ controller, window, draftId, filter, unwatch: watch.dispose, allowSleep: delaySleep() },
       soundMs: 0,
     }
+    // Who begins in another composer has stopped speaking in the first one.
+    if (draftId !== ELSEWHERE_DRAFT) for (const other of runs.values()) other.release()
     runs.set(runId, run)
   }
 

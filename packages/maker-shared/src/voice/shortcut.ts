@@ -76,11 +76,12 @@ export class ShortcutHoldPhaseController {
     this.#options = options
   }
 
-  setPressed(isPressed: boolean): void {
+  /** `at`: when that was, for who hears of it late. */
+  setPressed(isPressed: boolean, at = (this.#options.now ?? Date.now)()): void {
     if (isPressed === (this.#downAt !== undefined)) return
-    const { holdDelayMs = HOLD_DELAY_MS, onTrigger, now = Date.now } = this.#options
-    const heldMs = now() - (this.#downAt ?? 0)
-    this.#downAt = isPressed ? now() : undefined
+    const { holdDelayMs = HOLD_DELAY_MS, onTrigger } = this.#options
+    const heldMs = at - (this.#downAt ?? 0)
+    this.#downAt = isPressed ? at : undefined
     if (isPressed) onTrigger('start')
     else onTrigger(heldMs < holdDelayMs ? 'tap' : 'end')
   }

@@ -102,7 +102,7 @@ export function createElsewhere(options: ElsewhereOptions) {
       current = undefined
       if (wanted && keys) {
         const key = new ShortcutHoldPhaseController({ onTrigger: act })
-        const grabbed = await otherPrograms.onKey(wanted, (isDown) => key.setPressed(isDown))
+        const grabbed = await otherPrograms.onKey(wanted, (isDown, at) => key.setPressed(isDown, at))
         if (typeof grabbed === 'function') current = { keys, letGo: grabbed }
         reach = typeof grabbed === 'function' ? 'everywhere' : grabbed === 'taken' ? 'taken' : 'own'
       }

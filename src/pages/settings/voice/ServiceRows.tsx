@@ -5,10 +5,11 @@ import {
   type VoiceInputSettings,
   type VoiceService,
 } from '@marnu/maker-shared/voice/services'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
+import { confirm } from '../../ui/confirm'
 import { SettingRow } from '../../ui/SettingRow'
 import { VoiceServiceDialog } from './VoiceServiceDialog'
 
@@ -24,6 +25,7 @@ export function ServiceRows({ settings, accept }: ServiceRowsProps) {
   const t = useText()
   const chain = resolveProviderChain(settings.service, settings.standIns)
   const [isAdding, setAdding] = useState(false)
+  const addButton = useRef<HTMLButtonElement>(null)
   /** Who has just been connected has answered. */
   const [connected, setConnected] = useState<VoiceService>()
   const connect = async (answer: Promise<VoiceInputSettings>, service: VoiceService) => {
@@ -37,6 +39,7 @@ export function ServiceRows({ settings, accept }: ServiceRowsProps) {
           key={`${service} ${connected === service}`}
           {...{ service, settings, chain, place, accept, connect }}
           hasAnswered={connected === service}
+          onRemoved={() => addButton.current?.focus()}
         />
       ))}
       {chain.length < settings.offered.length && (
@@ -46,7 +49,7 @@ export function ServiceRows({ settings, accept }: ServiceRowsProps) {
         >
           {(label) => (
             <>
-              <Button aria-describedby={label} onClick={() => setAdding(true)}>
+              <Button ref={addButton} aria-describedby={label} onClick={() => setAdding(true)}>
                 {t(chain.length ? 'voice.settings.add' : 'voice.settings.setUp')}
               </Button>
               {isAdding && (
@@ -71,9 +74,11 @@ interface ServiceRowProps extends ServiceRowsProps {
   readonly place: number
   readonly hasAnswered: boolean
   readonly connect: (answer: Promise<VoiceInputSettings>, service: VoiceService) => Promise<void>
+  readonly onRemoved: () => void
 }
 
-function ServiceRow({ service, settings, chain, place, hasAnswered, accept, connect }: ServiceRowProps) {
+function ServiceRow(props: ServiceRowProps) {
+  const { service, settings, chain, place, hasAnswered, accept, connect, onRemoved } = props
   const t = useText()
   const [isOpen, setOpen] = useState(false)
   const [isTesting, setTesting] = useState(false)
@@ -94,11 +99,22 @@ function ServiceRow({ service, settings, chain, place, hasAnswered, accept, conn
     setTesting(false)
   }
   const others = chain.filter((one) => one !== service)
-  const arrange = (order: readonly VoiceService[]) => void accept(voiceInput.arrangeServices(order))
+  const arrange = (order: readonly VoiceService[]) => accept(voiceInput.arrangeServices(order))
   const server = isNamedServer(service) ? settings.servers[service] : undefined
   // It may lie in a key store that was locked or replaced since.
   const lacksKey = service !== 'marnu' && !isNamedServer(service) && !settings.withKey.includes(service)
   const name = t(`voice.settings.names.${service}`)
+  const remove = async () => {
+    const isSure =
+      service === 'marnu' ||
+      (await confirm({
+        title: t('voice.settings.removeQuestion', { name }),
+        description: t('voice.settings.removeText'),
+        confirmText: t('voice.settings.remove'),
+        destructive: true,
+      }))
+    if (isSure && (await arrange(others))) onRemoved()
+  }
   const words = place
     ? t('voice.settings.standsIn')
     : t('voice.settings.goesTo', { place: server ? new URL(server.websocketUrl).host : name })
@@ -110,11 +126,15 @@ function ServiceRow({ service, settings, chain, place, hasAnswered, accept, conn
       actions={
         <>
           {place > 0 && (
-            <Button variant="quiet" onClick={() => arrange(others.toSpliced(place - 1, 0, service))}>
+            <Button
+              variant="quiet"
+              // After the first click another service stands here.
+              onClick={({ detail }) => detail < 2 && void arrange(others.toSpliced(place - 1, 0, service))}
+            >
               {t('voice.settings.askEarlier')}
             </Button>
           )}
-          <Button variant="quiet" onClick={() => arrange(others)}>
+          <Button variant="quiet" onClick={() => void remove()}>
             {t('voice.settings.remove')}
           </Button>
         </>

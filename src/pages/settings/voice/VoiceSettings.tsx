@@ -30,6 +30,7 @@ export function VoiceSettings() {
               deviceId={settings.microphoneDeviceId}
               onChange={(microphoneDeviceId) => change({ microphoneDeviceId })}
             />
+            <ShortcutSettings shortcut={settings.shortcut} onChange={(shortcut) => change({ shortcut })} />
           </>
         )}
       </SettingGroup>
@@ -38,7 +39,6 @@ export function VoiceSettings() {
           <RefinementSettings preferences={settings} accept={accept} />
           <DictionarySettings />
           <SettingGroup>
-            <ShortcutSettings shortcut={settings.shortcut} onChange={(shortcut) => change({ shortcut })} />
             <AdvancedVoiceSettings settings={settings} change={change} />
           </SettingGroup>
         </>

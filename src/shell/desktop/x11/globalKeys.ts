@@ -13,7 +13,7 @@ const LOCKS = [0, 2, 16, 18]
 export async function grabKey(
   server: XServer,
   { code, shift, ctrl, alt, meta, fn, isAlone }: GlobalKeys,
-  onChange: (isDown: boolean) => void,
+  onChange: (isDown: boolean, at?: number) => void,
 ): Promise<Unsubscribe | 'taken' | 'unsupported'> {
   const { x, root } = server
   const key = keycodeOf(code)
@@ -28,18 +28,23 @@ export async function grabKey(
     return 'taken'
   }
   let wasDown = false
-  const change = (isDown: boolean) => {
+  let pressed = { at: 0, time: 0 }
+  const change = (isDown: boolean, at = Date.now()) => {
     if (isDown === wasDown) return
     wasDown = isDown
-    onChange(isDown)
+    onChange(isDown, at)
   }
-  const stop = server.on(({ name, keycode }) => {
+  const stop = server.on(({ name, keycode, time }) => {
     if (keycode !== key) return
-    if (name === 'KeyPress') change(true)
+    if (name === 'KeyPress') {
+      if (!wasDown) pressed = { at: Date.now(), time }
+      change(true, pressed.at)
+    }
     // A key that is held comes as pairs of a release and a press.
     if (name === 'KeyRelease')
       server.heldKeys().then(
-        (held) => change(held.includes(key)),
+        // A busy app hears of it late, and a short press is to stay one.
+        (held) => change(held.includes(key), pressed.at + time - pressed.time),
         () => change(false),
       )
   })

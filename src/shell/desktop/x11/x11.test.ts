@@ -67,6 +67,21 @@ describe.skipIf(!hasPrograms)('other programs', () => {
     if (typeof second === 'function') second()
   })
 
+  test('a short press stays short for an app that is busy meanwhile', async () => {
+    const { down, up } = await hands(user)
+    const times: number[] = []
+    const combo = { code: 'KeyJ', ctrl: true, alt: true, shift: false, meta: false }
+    const letGo = await grabKey(server, combo, (_isDown, at = 0) => {
+      times.push(at)
+      for (const end = Date.now() + 500; Date.now() < end; );
+    })
+    for (const code of ['ControlLeft', 'AltLeft', 'KeyJ']) down(code)
+    for (const code of ['KeyJ', 'AltLeft', 'ControlLeft']) up(code)
+    await expect.poll(() => times.length, { timeout: 5_000 }).toBe(2)
+    expect((times[1] ?? 0) - (times[0] ?? 0)).toBeLessThan(400)
+    if (typeof letGo === 'function') letGo()
+  })
+
   test('a terminal gets the text in one line and runs nothing, though the keys are still held; the clipboard is as it was', async () => {
     const paster = await createPaster(server)
     const said = `/tmp/marnu-pasted-${process.pid}`

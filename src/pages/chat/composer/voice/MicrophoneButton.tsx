@@ -1,6 +1,6 @@
 import type { SpokenSession } from '@marnu/maker-shared/voice/runs'
 import { Mic } from 'lucide-react'
-import { type Ref, useEffect, useImperativeHandle, useRef } from 'react'
+import { type MouseEvent, type Ref, useEffect, useImperativeHandle, useRef } from 'react'
 import { useText } from '../../../texts'
 import { IconButton } from '../../../ui/IconButton'
 import { Spinner } from '../../../ui/Spinner'
@@ -41,7 +41,9 @@ export function MicrophoneButton({ ref, draftId, editor, session }: MicrophoneBu
 
   /** What is only tidied keeps nobody from speaking on. */
   const isSpoken = current !== undefined && current.phase !== 'tidying'
-  const press = () => {
+  const press = ({ detail: clicks }: MouseEvent) => {
+    // The second half of a double click would end what the first has begun, or give up the last words.
+    if (clicks > 1) return
     if (!isSpoken) dictation.start(draftId)
     else if (current?.phase === 'finishing') dictation.giveUp(draftId)
     else void dictation.finish(draftId)

@@ -1,6 +1,7 @@
 import type { VoiceFailure } from '@marnu/maker-shared/voice/recognition'
 import { translate } from '../../../texts'
 
+/** Why nobody listens, and what to do about it. */
 export const describeVoiceFailure = ({ reason, detail = '', service }: VoiceFailure): string =>
   translate(`voice.failure.${reason}`, {
     detail,

@@ -24,7 +24,7 @@ export function followVoiceKeys({ isSpeaking, begin, finish }: Speaking): void {
   const ofVoice = (isOurs: (event: KeyboardEvent) => boolean, isPressed: boolean) => (event: KeyboardEvent) => {
     if (event.repeat || isShortcutRecording() || areShortcutsBlocked() || !isOurs(event)) return
     if (isPressed) event.preventDefault()
-    key.setPressed(isPressed)
+    key.setPressed(isPressed, event.timeStamp)
   }
   const combo = () => appShortcuts.getSnapshot().voiceKeys
   const begins = (event: KeyboardEvent) => {
@@ -37,5 +37,5 @@ export function followVoiceKeys({ isSpeaking, begin, finish }: Speaking): void {
   }
   window.addEventListener('keydown', ofVoice(begins, true), true)
   window.addEventListener('keyup', ofVoice(ends, false), true)
-  window.addEventListener('blur', () => key.setPressed(false))
+  window.addEventListener('blur', ({ timeStamp }) => key.setPressed(false, timeStamp))
 }

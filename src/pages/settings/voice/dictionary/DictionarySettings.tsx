@@ -132,7 +132,8 @@ interface EntryRowProps {
 function EntryRow({ entry, onRemove }: EntryRowProps) {
   const t = useText()
   const { text, aliases, source } = entry
-  const heard = new Intl.ListFormat(currentLocale(), { type: 'unit', style: 'short' }).format(
+  // Chinese writes units without anything between them.
+  const heard = new Intl.ListFormat(currentLocale(), { type: 'conjunction', style: 'narrow' }).format(
     aliases.map((alias) => alias.text),
   )
   return (
