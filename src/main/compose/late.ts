@@ -133,6 +133,6 @@ export function serveOnDemand(
   const devices = connectDeviceLink(core, data, cloud)
   connectDeviceFiles(core, data, devices, remoteMedia)
   connectDeviceAgents(core, sessions, devices)
-  connectVoice(core, data, models, sessions, { cloud, requestText, lookWhatIsInUse })
+  connectVoice(core, data, models, sessions, { cloud, requestText, devices, lookWhatIsInUse })
   return { onScheduleNews, tellChats }
 }

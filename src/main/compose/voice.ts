@@ -8,8 +8,10 @@ import { createLogger } from '../foundation/logger'
 import type { RequestText } from '../providers'
 import { readLastAnswer } from '../sessions/rows/said'
 import type { ReadDraft } from '../voice'
+import type { DictionaryTransport } from '../voice/dictionary/exchange'
 import type { Core } from './core'
 import type { Data } from './data'
+import type { LinkedDevices } from './deviceLink'
 import type { Models } from './models'
 import { createOnDemand, loadOnce, whenThere } from './onDemand'
 import type { Sessions } from './sessions'
@@ -18,6 +20,7 @@ interface VoiceHelpers {
   readonly cloud: (() => Promise<Cloud>) | null
   /** Tidies what was heard. */
   readonly requestText: RequestText
+  readonly devices: LinkedDevices
   readonly lookWhatIsInUse: () => Promise<void>
 }
 
@@ -27,7 +30,7 @@ export function connectVoice(
   { captureOwner }: Data,
   { providers }: Models,
   { records }: Sessions,
-  { cloud, requestText, lookWhatIsInUse }: VoiceHelpers,
+  { cloud, requestText, devices, lookWhatIsInUse }: VoiceHelpers,
 ): void {
   const { shell, router, accounts, settings, network, texts, readySteps, userDataDir } = core
   const mutedDir = path.join(userDataDir, 'voice-muted-outputs')
@@ -122,6 +125,7 @@ export function connectVoice(
         secrets: { read, write, remove, keyOfProvider },
         ...(account && { account }),
         dictionaryFile,
+        ...(devices.isLinked() && { otherComputers: dictionaryLine(await devices.link()) }),
         delaySleep: () => delaySleep(log),
         requestText,
         readDraft,
@@ -141,3 +145,11 @@ export function connectVoice(
   const isChosen = async () => settings.voiceInput.read().service !== null
   accounts.onOwnerOpened(() => readySteps.add('voice input', () => whenThere(isChosen, voiceInput, () => {})))
 }
+
+const { receiveState } = voiceInputChannels.voiceInput.dictionary
+
+const dictionaryLine = (link: Awaited<ReturnType<LinkedDevices['link']>>): DictionaryTransport => ({
+  listOnlineDesktopDevices: link.onlineComputers,
+  onOnline: link.onOnline,
+  sendState: async (deviceId, frame) => void (await link.invoke(deviceId, receiveState.name, [frame])),
+})

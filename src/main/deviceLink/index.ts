@@ -50,6 +50,7 @@ export function createDeviceLink(options: DeviceLinkOptions) {
   let opening: Promise<Connection> | undefined
   let connection: Connection | undefined
   let isOver = false
+  const onlineListeners = new Set<(deviceId: string) => void>()
 
   async function open({ open, settings }: DeviceLine, mirror: Mirror): Promise<Connection> {
     const opened = await open()
@@ -62,7 +63,11 @@ export function createDeviceLink(options: DeviceLinkOptions) {
       log,
     })
     // They end with the line.
-    opened.onPresence((deviceId, isOnline) => isOnline && beginnings.settle(deviceId))
+    opened.onPresence((deviceId, isOnline) => {
+      if (!isOnline) return
+      beginnings.settle(deviceId)
+      for (const listener of onlineListeners) listener(deviceId)
+    })
     opened.onStatusChange((status) => status === 'online' && beginnings.settle())
     return connection
   }
@@ -205,6 +210,21 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     invoke: async (deviceId: string, channel: string, args: readonly unknown[]): Promise<unknown> =>
       (await connect()).computers.invoke(deviceId, channel, args),
     reach: async (deviceId: string) => (await connect()).computers.reach(deviceId),
+    /** Calls the listener with each device that can be reached again. */
+    onOnline(listener: (deviceId: string) => void): () => void {
+      onlineListeners.add(listener)
+      return () => onlineListeners.delete(listener)
+    },
+    /** Those that are there now and let this one ask. */
+    async onlineComputers(): Promise<readonly string[]> {
+      if (!line) return []
+      await connect()
+      const devices = await listDevices(askDirectory, readSettings().disabledControlDeviceIds)
+      return devices.flatMap(({ deviceId, isSelf, online, remoteControlEnabled, controlEnabled, platform }) => {
+        const isOpen = online && remoteControlEnabled && controlEnabled && !isSelf
+        return isOpen && ['darwin', 'linux', 'win32'].includes(platform) ? [deviceId] : []
+      })
+    },
     iceServers: () => connection?.client.getIceServers() ?? [],
     /** Resolves when nothing more is written for the owner. */
     dispose(): Promise<void> | undefined {

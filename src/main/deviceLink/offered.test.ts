@@ -18,6 +18,7 @@ const REQUESTS = {
     local-db:sessions:set-pinned local-db:sessions:set-status local-db:task-tags:execute
     maker:create-session maker:list-active
     history:delete-message history:fork history:preview-rewind history:rewind`,
+  dictation: `voice-input:dictionary:receive`,
   agentsOfOthers: `
     device-agents:close device-agents:open device-agents:read device-agents:stop device-agents:write`,
   turns: `

@@ -22,6 +22,7 @@ import type { RequestText } from '../providers'
 import { type ChosenServiceOptions, createChosenService } from './chosenService'
 import { VoiceInputController } from './controller'
 import { createVoiceDictionary } from './dictionary'
+import { createDictionaryExchange, type DictionaryTransport } from './dictionary/exchange'
 import { createElsewhere, type ElsewhereOptions } from './elsewhere'
 import { FallbackAsrProvider } from './fallbackProvider'
 import { createDictionaryLearning } from './learning'
@@ -42,6 +43,8 @@ export interface VoiceInputOptions extends ChosenServiceOptions {
   readonly delaySleep: () => () => void
   /** Where the dictionary of the data owner lies. */
   readonly dictionaryFile: string
+  /** The way to the other computers of the account, which share the dictionary. */
+  readonly otherComputers?: DictionaryTransport | undefined
   /** What is done with the sound of other programs. */
   readonly surroundings?: RecordingSurroundings
   /** Has only the user's own voice count. */
@@ -89,10 +92,18 @@ export function createVoiceInput(options: VoiceInputOptions) {
   const { router, network, power, delaySleep, surroundings, ownVoice, onRecorded, log } = options
   const { voiceInput: channels } = voiceInputChannels
   const chosen = createChosenService(options)
+  const stops = createStops(log)
   const dictionary = createVoiceDictionary({
     filePath: options.dictionaryFile,
     onChanged: () => router.push(channels.dictionary.onChanged, undefined),
   })
+  const exchange =
+    options.otherComputers &&
+    createDictionaryExchange({
+      ...{ store: dictionary.store, transport: options.otherComputers, log },
+      isShared: () => options.settings.read().dictionarySyncEnabled,
+    })
+  if (exchange) stops.add(exchange.dispose)
   const { requestText, readDraft } = options
   const asking = requestText && { requestText, readDraft, dictionary, log, preferences: options.settings.read }
   const refinement = asking && createRefinement(asking)
@@ -100,7 +111,6 @@ export function createVoiceInput(options: VoiceInputOptions) {
   const learning = asking && createDictionaryLearning({ ...asking, signal: ended.signal })
   const runs = new Map<string, Run>()
   const left: LeftWords[] = []
-  const stops = createStops(log)
   /** When all is again as it was before the last recording. */
   let restored = Promise.resolve()
 
@@ -257,7 +267,13 @@ export function createVoiceInput(options: VoiceInputOptions) {
           return settings
         },
         testConnection: (_caller, choice) => chosen.test(choice),
-        dictionary: dictionary.requests,
+        dictionary: {
+          ...dictionary.requests,
+          async receiveState(caller, frame) {
+            if (caller.kind !== 'device') throwIpcError('PERMISSION_DENIED', 'only another computer may tell this')
+            await exchange?.handleIncomingDictionaryState(caller.deviceId, frame)
+          },
+        },
         start(caller, runId, draftId, place, claimId) {
           assertTrustedAppRendererEvent(caller)
           if (claimId !== undefined && !elsewhere.claim(caller.window, claimId)) return false

@@ -7,7 +7,7 @@ import type { LeftWords, SpokenCorrection, SpokenPlace, TidiedWords, TidyingProb
 import type { VoiceConnectionTest, VoiceInputSettings, VoiceService, VoiceServiceChoice } from '../voice/services'
 import type { EnrollmentResult, SpeakerFilterStatus } from '../voice/speakerFilter'
 import type { VoiceUsage } from '../voice/usage'
-import { push, request, send } from './define'
+import { forDevices, push, request, send } from './define'
 
 /** Speaking instead of typing. */
 export const voiceInputChannels = {
@@ -32,6 +32,8 @@ export const voiceInputChannels = {
         'voice-input:dictionary:import',
       ),
       onChanged: push('voice-input:dictionary:changed'),
+      /** What another computer of the account knows. Only such a one may tell. */
+      receiveState: request<(frame: unknown) => void>('voice-input:dictionary:receive', forDevices),
     },
     /**
      * Begins a run, under an id of the page's own, for the draft into which the words go. Sound may follow at once. `claimId`:

@@ -36,12 +36,12 @@ function connect(...computers: readonly Opened[]) {
     createDictionaryExchange({
       ...{ store, log, isShared: () => isShared.value },
       transport: {
-        listOnlineDesktopDevices: () => computers.flatMap((_, to) => (to === from ? [] : [`${to}`])),
+        listOnlineDesktopDevices: async () => computers.flatMap((_, to) => (to === from ? [] : [`${to}`])),
         async sendState(to, frame) {
           sent.push([from, to, frame])
           await exchanges[Number(to)]?.handleIncomingDictionaryState(`${from}`, JSON.parse(JSON.stringify(frame)))
         },
-        pushToPhones: () => {},
+        onOnline: () => () => {},
       },
     }),
   )
@@ -72,8 +72,6 @@ test('computers tell each other of all changes of a moment at once, and stop whe
   await vi.advanceTimersByTimeAsync(BROADCAST_DEBOUNCE_MS)
   await exchanges[0]?.handleIncomingDictionaryState('1', { frameVersion: 1, state: other.store.getState() })
   expect(one.dictionary.terms()).toContain('Pelym')
-  const projection = exchanges[0]?.readDictionaryProjectionForMobile()
-  expect([projection?.entries, Object.keys(projection?.stateVector ?? {}).length]).toEqual([[], 2])
 })
 
 test.each([

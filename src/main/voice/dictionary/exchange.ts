@@ -2,10 +2,8 @@ import { isRecord } from '@marnu/maker-shared/records'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { DictionaryStore } from './dictionaryStore'
-import type { HlcStamp } from './hybridClock'
 import { BROADCAST_DEBOUNCE_MS, MAX_STATE_FRAME_BYTES } from './limits'
-import { buildStateVersionVector } from './mergeStates'
-import type { DictionaryMap, DictionarySyncState } from './syncState'
+import type { DictionarySyncState } from './syncState'
 
 const FRAME_VERSION = 1
 
@@ -17,29 +15,16 @@ export interface DictionaryStateFrame {
   readonly requestReply?: true
 }
 
-/** What a phone needs to know of the dictionary. */
-export interface MobileDictionaryProjection {
-  readonly entries: readonly {
-    readonly text: string
-    readonly frequency: number
-    readonly aliases: readonly { readonly text: string; readonly count: number }[]
-  }[]
-  readonly stateVector?: DictionaryMap<HlcStamp>
-}
-
 /** The way to the other devices of the owner's account. Nobody else may be among them. */
 export interface DictionaryTransport {
-  listOnlineDesktopDevices(): readonly string[]
+  listOnlineDesktopDevices(): Promise<readonly string[]>
   sendState(deviceId: string, frame: DictionaryStateFrame): Promise<void>
-  /** To all phones. They keep it until the next one. */
-  pushToPhones(projection: MobileDictionaryProjection): void
+  /** Calls the listener with each one that can be reached again. */
+  onOnline(listener: (deviceId: string) => void): () => void
 }
 
 export interface DictionaryExchangeOptions {
-  readonly store: Pick<
-    DictionaryStore,
-    'getState' | 'entries' | 'mergeRemoteDictionaryState' | 'onLocalChange' | 'isIncompatible'
-  >
+  readonly store: Pick<DictionaryStore, 'getState' | 'mergeRemoteDictionaryState' | 'onLocalChange' | 'isIncompatible'>
   readonly transport: DictionaryTransport
   /** The owner wants one dictionary on all devices. */
   readonly isShared: () => boolean
@@ -82,43 +67,26 @@ export function createDictionaryExchange({ store, transport, isShared, log }: Di
     }
   }
 
-  const broadcastToAllPeers = (reason: string, options?: FrameOptions) =>
-    send(transport.listOnlineDesktopDevices(), reason, options)
-
-  function readDictionaryProjectionForMobile(): MobileDictionaryProjection {
-    const stateVector = buildStateVersionVector(store.getState())
-    const entries = isShared() ? store.entries() : []
-    return {
-      entries: entries.map(({ text, frequency, aliases }) => ({
-        ...{ text, frequency },
-        aliases: aliases.map((alias) => ({ text: alias.text, count: alias.count })),
-      })),
-      ...(Object.keys(stateVector).length > 0 && { stateVector }),
-    }
-  }
-
-  function pushMobileSnapshot(): void {
-    const snapshot = readDictionaryProjectionForMobile()
-    const complain = (size: number) =>
-      `mobile dictionary snapshot is too large to push (${size} bytes > ${MAX_STATE_FRAME_BYTES}); ` +
-      'phones will keep their last cache until the dictionary shrinks'
-    if (isSmallEnough(snapshot, complain)) transport.pushToPhones(snapshot)
+  async function broadcastToAllPeers(reason: string, options?: FrameOptions): Promise<void> {
+    if (!isOpen()) return
+    const devices = await transport.listOnlineDesktopDevices().catch((error): readonly string[] => {
+      log.info('the other computers are not known', { error: errorText(error) })
+      return []
+    })
+    await send(devices, reason, options)
   }
 
   function notifyLocalDictionaryChanged(): void {
     clearTimeout(waiting)
     if (!isOpen()) return
-    waiting = setTimeout(() => {
-      void broadcastToAllPeers('local-change')
-      if (isShared()) pushMobileSnapshot()
-    }, BROADCAST_DEBOUNCE_MS).unref()
+    waiting = setTimeout(() => void broadcastToAllPeers('local-change'), BROADCAST_DEBOUNCE_MS).unref()
   }
   const unhook = store.onLocalChange.set(notifyLocalDictionaryChanged)
+  const stopWaiting = transport.onOnline((device) => void send([device], 'online', { requestReply: true }))
 
   return {
-    /** When another computer comes online, or the owner begins to share. */
+    /** When the owner begins to share. */
     broadcastToAllPeers,
-    readDictionaryProjectionForMobile,
     /** What a computer of the same account has sent. */
     async handleIncomingDictionaryState(peerDeviceId: string, payload: unknown): Promise<void> {
       if (!isOpen() || !isRecord(payload) || payload.frameVersion !== FRAME_VERSION || !payload.state) return
@@ -136,6 +104,7 @@ export function createDictionaryExchange({ store, transport, isShared, log }: Di
     },
     dispose(): void {
       unhook()
+      stopWaiting()
       clearTimeout(waiting)
     },
   }

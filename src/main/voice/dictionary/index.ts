@@ -17,7 +17,7 @@ import { addManualEntries, deleteTerms, editTerm, learnTerms } from './termChang
 
 export type { DictionaryStore } from './dictionaryStore'
 
-type Requests = HandlersOf<typeof voiceInputChannels.voiceInput.dictionary>
+type Requests = Omit<HandlersOf<typeof voiceInputChannels.voiceInput.dictionary>, 'receiveState'>
 
 /** The words of one data owner: to be looked up by whoever writes down what was said, and edited in the settings. */
 export function createVoiceDictionary(options: DictionaryStoreOptions) {

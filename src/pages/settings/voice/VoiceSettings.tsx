@@ -1,9 +1,11 @@
 import type { VoicePreferences } from '@marnu/maker-shared/voice/preferences'
 import { useEffect, useState } from 'react'
-import { hostBridge } from '../../host'
+import { hostBridge, linkedDevices } from '../../host'
 import { currentLocale, useText } from '../../texts'
 import { Select } from '../../ui/Select'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
+import { Switch } from '../../ui/Switch'
+import { useStore } from '../../ui/useStore'
 import { useSettingsGroup } from '../useSettingsGroup'
 import { AdvancedVoiceSettings } from './AdvancedVoiceSettings'
 import { DictionarySettings } from './dictionary'
@@ -38,12 +40,35 @@ export function VoiceSettings() {
         <>
           <RefinementSettings preferences={settings} accept={accept} />
           <DictionarySettings />
+          <SharedDictionary
+            isShared={settings.dictionarySyncEnabled}
+            onChange={(dictionarySyncEnabled) => change({ dictionarySyncEnabled })}
+          />
           <SettingGroup>
             <AdvancedVoiceSettings settings={settings} change={change} />
           </SettingGroup>
         </>
       )}
     </>
+  )
+}
+
+interface SharedDictionaryProps {
+  readonly isShared: boolean
+  readonly onChange: (isShared: boolean) => void
+}
+
+/** Whoever has one computer has nothing to choose. */
+function SharedDictionary({ isShared, onChange }: SharedDictionaryProps) {
+  const t = useText()
+  const hasOthers = useStore(linkedDevices, ({ computers }) => computers.length > 0)
+  if (!hasOthers) return null
+  return (
+    <SettingGroup>
+      <SettingRow label={t('voice.dictionary.shared')} hint={t('voice.dictionary.sharedHint')}>
+        {(label) => <Switch aria-labelledby={label} checked={isShared} onCheckedChange={onChange} />}
+      </SettingRow>
+    </SettingGroup>
   )
 }
 
