@@ -40,16 +40,18 @@ export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (()
     },
     { ofOwner: true },
   )
-  readySteps.add('copies of other computers', async () => {
-    const { removeMirrorRests } = await import('../deviceLink/mirror/mirrorFiles')
-    await removeMirrorRests(path.join(userDataDir, 'owners'))
-  })
+  if (accountLine) {
+    readySteps.add('copies of other computers', async () => {
+      const { removeMirrorRests } = await import('../deviceLink/mirror/mirrorFiles')
+      await removeMirrorRests(path.join(userDataDir, 'owners'))
+    })
+  }
   accounts.onOwnerOpened(() =>
     readySteps.add('device link', async () => {
-      const line = lineOf()
-      if (!line?.settings.read().remoteControlEnabled) return
-      await line.keepAwakeIfWanted()
-      await (await deviceLink()).begin()
+      const isOpen = lineOf()?.settings.read().remoteControlEnabled ?? false
+      // Also for an owner who follows another one.
+      await accountLine?.keepAwakeFor(isOpen)
+      if (isOpen) await (await deviceLink()).begin()
     }),
   )
   return { link: deviceLink, ask, isLinked: () => lineOf() !== null }
@@ -62,26 +64,27 @@ function lineOfAccount({ shell, texts, accounts, network, userDataDir, quit }: C
   const settings = createDeviceLinkSettings(accounts)
   const reason = () => texts.t('systemIntegration.keepAwake')
   const awake = createKeepAwake({ power: shell.power, userDataDir, reason })
+  /** Nobody needs it awake who may not work on it. */
+  const keepAwakeFor = (isOpen: boolean) => (isOpen ? awake.begin() : awake.dispose())
   let client: DeviceLinkClient | undefined
   shell.power.on('resume', () => client?.connectNow('resume'))
   quit.onQuit('keep awake', awake.dispose)
   return {
     settings: {
       read: () => ({ ...settings.read(), keepAwake: awake.isActive() }),
-      async change({ keepAwake, ...others }) {
-        const { remoteControlEnabled } = await settings.update(() => others)
-        // Nobody needs it awake who may not work on it.
-        if (!remoteControlEnabled) await awake.dispose()
-        else if (keepAwake === undefined) await awake.begin()
-        else await awake.set(keepAwake)
+      async change(patch) {
+        await keepAwakeFor((await settings.update(patch)).remoteControlEnabled)
+      },
+      async setKeepAwake(isWanted) {
+        if (settings.read().remoteControlEnabled) await awake.set(isWanted)
       },
     },
-    keepAwakeIfWanted: awake.begin,
+    keepAwakeFor,
     async open() {
       const [{ createAccountLine }, signedIn] = await Promise.all([import('../deviceLink/line/accountLine'), cloud()])
       await network.initClientEndpoints()
       client = createAccountLine({ shell, accounts, network, cloud: signedIn, settings })
       return client
     },
-  } satisfies DeviceLine & { keepAwakeIfWanted(): Promise<void> }
+  } satisfies DeviceLine & { keepAwakeFor(isOpen: boolean): Promise<void> }
 }

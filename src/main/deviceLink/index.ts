@@ -101,10 +101,8 @@ export function createDeviceLink(options: DeviceLinkOptions) {
   const readSettings = () => line?.settings.read() ?? NOTHING_SET
 
   /** What the user has set counts once it is kept, whether or not the line is open. */
-  async function change(patch: (now: LinkSettings) => Partial<LinkSettings>): Promise<void> {
-    if (!line) return throwIpcError('DEVICE_LINK_NOT_CONNECTED', NO_LINE)
-    await line.settings.change(patch(line.settings.read()))
-  }
+  const settingsFile = () => line?.settings ?? throwIpcError('DEVICE_LINK_NOT_CONNECTED', NO_LINE)
+  const change: LinkSettingsFile['change'] = async (patch) => settingsFile().change(patch)
 
   async function shutOut(deviceId: string): Promise<DeviceLinkState> {
     await change((now) => ({ revokedControllers: added(now.revokedControllers, deviceId) }))
@@ -158,7 +156,7 @@ export function createDeviceLink(options: DeviceLinkOptions) {
       },
       async setKeepAwake(_, value) {
         const keepAwake = requireBoolean(value, 'enabled')
-        await change(() => ({ keepAwake }))
+        await settingsFile().setKeepAwake(keepAwake)
         return tellState()
       },
       revokeController: (_, id) => shutOut(requireDevice(id)),

@@ -44,8 +44,11 @@ export type LinkSettings = Pick<
   'remoteControlEnabled' | 'keepAwake' | 'disabledControlDeviceIds' | 'revokedControllers'
 >
 
+type OwnerSettings = Omit<LinkSettings, 'keepAwake'>
+
 export interface LinkSettingsFile {
   read(): LinkSettings
-  /** Resolves when the change is kept. */
-  change(patch: Partial<LinkSettings>): Promise<unknown>
+  /** Resolves when the change is kept. Several can come at once: each is asked for what it changes when its turn has come. */
+  change(patch: (now: OwnerSettings) => Partial<OwnerSettings>): Promise<unknown>
+  setKeepAwake(isWanted: boolean): Promise<unknown>
 }

@@ -5,15 +5,10 @@ import type { Unsubscribe } from '../../shell/types'
 /** A device of the account by its id, or somebody who was let into one thing: a longer text that also says which. */
 export type PeerKey = string
 
-export const ENVELOPE_KINDS = [
-  ...(['ping', 'presence-set', 'link-open', 'link-close', 'invoke', 'invoke-result', 'push'] as const),
-  ...(['relay-error', 'notify'] as const),
-] as const
-
 /** All that travels between two devices, as one JSON text. */
 export interface DeviceLinkEnvelope {
   readonly v: number
-  readonly kind: (typeof ENVELOPE_KINDS)[number]
+  readonly kind: 'link-open' | 'link-close' | 'invoke' | 'invoke-result' | 'push'
   /** A reply has that of its request. */
   readonly id?: string
   /** Written by the relay alone. */

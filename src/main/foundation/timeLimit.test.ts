@@ -1,8 +1,8 @@
-import { once } from 'node:events'
+import { getEventListeners, once } from 'node:events'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
-import { expect, test } from 'vitest'
-import { timeLimit } from './timeLimit'
+import { expect, test, vi } from 'vitest'
+import { timeLimit, withTimeLimit } from './timeLimit'
 
 test('a time limit ends what waits for it or for somebody else, however often memory is cleared meanwhile', async () => {
   setFlagsFromString('--expose-gc')
@@ -15,5 +15,25 @@ test('a time limit ends what waits for it or for somebody else, however often me
     expect(limited.reason.name).toBe('TimeoutError')
   } finally {
     clearInterval(clearing)
+  }
+})
+
+test('limited work ends with its time or with its caller, and nothing stays of either', async () => {
+  vi.useFakeTimers()
+  try {
+    const caller = new AbortController()
+    const untilEnd = (limited: AbortSignal) => once(new EventTarget(), 'never', { signal: limited })
+    expect(await withTimeLimit(100, caller.signal, async () => 'done')).toBe('done')
+    const late = expect(withTimeLimit(100, caller.signal, untilEnd)).rejects.toMatchObject({
+      cause: { name: 'TimeoutError' },
+    })
+    await vi.advanceTimersByTimeAsync(100)
+    await late
+    const given = expect(withTimeLimit(100, caller.signal, untilEnd)).rejects.toMatchObject({ cause: 'over' })
+    caller.abort('over')
+    await given
+    expect([vi.getTimerCount(), getEventListeners(caller.signal, 'abort')]).toEqual([0, []])
+  } finally {
+    vi.useRealTimers()
   }
 })

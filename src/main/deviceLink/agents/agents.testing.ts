@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isTerminalTurnEvent, type SessionEvent } from '@marnu/maker-shared/agentEvents'
+import { deviceAgentChannels } from '@marnu/maker-shared/channels'
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { freshHome, until } from '../../../../e2e/support/app'
@@ -16,7 +17,8 @@ import { createSessionHost, type SessionHostCreateOptions, type SessionMetaStore
 import type { AgentAdapter, AgentUserMessage } from '../../engine/types'
 import type { ToolServer } from '../../tools/framework'
 import { scriptedDevice } from '../line/line.testing'
-import { createDeviceAgents, type DeviceAgentsOptions, runMethodOf, runsOver } from '.'
+import { createDeviceAgents, type DeviceAgentsOptions, runsOver } from '.'
+import type { RunMethod } from './line/types'
 
 const silent = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
 const LINE = {
@@ -29,6 +31,11 @@ const storage = (): SessionMetaStore => ({
   update: async () => {},
   compareAndClearSdkSessionId: async () => true,
 })
+
+const runMethodOf = (channel: string) =>
+  (Object.keys(deviceAgentChannels.deviceAgents) as RunMethod[]).find(
+    (method) => deviceAgentChannels.deviceAgents[method].name === channel,
+  )
 
 interface Options {
   readonly timing?: DeviceAgentsOptions['timing']

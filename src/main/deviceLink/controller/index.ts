@@ -107,8 +107,8 @@ export function createRemoteComputers(options: RemoteComputersOptions) {
 
   function hear({ kind, src: deviceId, payload: told }: DeviceLinkEnvelope & { readonly src: string }): void {
     if (kind === 'link-close' && isClosedByHost(told)) topics.renew(deviceId)
-    const isWanted = topics.isFollowing(deviceId) && !settings.read().disabledControlDeviceIds.includes(deviceId)
-    if (kind !== 'push' || !isWanted) return
+    if (kind !== 'push' || !topics.isFollowing(deviceId)) return
+    if (settings.read().disabledControlDeviceIds.includes(deviceId)) return
     const { channel, payload } = recordOf(told)
     if (channel === READ_ANEW_CHANNEL) {
       const lost = parseTopics(recordOf(payload).topics)

@@ -2,8 +2,6 @@ const MAX_PEERS = 128
 const MAX_FAILURES = 5
 const [FIRST_MS, MOST_MS] = [30_000, 300_000]
 
-export type PeerTransferCooldown = ReturnType<typeof createPeerTransferCooldown>
-
 /** Devices to which no direct line was found are not tried again at once. */
 export function createPeerTransferCooldown(now: () => number) {
   /** Who has failed last stands last. */

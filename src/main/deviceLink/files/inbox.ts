@@ -42,8 +42,6 @@ interface Coming {
   isKept?: true
 }
 
-export type Inbox = ReturnType<typeof createInbox>
-
 /** Files that other devices bring for their messages to sessions of this computer. */
 export function createInbox(options: InboxOptions) {
   const { folder, media, stageFile, removeStaged } = options

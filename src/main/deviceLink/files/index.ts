@@ -47,8 +47,6 @@ export interface DeviceFilesOptions {
   readonly lineWaitMs?: number
 }
 
-export type DeviceFiles = Awaited<ReturnType<typeof createDeviceFiles>>
-
 /** Files on their way between this computer and the account's others. */
 export async function createDeviceFiles(options: DeviceFilesOptions) {
   const { shell, router, owner, folder, invoke } = options

@@ -1,7 +1,7 @@
 import type { Parcel, PartRoad } from '@marnu/maker-shared/deviceLink/transfers'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { recordOf, textOf } from '@marnu/maker-shared/records'
-import { timeLimit } from '../../foundation/timeLimit'
+import { withTimeLimit } from '../../foundation/timeLimit'
 import type { DirectLines } from './directLines'
 import { PART_LIMIT_MS, PARTS_AHEAD, SMALL_PART_BYTES } from './limits'
 import type { ObjectStore } from './objectStore'
@@ -25,8 +25,9 @@ export function createParcelSender({ lines, store }: ParcelDeps, peer: string): 
     async pack(bytes, road, signal) {
       if (road.by === 'request') return { by: 'request', bytes }
       if (road.by === 'line') return { by: 'line', line: road.line, part: lines.send(peer, road.line, bytes) }
-      const limited = AbortSignal.any([signal, timeLimit(PART_LIMIT_MS)])
-      const { key, secret } = await store.uploadSealed(bytes, limited)
+      const { key, secret } = await withTimeLimit(PART_LIMIT_MS, signal, (limited) =>
+        store.uploadSealed(bytes, limited),
+      )
       uploaded.push(key)
       // Whoever asks for a part has those that lie so far back.
       const old = isOver ? uploaded.splice(0) : uploaded.splice(0, Math.max(0, uploaded.length - 2 * PARTS_AHEAD))
@@ -49,14 +50,13 @@ export async function openParcel(
   signal: AbortSignal,
 ): Promise<Uint8Array> {
   const { by, bytes, line, part, key, secret } = recordOf(value)
-  const limited = AbortSignal.any([signal, timeLimit(PART_LIMIT_MS)])
   const [lineId, partId, objectKey, objectSecret] = [line, part, key, secret].map(textOf)
-  let found: unknown
-  if (by === 'request') found = bytes
-  else if (by === 'line' && lineId && partId) found = await lines.take(peer, lineId, partId, limited)
-  else if (by === 'store' && objectKey && objectSecret) {
-    found = await store.readSealed({ key: objectKey, secret: objectSecret }, length, limited)
-  }
+  const found = await withTimeLimit(PART_LIMIT_MS, signal, async (limited): Promise<unknown> => {
+    if (by === 'request') return bytes
+    if (by === 'line' && lineId && partId) return lines.take(peer, lineId, partId, limited)
+    if (by !== 'store' || !objectKey || !objectSecret) return undefined
+    return store.readSealed({ key: objectKey, secret: objectSecret }, length, limited)
+  })
   if (found instanceof Uint8Array && found.length === length) return found
   return throwIpcError('INVALID_PARAMS', 'the part is not what was agreed on')
 }

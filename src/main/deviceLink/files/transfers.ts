@@ -10,7 +10,7 @@ import { recordOf, textOf } from '@marnu/maker-shared/records'
 import { steadyNow } from '../../foundation/clock'
 import { errorText } from '../../foundation/errorCode'
 import { openRegularFile, type PathGuard } from '../../foundation/requests'
-import { timeLimit } from '../../foundation/timeLimit'
+import { withTimeLimit } from '../../foundation/timeLimit'
 import { untilAborted } from '../../foundation/untilAborted'
 import { throwOpenError } from './givenFiles'
 import { assertRoomFor } from './inbox'
@@ -78,7 +78,7 @@ export function createTransfers(options: TransfersOptions) {
       for (;;) {
         signal.throwIfAborted()
         try {
-          const result = await untilAborted(step(), AbortSignal.any([signal, timeLimit(STALL_LIMIT_MS)]))
+          const result = await withTimeLimit(STALL_LIMIT_MS, signal, (limited) => untilAborted(step(), limited))
           heardAt = steadyNow()
           fruitless = 0
           return result

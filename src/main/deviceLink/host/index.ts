@@ -1,10 +1,10 @@
+import { setMaxListeners } from 'node:events'
 import { IpcError, isIpcError } from '@marnu/maker-shared/ipcErrors'
 import { recordOf } from '@marnu/maker-shared/records'
 import { sanitizeSourceName } from '@marnu/maker-shared/references/messageSource'
 import { errorText } from '../../foundation/errorCode'
 import type { Router } from '../../foundation/router'
 import { createStops } from '../../foundation/stops'
-import { timeLimit } from '../../foundation/timeLimit'
 import type { Logger } from '../../foundation/types'
 import { untilAborted } from '../../foundation/untilAborted'
 import { fromLine, toLine } from '../lineValues'
@@ -32,8 +32,6 @@ export interface LinkHostOptions {
   /** After so long a device gets an answer, and what it has asked for may go on. */
   readonly answerLimitMs?: number
 }
-
-export type LinkHost = ReturnType<typeof createLinkHost>
 
 interface Controller {
   name: string
@@ -73,6 +71,7 @@ export function createLinkHost(options: LinkHostOptions) {
     const { controllerName, platform } = recordOf(hello)
     const name = sanitizeSourceName(controllerName) || peer.slice(0, 8)
     const known = controllers.get(peer) ?? { shutOut: new AbortController(), running: new Set() }
+    setMaxListeners(0, known.shutOut.signal) // all that it asks for listens to it
     controllers.set(peer, { ...known, name, isPhone: platform === 'ios' || platform === 'android' })
     options.onLinked({ deviceId: peer, name })
   }
@@ -100,20 +99,24 @@ export function createLinkHost(options: LinkHostOptions) {
     if (running.size >= MAX_RUNNING && !URGENT_CHANNELS.has(channel) && channel !== FOLLOW_CHANNEL) {
       return refusal('BACKPRESSURE', 'too many requests of this device are running')
     }
-    const limit = timeLimit(answerLimitMs)
+    // Nothing stays of it with the answer: a device that reads files asks very often.
+    const late = new AbortController()
+    const timer = setTimeout(() => late.abort(), answerLimitMs).unref()
     try {
       if (channel === FOLLOW_CHANNEL) return follow(peer, args[0])
       const device = { deviceId: peer, name, isPhone, requestId, shutOut: shutOut.signal }
       const work = Promise.resolve(router.dispatch({ kind: 'device', ...device }, channel, args.map(fromLine)))
-      const result = await untilAborted(work, AbortSignal.any([shutOut.signal, limit]))
+      const result = await untilAborted(untilAborted(work, shutOut.signal), late.signal)
       return { ok: true, result: toLine(result) }
     } catch (error) {
-      if (limit.aborted && error === limit.reason) {
+      if (late.signal.aborted && error === late.signal.reason) {
         log.warn('a request of a linked device takes too long', { peer, channel })
         const text = `[TIMEOUT] remote invoke exceeded ${answerLimitMs}ms; the underlying operation may still be running`
         return refusal('IPC_ERROR', text)
       }
       return describeFailure(error)
+    } finally {
+      clearTimeout(timer)
     }
   }
 

@@ -11,8 +11,6 @@ const nameOf = (id: string) => createHash('sha256').update(id).digest('hex').sli
 const LIST = 'sessions.json'
 const conversationFile = (sessionId: string) => `${nameOf(sessionId)}.json`
 
-export type MirrorFiles = ReturnType<typeof createMirrorFiles>
-
 /**
  * A folder for each device, with the list of its sessions and a file for each conversation. Nothing counts that the list
  * doesn't name: it is written or removed first, and what a killed app has left is swept away by the next one.

@@ -12,8 +12,6 @@ interface KeepAwakeOptions {
   readonly reason: () => string
 }
 
-export type KeepAwake = ReturnType<typeof createKeepAwake>
-
 /** Keeps this computer awake for its owner's other devices, whoever the owner is. */
 export function createKeepAwake({ power, userDataDir, reason }: KeepAwakeOptions) {
   const store = createOverrideSettingsFile<{ readonly keepAwake: boolean }>({

@@ -67,7 +67,10 @@ export function startLinkedComputer(options: ComputerOptions) {
       settings: {
         read: () => settings,
         async change(patch) {
-          settings = { ...settings, ...patch }
+          settings = { ...settings, ...patch(settings) }
+        },
+        async setKeepAwake(keepAwake) {
+          settings = { ...settings, keepAwake }
         },
       },
     },

@@ -13,8 +13,6 @@ const HELPERS: { readonly [platform in ShellFacts['platform']]?: { readonly keys
 }
 const COMMAND_LIMIT_MS = 10_000
 
-export type NativeHelpers = NonNullable<ReturnType<typeof findNativeHelpers>>
-
 interface HelperPlace {
   readonly platform: ShellFacts['platform']
   readonly resources: string

@@ -1,4 +1,5 @@
 import type { XRes, XTest } from 'x11'
+import type { PasteResult } from '../../types'
 import { type Contents, openSelection, passingText, type Selection, textContents } from './selections'
 import { ask, wait, type XServer } from './server'
 import { ownsTerminal } from './terminals'
@@ -13,8 +14,6 @@ const TAKEN_LIMIT_MS = 1_500
 const QUIET_MS = 150
 /** As long as somebody may speak. */
 const COPIES_MS = 10 * 60_000
-
-export type PasteResult = 'taken' | 'ignored' | 'gone'
 
 export interface Paster {
   /** The window in which the user works. */

@@ -29,8 +29,6 @@ interface Known {
   endedAt?: number
 }
 
-export type AgentHost = ReturnType<typeof createAgentHost>
-
 /** Runs agents for the other computers of the account: their program, login and models are here, their files there. */
 export function createAgentHost({ timing: changed, log, ...options }: AgentHostOptions) {
   const timing = { ...RUN_TIMING, ...changed }
@@ -118,8 +116,8 @@ export function createAgentHost({ timing: changed, log, ...options }: AgentHostO
       return [...new Set(working.map(({ device }) => device))]
     },
     /** It may not have agents here any more. */
-    endRunsOf(device: PeerKey, reason = 'access-revoked'): void {
-      for (const one of known.values()) if (one.device === device) end(one, reason)
+    endRunsOf(device: PeerKey): void {
+      for (const one of known.values()) if (one.device === device) end(one, 'access-revoked')
     },
     /** For the end of the owner's stay, and of the app. */
     async dispose(): Promise<void> {

@@ -1,3 +1,4 @@
+import type { deviceAgentChannels } from '@marnu/maker-shared/channels'
 import type { JsonRecord } from '@marnu/maker-shared/records'
 
 /**
@@ -5,8 +6,7 @@ import type { JsonRecord } from '@marnu/maker-shared/records'
  * "open" { run }; "read" { run, from } answers { text, isOver? } as soon as there is something; "write" { run, at, text };
  * "stop" { run } ends the agent's turn; "close" { run }.
  */
-export const RUN_METHODS = ['open', 'read', 'write', 'stop', 'close'] as const
-export type RunMethod = (typeof RUN_METHODS)[number]
+export type RunMethod = keyof typeof deviceAgentChannels.deviceAgents
 
 export interface RunRequestOptions {
   readonly timeoutMs: number
