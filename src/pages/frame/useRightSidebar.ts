@@ -19,9 +19,14 @@ export function useRightSidebar(sessionId: string | null) {
   const { detached, open } = useStore(sidebarWindow)
   const isDetached = isMainWindow && detached
   const isOpen = isDetached ? open : isOpenHere
-  const exists = sessionId !== null && panelsOf(sessionId).length > 0
-  useNewFilePanel(sessionId, exists && !isDetached)
-  useWebPanel(sessionId, exists)
+  const panels = sessionId === null ? [] : panelsOf(sessionId)
+  const exists = panels.length > 0
+  useNewFilePanel(sessionId, panels.some(({ id }) => id === 'file-browser') && !isDetached)
+  // A tab that the sidebar of this session doesn't show would swallow the page.
+  useWebPanel(
+    sessionId,
+    panels.some(({ id }) => id === 'web-browser'),
+  )
   useSessionInUse(sessionId)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever goes to another session wants to see it.

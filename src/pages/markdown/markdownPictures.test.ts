@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 
 vi.stubGlobal('window', { hostBridge: {} })
 vi.stubGlobal('BroadcastChannel', class extends EventTarget {})
-const { computerOf } = await import('../common/transfers')
+const { sessionPlaces } = await import('../host')
 const { leadsInside, markdownPictures, pictureAt, resolveMarkdownImageSrc } = await import('./markdownPictures')
 
 const served = (path: string) => `/media/file?path=${encodeURIComponent(path)}`
@@ -34,12 +34,13 @@ test('pictures are found where the text shows them', () => {
 })
 
 test('pictures of a session elsewhere come from there, and no path leads to them here', () => {
-  const stop = computerOf.set((sessionId) => (sessionId === 'far' ? 'pc-1' : undefined))
+  const places = vi.spyOn(sessionPlaces, 'deviceOf')
+  places.mockImplementation((sessionId) => (sessionId === 'far' ? 'pc-1' : undefined))
   const [far] = markdownPictures('![](a.svg)', '/work', 'far')
   expect(far?.src).toMatch(/^\/media\/remote\?url=marnu-remote-media.*\.svg$/)
   expect([far?.name, far?.path]).toEqual(['a.svg', undefined])
   expect(markdownPictures('![](a.svg)', '/work', 'near')).toMatchObject([{ path: '/work/a.svg' }])
-  stop()
+  places.mockRestore()
 })
 
 test('nothing of this computer or its network is asked for because a text names it', () => {

@@ -37,8 +37,6 @@ export interface GhostHooksOptions extends GhostGatewayOptions {
   readonly showCard?: (card: GhostTurnCard) => Promise<void>
 }
 
-export type GhostHooks = ReturnType<typeof createGhostHooks>
-
 const nameOf = ({ key: pluginId, manifest: { name } }: InstalledGhost): SourcePlugin => ({ pluginId, name })
 
 /** The text that it puts in the place of this one; undefined where it leaves it. */

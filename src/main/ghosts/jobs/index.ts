@@ -63,8 +63,6 @@ export interface GhostWorkOptions extends Pick<GhostHooksOptions, 'showCard'> {
   readonly log: Logger
 }
 
-export type GhostWork = ReturnType<typeof createGhostWork>
-
 /** What plug-ins hear of sessions, have done for them, and start themselves. */
 export function createGhostWork(options: GhostWorkOptions) {
   const { host, owner, ownerDir, installed, calls, slots, taskChoiceOf = () => ({}), log } = options

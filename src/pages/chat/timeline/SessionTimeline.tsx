@@ -76,7 +76,7 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
   const historyLoaded = useSession(sessionId, (state) => state.historyLoaded)
   const hasOlder = useSession(sessionId, (state) => shownPart(state).hasMoreMessages)
   // Said beside the composer, and it ends by itself.
-  const isAway = useComputerOf(sessionId)?.isOnline === false
+  const isAway = useComputerOf(addressOf(sessionId).sessionId)?.isOnline === false
   const hasError =
     useSession(sessionId, ({ error }) => error !== null && !(isAway && error.reason === HISTORY_NOT_LOADED)) &&
     !isExcerpt

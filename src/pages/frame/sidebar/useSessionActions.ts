@@ -6,7 +6,7 @@ import { NEW_SESSION_PATH, sessionPath } from '../../common/places'
 import { showFailure } from '../../common/tellFailure'
 import { bridgeOf } from '../../host'
 import { chatSelection, sessionAfterDeletion } from '../../stores/chatSelection'
-import { sessionStore } from '../../stores/sessions'
+import { sessionActivity } from '../../stores/sessions/sessionActivity'
 import { archivedSessions, sessionList } from '../../stores/sessions/sessionList'
 import { translate } from '../../texts'
 import { confirm } from '../../ui/confirm'
@@ -14,6 +14,8 @@ import { notices } from '../../ui/notices'
 import { sessionPanes } from '../panes/SessionPaneStore'
 import { arrangement } from './arrangement'
 import { pinOfSession } from './groupSessions'
+
+export const { isAtWork } = sessionActivity
 
 export interface SessionActions {
   open(sessionId: string): void
@@ -123,10 +125,4 @@ async function isSureToStop(row: SessionRow): Promise<boolean> {
     description: translate('sessionList.archiveRunningText'),
     confirmText: translate('sessionList.stopAndArchive'),
   })
-}
-
-/** In a turn, or beside one. */
-export function isAtWork(sessionId: string): boolean {
-  const { status, tasks } = sessionStore.getSnapshot(sessionId)
-  return status.isRunning || Object.keys(tasks).length > 0
 }

@@ -8,6 +8,7 @@ import { isMainWindow } from '../../frame'
 import { hostBridge } from '../../host'
 import { sizeLabel } from '../../sizeLabels'
 import { sessionStore } from '../../stores/sessions'
+import { sessionActivity } from '../../stores/sessions/sessionActivity'
 import { sessionList } from '../../stores/sessions/sessionList'
 import { currentLocale, type Translate, useText } from '../../texts'
 import { confirm } from '../../ui/confirm'
@@ -163,7 +164,7 @@ async function endAgent({ name, pid, sessionId }: NamedUsage, t: Translate): Pro
   })
   if (!isSure) return
   await tellFailure(async () => {
-    if (sessionId && sessionStore.getSnapshot(sessionId).status.isRunning) {
+    if (sessionId && sessionActivity.isAtWork(sessionId)) {
       await Promise.race([sessionStore.stop(sessionId), new Promise((resolve) => setTimeout(resolve, STOP_MS))])
     }
     await hostBridge.processMonitor.terminateAgent(pid)

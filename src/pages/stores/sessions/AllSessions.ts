@@ -28,16 +28,10 @@ interface Other {
   again: ReturnType<typeof setTimeout> | undefined
 }
 
-class Rows extends Store<readonly SessionRow[]> {
-  readonly set = (rows: readonly SessionRow[]): void => this.replace(rows)
-}
-
 /** The sessions of this computer and of those that are linked with it, in one list. */
 export class AllSessions extends Store<SessionListState> {
   readonly #options: AllSessionsOptions
   readonly #others = new Map<string, Other>()
-  /** Those of other computers. */
-  readonly elsewhere = new Rows([])
 
   constructor(options: AllSessionsOptions) {
     super(options.own.getSnapshot())
@@ -144,7 +138,6 @@ export class AllSessions extends Store<SessionListState> {
     const others = [...this.#others].flatMap(([deviceId, { list }]) =>
       (list?.getSnapshot().rows ?? []).filter(({ id }) => this.#options.claim(deviceId, id)),
     )
-    if (others.length || this.elsewhere.getSnapshot().length) this.elsewhere.set(others)
     this.replace(others.length ? { ...own, rows: [...own.rows, ...others].sort(newestFirst) } : own)
   }
 }

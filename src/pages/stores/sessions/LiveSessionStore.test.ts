@@ -385,8 +385,6 @@ function openPage(
     isThere: () => true,
     send: (...sent) => host.bridge.maker.send(...sent),
     schedule: (run) => frames.push(run),
-    onChanged: () => {},
-    onViewed: () => {},
     keptAnswers,
     warn: (text, failure) => expect.unreachable(`${text} ${failure}`),
     now: () => 5_000_000,

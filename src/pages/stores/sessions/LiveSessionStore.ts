@@ -50,7 +50,7 @@ export class LiveSessionStore implements SessionStore {
 
   /** Listens to the host until the answer is called, which forgets everything. */
   start(): () => void {
-    const stop = this.#options.listenToSessions((bridge, { isHere }) => this.#listen(bridge, isHere))
+    const stop = this.#options.listenToSessions((bridge) => this.#listen(bridge))
     return () => {
       stop()
       this.#records.clear()
@@ -58,8 +58,7 @@ export class LiveSessionStore implements SessionStore {
     }
   }
 
-  #listen(bridge: SessionBridge, isHere: boolean): () => void {
-    const { maker, localDb } = bridge
+  #listen({ maker, localDb }: SessionBridge): () => void {
     const { now } = this.#options
     const stops = [
       maker.onEvent(this.#gather((record, push) => applyEvent(record, push, now), recordIdOfEvent)),
@@ -80,8 +79,6 @@ export class LiveSessionStore implements SessionStore {
         ),
       ),
     ]
-    // Other computers tell of a session once somebody follows it.
-    if (isHere) void this.#history.findRunning(bridge)
     return () => {
       for (const stop of stops) stop()
     }

@@ -26,7 +26,8 @@ export interface SessionActivityOptions {
 /** What all sessions do, as the computers tell it on which they live. */
 export class SessionActivityStore extends Store<SessionPhases> {
   readonly #options: SessionActivityOptions
-  readonly #atWork = new Set<string>()
+  /** With whether that is on this computer. */
+  readonly #atWork = new Map<string, boolean>()
 
   constructor(options: SessionActivityOptions) {
     super({})
@@ -47,8 +48,11 @@ export class SessionActivityStore extends Store<SessionPhases> {
     }
   }
 
-  /** Whether ending all agents now would cut something off. */
-  readonly hasAgentsAtWork = (): boolean => this.#atWork.size > 0
+  /** In a turn, or beside one. */
+  readonly isAtWork = (sessionId: string): boolean => this.#atWork.has(sessionId)
+
+  /** Whether ending all agents of this computer now would cut something off. */
+  readonly hasAgentsAtWork = (): boolean => [...this.#atWork.values()].includes(true)
 
   #listen({ agentIsland }: Pick<SessionBridge, 'agentIsland'>, { isHere, keepUp }: SessionComputer): () => void {
     const own = new Set<string>()
@@ -80,8 +84,7 @@ export class SessionActivityStore extends Store<SessionPhases> {
   #take(told: readonly Told[], isHere: boolean): void {
     const phases = new Map(Object.entries(this.getSnapshot()))
     for (const { sessionId, phase, isAtWork } of told) {
-      // What works on another computer isn't cut off here.
-      if (isAtWork && isHere) this.#atWork.add(sessionId)
+      if (isAtWork) this.#atWork.set(sessionId, isHere)
       else this.#atWork.delete(sessionId)
       // Another computer can have a newer version, with words of its own.
       const known = SESSION_PHASES.find((one) => one === phase)

@@ -1,5 +1,4 @@
 import type { ActiveSession, MessagePage, MessagePageRequest } from '@marnu/maker-shared/channels'
-import type { SessionBridge } from '../../host'
 import { growExcerpt, leaveExcerpt, openExcerpt, shownPart } from './excerpts'
 import { applyProjection, placeInputs, withTurn } from './inputs'
 import type { SessionStoreOptions } from './LiveSessionStore'
@@ -23,12 +22,6 @@ export class SessionHistory {
   constructor(records: SessionRecords, options: SessionStoreOptions) {
     this.#records = records
     this.#options = options
-  }
-
-  /** Which sessions of a computer are at work, and which of them wait for the user. */
-  async findRunning(bridge: SessionBridge): Promise<void> {
-    const running = await this.#syncTurns(bridge)
-    await Promise.all(running.map((sessionId) => this.#syncQuestions(sessionId)))
   }
 
   /** Reads all that a view of the session, or of one of its subagents, needs. From here on it is followed. */
@@ -83,8 +76,7 @@ export class SessionHistory {
 
   /** What it does now, what waits, and what it asks. */
   async #readWork(sessionId: string): Promise<void> {
-    const bridge = this.#options.bridgeOf(sessionId)
-    await Promise.all([this.#syncQueue(sessionId), this.#syncQuestions(sessionId), this.#syncTurns(bridge)])
+    await Promise.all([this.#syncQueue(sessionId), this.#syncQuestions(sessionId), this.#syncTurn(sessionId)])
   }
 
   /** Some of what the host has told may be lost. What is shown stays until all is read again, and when that fails. */
@@ -172,25 +164,17 @@ export class SessionHistory {
     if (isOutdated) await this.#syncQuestions(sessionId)
   }
 
-  /** Marks the turns that run now and fills in what their answers have said. Answers the sessions in question. */
-  async #syncTurns(bridge: SessionBridge): Promise<readonly string[]> {
-    const { generation } = this.#records
-    const { warn, now } = this.#options
-    const endedTurns = this.#records.countEndedTurns()
-    try {
-      const active = await bridge.maker.listActive()
-      if (generation !== this.#records.generation) return []
-      for (const session of active) {
-        const ended = endedTurns.get(session.sessionId) ?? 0
-        this.#records.gather(session.sessionId, (record) =>
-          record.endedTurns === ended ? applyActive(record, session, now) : record,
-        )
-      }
-      return active.filter(({ isTurnRunning }) => isTurnRunning).map(({ sessionId }) => sessionId)
-    } catch (failure) {
-      warn('Failed to sync active maker sessions:', failure)
-      return []
-    }
+  /** Marks the turn that runs now and fills in what its answer has said. */
+  #syncTurn(sessionId: string): Promise<void> {
+    const before = this.#records.apply(sessionId, same).endedTurns
+    return this.#read(
+      sessionId,
+      () => this.#options.bridgeOf(sessionId).maker.listActive(),
+      (record, active) => {
+        const session = active.find((one) => one.sessionId === sessionId)
+        return session && record.endedTurns === before ? applyActive(record, session, this.#options.now) : record
+      },
+    )
   }
 
   /** Reads on at one side of what the reader has before them. */

@@ -47,12 +47,6 @@ export class SessionRecords {
     return record
   }
 
-  /** How many turns have ended, by session. */
-  countEndedTurns(): ReadonlyMap<string, number> {
-    this.#runAll()
-    return new Map([...this.#records].map(([id, { endedTurns }]) => [id, endedTurns]))
-  }
-
   /** All that happens to a record happens to its copy there, too, until that takes its place or another copy is begun. */
   copyChanges(sessionId: string, to: SessionRecords): void {
     this.#anew.set(sessionId, to)

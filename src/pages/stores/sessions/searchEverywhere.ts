@@ -42,9 +42,9 @@ async function searchThere(
 
 function findTitles(deviceId: string, query: string): readonly ConversationMatch[] {
   const wanted = query.toLowerCase()
-  return sessionList.elsewhere
+  return sessionList
     .getSnapshot()
-    .filter(({ id, title }) => sessionPlaces.deviceOf(id) === deviceId && title?.toLowerCase().includes(wanted))
+    .rows.filter(({ id, title }) => sessionPlaces.deviceOf(id) === deviceId && title?.toLowerCase().includes(wanted))
     .map((session) => ({
       ...({ session, matchKind: 'title', titleMatchIndices: [], titleScore: 0 } as const),
       ...{ contentHit: null, contentHits: [], rankScore: 0 },

@@ -25,10 +25,10 @@ export function applyOpenText(
   now: () => number,
 ): SessionRecord {
   const message = findMessage(record.state.messages, persistId)
-  const known = record.texts.get(persistId)
+  const known = record.texts.get(persistId) ?? beginText(message?.content ?? '')
   // A text that was closed while the answer was on its way is complete.
-  if (!record.isFollowed || (message?.isStreaming === false && !known?.afterGap.length)) return record
-  const next = known ? fillFromStart(known, text) : beginText(text)
+  if (!record.isFollowed || (message?.isStreaming === false && !known.afterGap.length)) return record
+  const next = fillFromStart(known, text)
   const streaming = { role: 'assistant', createdAt: new Date(now()).toISOString(), isStreaming: true, ...message }
   return putText(record, next, { ...streaming, clientId: persistId, content: next.text })
 }

@@ -19,7 +19,7 @@ import { FileIcon } from '../tree/fileIcons'
 import { DiagramFile, isDiagram } from './DiagramFile'
 import styles from './FileBody.module.css'
 import type { OpenFile } from './OpenFile'
-import { BinaryFile, FileElsewhere, isForBrowser, isPicture, PictureFile } from './OtherFile'
+import { BinaryFile, isForBrowser, isPicture, PictureFile, UnshownFile } from './OtherFile'
 import type { FileVisit } from './TextFile'
 import { useOpenFile } from './useOpenFile'
 
@@ -156,7 +156,7 @@ export function FileBody({ sessionId, workdir, relPath, visit, onClose, onAttach
       {status === 'binary' &&
         info &&
         (!isHere ? (
-          <FileElsewhere info={info} />
+          <UnshownFile info={info} />
         ) : isPicture(relPath) ? (
           <PictureFile workdir={workdir} info={info} />
         ) : (

@@ -2,6 +2,7 @@ import type { EntryInfo } from '@marnu/maker-shared/channels'
 import { fileAddress } from '@marnu/maker-shared/fileAddress'
 import { shownAddressOf } from '@marnu/maker-shared/mediaAddress'
 import { FileQuestion, FolderOpen, Globe } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { isModelFile, ModelView } from '../../../common/models3d/ModelView'
 import { MediaPlayer } from '../../../common/pictures/MediaPlayer'
 import { mediaKindOf } from '../../../common/pictures/mediaKinds'
@@ -65,10 +66,8 @@ export function BinaryFile({ workdir, info }: OtherFileProps) {
     )
   }
   return (
-    <EmptyState
-      icon={<FileQuestion size={24} />}
-      title={t('ccAgent.workdirBrowse.unrenderable.title')}
-      text={<Facts info={info} />}
+    <UnshownFile
+      info={info}
       actions={
         <>
           {isForBrowser(info.relPath) && (
@@ -85,14 +84,15 @@ export function BinaryFile({ workdir, info }: OtherFileProps) {
   )
 }
 
-/** What is no text on another computer. */
-export function FileElsewhere({ info }: Pick<OtherFileProps, 'info'>) {
+/** Without actions for what lies on another computer. */
+export function UnshownFile({ info, actions }: Pick<OtherFileProps, 'info'> & { readonly actions?: ReactNode }) {
   const t = useText()
   return (
     <EmptyState
       icon={<FileQuestion size={24} />}
       title={t('ccAgent.workdirBrowse.unrenderable.title')}
       text={<Facts info={info} />}
+      actions={actions}
     />
   )
 }
