@@ -43,7 +43,7 @@ test('a task from Slack, from the binding to the answer, with a command that wai
     // After the kill the agent can hear of the long work again, with the next task.
     { user: 'How is the air', answer: { text: 'The air is **clear**.' } },
     { user: 'Work long', answer: { text: ['Half of it', ' and more'], until: () => false } },
-    { toolResult: 'made', answer: { text: 'There it is.' } },
+    { toolResult: 'made', answer: { text: 'There it is: ![the file](made.txt)' } },
     bash('Make a file', 'touch made.txt && echo made'),
   ])
   const { slack } = cloud.chatRelays
@@ -72,7 +72,9 @@ test('a task from Slack, from the binding to the answer, with a command that wai
     location.hash = `#/cc-agent/${id}`
   }, ack?.sessionId)
   await page.getByRole('button', { name: 'Allow', exact: true }).click()
-  expect(await endOf(second)).toMatchObject({ status: 'done', finalText: 'There it is.' })
+  // The relay takes no files.
+  const finalText = 'There it is: the file\n\nmade.txt could not be sent.'
+  expect(await endOf(second)).toMatchObject({ status: 'done', finalText })
   expect(fs.existsSync(path.join(folder, 'made.txt'))).toBe(true)
   expect(slack.broken).toEqual([])
 

@@ -26,8 +26,10 @@ test('a message from the phone is answered there, and a command is allowed by a 
     { user: 'How is the air', answer: { text: 'The air is **clear**.' } },
     { toolResult: 'made', answer: { text: 'There it is.' } },
     bash('Make a file', 'touch made.txt && echo made'),
+    { user: 'Is that right', answer: { text: 'Friday is right.' } },
+    { user: 'And after that', answer: { text: 'The weekend.' } },
   ])
-  const { telegram } = started
+  const { telegram, page } = started
   await own(started)
   telegram.say('I want in', { from: 66 })
   const asked = telegram.say('How is the air?')
@@ -43,6 +45,27 @@ test('a message from the phone is answered there, and a command is allowed by a 
   telegram.press('Allow')
   await until('the second answer', async () => telegram.sent.find(({ text }) => text.includes('There it is.')), 60_000)
   expect(telegram.sent.some(({ text }) => text.includes('Allowed'))).toBe(true)
+  expect(telegram.sent.some(({ text }) => text.includes('Working'))).toBe(false)
+
+  // The desk shows which group it is, and what the user has answered there.
+  const chat = { id: -5, type: 'supergroup', title: 'The shop' }
+  const from = { id: 66, is_bot: false, first_name: 'Eve' }
+  const said = { message_id: 3, date: 1, chat, from, text: 'The release is on Friday.' }
+  telegram.say('@ann_helper_bot Is that right?', { chat, reply_to_message: said })
+  await until('the answer there', async () => telegram.sent.some(({ text }) => text === 'Friday is right.'))
+  await page.getByText('Is that right?').first().click()
+  await page.getByRole('button', { name: 'Chat: Telegram · The shop' }).waitFor()
+  await page.getByRole('blockquote').getByText('Eve: The release is on Friday.').waitFor()
+  await page.evaluate(() => {
+    location.hash = '#/settings?tab=im-bot'
+  })
+  const listen = { name: 'Answer me in The shop without being called' }
+  await page.getByRole('switch', listen).click()
+  await page.getByRole('switch', { ...listen, checked: true }).waitFor()
+  telegram.say('And after that?', { chat })
+  await until('the answer to what nobody called for', async () =>
+    telegram.sent.some(({ text }) => text === 'The weekend.'),
+  )
   await started.services.close()
 })
 

@@ -45,6 +45,25 @@ export const NOTICES_OF: Readonly<Partial<Record<ImChannel, readonly (keyof ImNo
   discord: ['presence'],
 }
 
+/** With which emojis a bot marks the messages of its owner. "expressive": they change from message to message. */
+export const IM_REACTIONS = ['off', 'status', 'expressive'] as const
+
+/** How a Telegram bot behaves. */
+export interface ImBehavior {
+  readonly emojiReactions: (typeof IM_REACTIONS)[number]
+  /** Its answers quote the message that they answer. */
+  readonly replyQuoteDm: boolean
+  readonly replyQuoteGroup: boolean
+  /** The groups in which it answers its owner also where he doesn't call it. */
+  readonly groupActivation: readonly string[]
+}
+
+/** A group in which a bot hears what is said. */
+export interface ImGroup {
+  readonly chatId: string
+  readonly name: string
+}
+
 /** Where a schedule can tell of its runs beside the desktop. */
 export interface RunNewsPlaces {
   readonly feishu: boolean
@@ -58,11 +77,15 @@ export interface ImBot {
   readonly name?: string
   /** Who may command agents through it. */
   readonly ownerId?: string
+  /** As the platform calls them, if it tells. */
+  readonly ownerName?: string
   /** While it has no owner: whoever sends this to the bot in a private chat becomes it. */
   readonly ownerCode?: string
   readonly login?: ImLogin
   /** Only where its platform has them. */
   readonly notices?: ImNotices
+  /** As above. */
+  readonly behavior?: ImBehavior
   /** What the user should know of how the bot is set up, such as a privacy mode that hides group messages. */
   readonly hint?: 'group-privacy' | 'message-content' | 'used-elsewhere'
 }
@@ -72,6 +95,8 @@ export interface ImSessionChat {
   readonly channel: ImChannel
   /** The user has taken the session over in the chat; else the chat began it. */
   readonly isTakenOver: boolean
+  /** Of a group its name, or an empty text where nobody knows it. */
+  readonly group?: string
 }
 
 /** With what new chats begin. */

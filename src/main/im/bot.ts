@@ -162,18 +162,22 @@ export function createBot(host: ImHost, events: ImEvents, platform: Platform) {
     },
   }
 
+  const noteOwnerName = (name: string | undefined) => void (name && owner.noteName(name) && events.onChange())
+
   return {
     common,
     owner,
     describeOwner() {
-      const [ownerId, ownerCode] = [owner.id(), owner.code()]
-      return { ...(ownerId && { ownerId }), ...(ownerCode && { ownerCode }) }
+      const [ownerId, ownerName, ownerCode] = [owner.id(), owner.name(), owner.code()]
+      return { ...(ownerId && { ownerId }), ...(ownerName && { ownerName }), ...(ownerCode && { ownerCode }) }
     },
+    noteOwnerName,
     /** True for a message of the owner. Others hear once a day whose bot this is, and may send the code. */
-    async admit(userId: string, text: string): Promise<boolean> {
+    async admit(userId: string, text: string, name?: string): Promise<boolean> {
       const isNew = owner.claim(userId, text)
       if (isNew) events.onChange()
       if (owner.isOwner(userId)) {
+        noteOwnerName(name)
         if (!isNew && !owner.isCode(text)) return true
         await platform
           .tell(userId, t('im.owner.welcome'))

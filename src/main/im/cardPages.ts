@@ -1,8 +1,10 @@
-import type { InteractiveCardButton } from './types'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
+import type { InteractiveCard, InteractiveCardButton } from './types'
 
 /** More of them are no list to choose from, and some platforms take no more. */
 const MAX_BUTTONS = 25
 export const PAGE_BUTTON_ID = 'card:page'
+const MAX_TURNED = 500
 /** They close every card, and stand on each of its pages. */
 const CONTROLS = /^(?:control:(?:exit|back)|project:(?:dialogue|cancel)|ask:multi-submit)$/
 
@@ -23,4 +25,18 @@ export function pageOfButtons(buttons: readonly InteractiveCardButton[], page = 
     turn('▶', now + 1),
     ...controls,
   ]
+}
+
+/** To which page each card was turned. It stays there while the same buttons stand on it, whatever they are marked with. */
+export function createTurnedPages() {
+  const turned = new BoundedMap<string, { readonly choices: string; readonly page: number }>(MAX_TURNED)
+  const choicesOf = ({ buttons }: InteractiveCard) => JSON.stringify(buttons.map(({ id, payload }) => [id, payload]))
+  return {
+    note: (messageId: string, card: InteractiveCard, page: number) =>
+      void turned.set(messageId, { choices: choicesOf(card), page }),
+    of(messageId: string, card: InteractiveCard): number {
+      const { choices, page = 0 } = turned.get(messageId) ?? {}
+      return choices === undefined || choices !== choicesOf(card) ? 0 : page
+    },
+  }
 }

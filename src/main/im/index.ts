@@ -1,6 +1,7 @@
 import { imChannels } from '@marnu/maker-shared/channels'
 import { IM_CHANNELS, type ImBot, type ImChannel } from '@marnu/maker-shared/im'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { sanitizeSourceName } from '@marnu/maker-shared/references/messageSource'
 import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import type { Secrets } from '../accounts'
 import { requireBoolean, requireEnum, requireObject, requireString } from '../foundation/arguments'
@@ -9,13 +10,14 @@ import { createLogger } from '../foundation/logger'
 import type { Router } from '../foundation/router'
 import { createStops } from '../foundation/stops'
 import type { ToolServer } from '../tools/framework'
+import { createBehavior } from './behavior'
 import { createOrchestrator, type Orchestrator, type OrchestratorDeps } from './core'
 import { type Conversation, type ConversationsDeps, createConversations, isPrivate } from './core/conversations'
 import { type ChatDefaultsOptions, createChatDefaults } from './defaults'
-import { createGroupWindow, laneOf, type ToldLane } from './groups'
+import { type AllGroups, createGroupWindow, laneOf, providerOf, type ToldLane } from './groups'
 import { createNotices, type RunNews, type SessionNews } from './notices'
 import { createImSecrets, createNotes } from './storage'
-import type { CreateConnector, ImConnector, ImHost } from './types'
+import type { CreateConnector, GroupArchive, ImConnector, ImHost } from './types'
 
 export type { RunNews, SessionNews } from './notices'
 export type * from './types'
@@ -51,6 +53,7 @@ export function createIm(options: ImOptions) {
   const { changeRoute } = options.choices
   const conversations = createConversations({ ...options, defaults, changeRoute, log })
   const groups = createGroupWindow(captureOwner)
+  const behavior = createBehavior(dir, log)
   const bots = new Map<ImChannel, Promise<Bot>>()
   const stops = createStops(log)
   const wasConnected = new Set<ImChannel>()
@@ -78,6 +81,7 @@ export function createIm(options: ImOptions) {
       ...{ network, files, onWake, t, log: botLog },
       secrets: createImSecrets(secrets, channel),
       notes: createNotes(dir, channel),
+      behavior: behavior.get,
     }
     const connector = create(host, {
       onMessage: async (message) => orchestrator?.onMessage(message),
@@ -124,7 +128,11 @@ export function createIm(options: ImOptions) {
   function describe(connector: ImConnector): ImBot {
     const { channel } = connector
     const told = notices.of(channel)
-    return { channel, status: connector.getStatus(), ...connector.describe(), ...(told && { notices: told }) }
+    return {
+      ...{ channel, status: connector.getStatus(), ...connector.describe() },
+      ...(told && { notices: told }),
+      ...(channel === 'telegram' && { behavior: behavior.get() }),
+    }
   }
 
   const isSetUp = (channel: ImChannel) => secrets.list().some((key) => key.startsWith(`im_${channel}_`))
@@ -157,6 +165,23 @@ export function createIm(options: ImOptions) {
   }
 
   const parseChannel = (value: unknown) => requireEnum(value, IM_CHANNELS, 'channel')
+
+  async function nameOfGroup(conversation: Conversation): Promise<string> {
+    const lane = laneOf(conversation)
+    if (!lane) return ''
+    const { groupArchive } = (await botOf(conversation.channel)).connector
+    const name = groupArchive ? groupArchive.nameOf(lane.chatId) : groups.nameOf(lane)
+    return sanitizeSourceName(await name.catch(() => '')) // the mark says "group" then
+  }
+
+  /** Of the bots that are connected now. */
+  async function findArchives(): Promise<readonly GroupArchive[]> {
+    const made = await Promise.allSettled(bots.values())
+    return made.flatMap((bot) => {
+      const connector = bot.status === 'fulfilled' ? bot.value.connector : undefined
+      return (connector?.getStatus().kind === 'connected' && connector.groupArchive) || []
+    })
+  }
 
   /** The page sees what became of it in the answer. */
   const change =
@@ -198,6 +223,7 @@ export function createIm(options: ImOptions) {
           const botContextId = connector.botContextId()
           await connector.remove()
           notices.forget(channel)
+          if (channel === 'telegram') behavior.forget()
           await (await botOf(channel)).orchestrator.forgetGroups(botContextId)
         }),
         forgetOwner: change((connector) => connector.forgetOwner()),
@@ -208,6 +234,12 @@ export function createIm(options: ImOptions) {
             presence: requireBoolean(presence, 'presence'),
           })
         }),
+        setBehavior: change(async (_, patch) => behavior.set(requireObject(patch, 'patch'))),
+        async listGroups(_, given) {
+          const channel = parseChannel(given)
+          const { connector } = await botOf(channel)
+          return groups.list(providerOf({ channel, botContextId: connector.botContextId() }))
+        },
         getRunNewsPlaces: () => notices.places(),
         async setWecomGroup(_, address) {
           await notices.setWecomGroup(address === null ? null : requireString(address, 'address', { maxLength: 4096 }))
@@ -223,9 +255,11 @@ export function createIm(options: ImOptions) {
       },
       binding: {
         async resolveSession(_, sessionId) {
-          const { channel, isTakenOver = false } = (await conversations.of(requireString(sessionId, 'sessionId'))) ?? {}
+          const conversation = await conversations.of(requireString(sessionId, 'sessionId'))
           // The bot may have been removed since.
-          return channel && isSetUp(channel) ? { channel, isTakenOver } : null
+          if (!conversation || !isSetUp(conversation.channel)) return null
+          const { channel, isTakenOver } = conversation
+          return { channel, isTakenOver, ...(laneOf(conversation) && { group: await nameOfGroup(conversation) }) }
         },
         async release(_, sessionId) {
           const conversation = await conversations.release(requireString(sessionId, 'sessionId'))
@@ -240,12 +274,12 @@ export function createIm(options: ImOptions) {
   )
   return {
     /** The group in which a session is called. In the user's private chat it may ask for all of them. */
-    async laneOf(sessionId: string): Promise<ToldLane | 'all' | undefined> {
+    async laneOf(sessionId: string): Promise<ToldLane | AllGroups | undefined> {
       const conversation = await conversations.of(sessionId)
       if (!conversation) return undefined
       const { connector } = await botOf(conversation.channel)
       const lane = laneOf(conversation)
-      if (!lane) return isPrivate(connector, conversation) ? 'all' : undefined
+      if (!lane) return isPrivate(connector, conversation) ? { archives: await findArchives() } : undefined
       const { groupArchive: archive } = connector
       return { ...lane, ...(archive && { archive }) }
     },

@@ -1,8 +1,12 @@
 import { randomInt } from 'node:crypto'
+import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
+import { sanitizeSourceName } from '@marnu/maker-shared/references/messageSource'
 import type { ImSecrets } from './types'
 
 const OWNER_KEY = 'owner'
 const CODE_KEY = 'owner-code'
+/** With the id of whom it names: the bot can have another owner since. */
+const NAME_KEY = 'owner-name'
 /** Without letters and digits that look alike. */
 const LETTERS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
 const CODE_LENGTH = 10
@@ -49,8 +53,20 @@ export function createOwner(secrets: ImSecrets, onNewCode: () => void) {
     if (++wrongInAll >= MAX_WRONG && renewCode()) onNewCode()
   }
 
+  function nameOfOwner(): string | undefined {
+    const { id, name } = parseJsonRecord(read(NAME_KEY)) ?? {}
+    return id === read(OWNER_KEY) ? textOf(name) : undefined
+  }
+
   return {
     id: () => read(OWNER_KEY),
+    /** As the platform calls him, once it has. */
+    name: nameOfOwner,
+    /** True when that is news. */
+    noteName(given: string): boolean {
+      const [id, name] = [read(OWNER_KEY), sanitizeSourceName(given)]
+      return Boolean(id && name) && name !== nameOfOwner() && secrets.write(NAME_KEY, JSON.stringify({ id, name }))
+    },
     /** What the settings show while there is no owner. */
     code: openCode,
     isOwner: (userId: string) => userId !== '' && read(OWNER_KEY) === userId,
@@ -75,7 +91,7 @@ export function createOwner(secrets: ImSecrets, onNewCode: () => void) {
       const code = read(CODE_KEY)
       return LIKE_A_CODE.test(text.trim()) || (code !== undefined && wordsOf(text).includes(code))
     },
-    forget: (): boolean => secrets.remove(CODE_KEY) && secrets.remove(OWNER_KEY),
+    forget: (): boolean => [CODE_KEY, OWNER_KEY, NAME_KEY].every((key) => secrets.remove(key)),
   }
 }
 

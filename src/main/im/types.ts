@@ -1,4 +1,4 @@
-import type { ImBot, ImChannel, ImConnectorStatus, ImLogin } from '@marnu/maker-shared/im'
+import type { ImBehavior, ImBot, ImChannel, ImConnectorStatus, ImGroup, ImLogin } from '@marnu/maker-shared/im'
 import type { Network } from '../foundation/network'
 import type { HostText, Logger } from '../foundation/types'
 import type { ToolServer } from '../tools/framework'
@@ -44,6 +44,8 @@ export interface ImHost {
   }
   /** A small state of the connector that is no secret, such as the place in a stream of updates. Written at once. */
   readonly notes: { read(): string | null; write(text: string): void }
+  /** What the user has chosen, where the platform leaves a choice. */
+  readonly behavior: () => ImBehavior
   /** The network is back, or the computer has woken up. */
   onWake(listener: () => void): () => void
   readonly t: HostText
@@ -145,6 +147,8 @@ export interface StreamingTextHandle {
   finalize(text: string): Promise<void>
   /** Without a last text: what shows stays. */
   close(): void
+  /** Takes the message back, where nothing is left in its place. */
+  remove?(): Promise<void>
 }
 
 export type FileSendResult =
@@ -226,6 +230,9 @@ export interface GroupMessage {
 
 /** What a platform itself knows of its groups. Nothing of it is kept here. */
 export interface GroupArchive {
+  /** Those in which the bot is. */
+  list(): Promise<readonly ImGroup[]>
+  nameOf(chatId: string): Promise<string | undefined>
   /** What was said there, the newest first, as far back as somebody reads on. Fails where the bot may not know it. */
   read(chatId: string, threadId: string): AsyncIterable<GroupMessage>
 }
@@ -251,6 +258,7 @@ export interface ImConnector {
   describe(): {
     readonly name?: string
     readonly ownerId?: string
+    readonly ownerName?: string
     readonly ownerCode?: string
     readonly login?: ImLogin
     readonly hint?: ImBot['hint']

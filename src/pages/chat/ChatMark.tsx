@@ -2,6 +2,7 @@ import { MessageCircle } from 'lucide-react'
 import { useCallback } from 'react'
 import { tellFailure } from '../common/tellFailure'
 import { useHostAnswer } from '../common/useHostAnswer'
+import { visibleText } from '../common/visibleText'
 import { hostBridge } from '../host'
 import { inUse } from '../stores/inUse'
 import { useText } from '../texts'
@@ -29,7 +30,9 @@ function FollowedInChat({ sessionId }: { readonly sessionId: string }) {
     ),
   )
   if (!chat) return null
-  const name = t(`im.names.${chat.channel}`)
+  const { channel, group } = chat
+  const app = t(`im.names.${channel}`)
+  const name = group === undefined ? app : `${app} · ${visibleText(group) || t('im.mark.group')}`
   const release = async () => {
     const question = { title: t('im.mark.title', { name }), description: t('im.mark.hint') }
     if (!(await confirm({ ...question, confirmText: t('im.mark.confirm') }))) return

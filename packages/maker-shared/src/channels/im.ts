@@ -1,8 +1,10 @@
 import type {
+  ImBehavior,
   ImBot,
   ImChannel,
   ImDefaultSettings,
   ImDefaultSettingsDocument,
+  ImGroup,
   ImNotices,
   ImSessionChat,
   RunNewsPlaces,
@@ -22,6 +24,9 @@ export const imChannels = {
     /** Another person is to command agents through the bot: the answer holds a new code. */
     forgetOwner: request<(channel: ImChannel) => ImBot>('im:forget-owner'),
     setNotices: request<(channel: ImChannel, notices: ImNotices) => ImBot>('im:set-notices'),
+    setBehavior: request<(channel: ImChannel, patch: Partial<ImBehavior>) => ImBot>('im:set-behavior'),
+    /** Those in which the bot has heard something. */
+    listGroups: request<(channel: ImChannel) => readonly ImGroup[]>('im:list-groups'),
     getRunNewsPlaces: request<() => RunNewsPlaces>('im:get-run-news-places'),
     /** Takes the address of the group's robot; null forgets it. A wrong one is refused. */
     setWecomGroup: request<(address: string | null) => RunNewsPlaces>('im:set-wecom-group'),

@@ -101,11 +101,11 @@ export function createCardBuilders(t: HostText, maxChars: number) {
       const [first] = questions
       const body = questions.map(({ question, header, multiSelect, options = [] }, place) => {
         const told = options.flatMap(({ label, description }) => (description ? [`- ${label}: ${description}`] : []))
-        const head = `**${questions.length > 1 ? `${place + 1}. ` : ''}${header ?? question}**`
-        const hint = multiSelect ? `\n${t('im.question.several')}` : ''
-        return [head + hint, header && header !== question ? question : '', told.join('\n')]
-          .filter(Boolean)
-          .join('\n\n')
+        const hint = multiSelect && t('im.question.several')
+        // Of a single one the header stands above as the title.
+        const isTitled = questions.length === 1 && header && header !== question
+        const head = isTitled ? '' : `**${questions.length > 1 ? `${place + 1}. ` : ''}${header ?? question}**`
+        return [head, header && header !== question ? question : '', hint, told.join('\n')].filter(Boolean).join('\n\n')
       })
       const buttons = questions.flatMap(({ options = [] }, q) =>
         options.slice(0, MAX_OPTIONS).map(({ label }, o): InteractiveCardButton => {

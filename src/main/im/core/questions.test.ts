@@ -47,6 +47,49 @@ test('a word allows only what stood in the chat before it, and a question that g
   await until(() => expect(chat.texts().at(-1)).toBe('✅ Allowed: rm -rf build'))
 })
 
+test.each([
+  ['is gone', true, []],
+  ['tells what was done', false, [expect.stringMatching(/^⚙️ steps: 1 · \d+ s\n> ✓ Read a\.ts$/)]],
+])('what showed that the agent works %s when it asks something', async (_, canRemove, left) => {
+  const shown = new Set<{ text: string }>()
+  const chat = await startChat({
+    output: {
+      async startStreamingText(_to, text) {
+        const message = { text }
+        shown.add(message)
+        const replace = (next: string) => void Object.assign(message, { text: next })
+        const remove = async () => void shown.delete(message)
+        return {
+          messageId: 'm',
+          replace,
+          finalize: async (last) => replace(last),
+          close() {},
+          ...(canRemove && { remove }),
+        }
+      },
+    },
+  })
+  const texts = () => [...shown].map(({ text }) => text)
+  await chat.say('Build')
+  await until(() => expect(chat.heard()).toContain('Build'))
+  const { handle } = chat.agent
+  const callTool = (toolUseId: string, toolName: string, input: Readonly<Record<string, unknown>>) =>
+    handle.emit({ type: 'tool_use', data: { toolUseId, toolName, input } })
+  callTool('1', 'Read', { path: 'a.ts' })
+  await until(() => expect(texts()).toEqual([expect.stringMatching(/Working/)]))
+  const asked = handle.ask(permission('make'))
+  await until(() => expect(chat.texts().at(-1)).toContain('make'))
+  callTool('2', 'Bash', { command: 'make' })
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  expect(texts()).toEqual(left)
+  await chat.press('Allow')
+  await asked
+  handle.emit(answer('Built'))
+  await until(() => expect(texts().at(-1)).toContain('Built'))
+  handle.emit(done())
+  await until(() => expect(texts()).toEqual([...left, 'Built']))
+})
+
 test('a card holds all that it lets allow, and what is too long for it can only be denied', () => {
   const t = (key: string) => key
   const maxChars = 3500

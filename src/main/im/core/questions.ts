@@ -72,6 +72,7 @@ export function createQuestions(deps: QuestionsDeps) {
   const { output } = connector
   const maxCardChars = (output.kind === 'rich-card' && output.maxCardChars) || output.maxTextChars
   const cards = createCardBuilders(t, maxCardChars)
+  const whereToAllow = mayAllow ? 'im.question.allowAtDesk' : 'im.question.allowElsewhere'
   const shown = new Map<string, Shown>()
   /** All that is open, so that a chat that takes a session over can show it. */
   const open = new Map<string, AskedQuestion>()
@@ -148,7 +149,7 @@ export function createQuestions(deps: QuestionsDeps) {
       ? { ...card, buttons: card.buttons.filter(({ id }) => id !== 'permission:allow:always') }
       : {
           ...card,
-          body: [card.body, t('im.question.allowElsewhere')].filter(Boolean).join('\n\n'),
+          body: [card.body, t(whereToAllow)].filter(Boolean).join('\n\n'),
           buttons: card.buttons.filter(({ type }) => type === 'danger'),
         }
   }
@@ -233,7 +234,7 @@ export function createQuestions(deps: QuestionsDeps) {
     const offers = (id: string) => card?.buttons.some((button) => button.id === id) ?? false
     if (!offers(kind === 'permission' ? 'permission:allow:once' : 'plan:approve')) {
       const isFree = isPrivate(connector, conversation) || mayAllow?.(sessionId, request)
-      const reason = t(isFree ? 'im.permission.tooLong' : 'im.question.allowElsewhere')
+      const reason = t(isFree ? 'im.permission.tooLong' : whereToAllow)
       await output.sendText(conversation.userId, reason, place)
       return
     }

@@ -259,7 +259,7 @@ test("a session's agent may look through all groups where it works for the owner
   const chat = await startChat({ turns: [[answer('Yes'), done()]] })
   await chat.say('Hello')
   await until(() => expect(chat.texts()).toEqual(['Yes']))
-  expect(await chat.laneOf(chat.agent.handle.startOptions.sessionId)).toBe('all')
+  expect(await chat.laneOf(chat.agent.handle.startOptions.sessionId)).toEqual({ archives: [] })
   const relayed = { source: 'telegram', im_bot_context_id: 'relay', im_user_id: '42' }
   chat.addDeskSession('relayed', relayed)
   chat.addDeskSession('of somebody before', { ...relayed, im_bot_context_id: 'bot', im_user_id: '41' })

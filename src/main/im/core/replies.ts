@@ -75,6 +75,8 @@ interface Following {
   from: number
   handle: Promise<StreamingTextHandle | undefined> | undefined
   cancelPatch: (() => void) | undefined
+  /** When the next change is due, and when the last one was. */
+  patchAt: number
   lastPatchAt: number
   reaction: Promise<string | null>
 }
@@ -123,23 +125,36 @@ export function createReplies(deps: RepliesDeps) {
     const { reply, place } = current
     if (output.kind === 'chunked-text') output.beginReply?.(reply.userId, place)
     react(current, 'working')
+    current.lastPatchAt = clock.now()
     return new TurnView(clock.now())
   }
 
+  /** Whether the agent has said something that stands nowhere yet. */
+  const hasWords = ({ view, from }: Following) => Boolean(view?.answer.slice(from).trim())
+
+  /** First words go at once. Steps wait a moment: a question that follows them stands by itself. */
   function patchSoon(current: Following): void {
-    if (output.kind !== 'rich-card' || current.cancelPatch) return
-    const delay = Math.max(0, current.lastPatchAt + PATCH_MS - clock.now())
+    if (output.kind !== 'rich-card') return
+    const now = clock.now()
+    const isFirst = !current.handle && hasWords(current)
+    const at = isFirst ? now : Math.max(now, current.lastPatchAt + PATCH_MS)
+    if (current.cancelPatch && current.patchAt <= at) return
+    current.cancelPatch?.()
+    current.patchAt = at
     current.cancelPatch = clock.setTimer(() => {
       current.cancelPatch = undefined
       current.lastPatchAt = clock.now()
       void patch(current)
-    }, delay)
+    }, at - now)
   }
 
   async function patch(current: Following): Promise<void> {
-    const text = current.view?.render(t, clock.now(), current.from)
+    const { view } = current
+    const text = view?.render(t, clock.now(), current.from)
     if (!text || output.kind !== 'rich-card') return
     if (current.handle) return (await current.handle)?.replace(shown(text))
+    // The question says so itself.
+    if (view?.waitsFor && !hasWords(current)) return
     const { reply, place } = current
     const start = () => output.startStreamingText(reply.userId, shown(text), place)
     current.handle = withHead(current)
@@ -187,7 +202,7 @@ export function createReplies(deps: RepliesDeps) {
     const current: Following = {
       ...{ reply, place, ...(tellHead && { tellHead }), head: undefined, isLate },
       ...{ view: undefined, from: reply.sentChars, handle: undefined, cancelPatch: undefined },
-      ...{ lastPatchAt: 0, reaction: Promise.resolve(null) },
+      ...{ patchAt: 0, lastPatchAt: 0, reaction: Promise.resolve(null) },
     }
     following.set(reply.clientId, current)
     const end = await coordinator.follow(reply.sessionId, reply.clientId)
@@ -323,7 +338,8 @@ export function createReplies(deps: RepliesDeps) {
     // It could not begin: then all comes at the end.
     if (!opened) return
     try {
-      await opened.finalize(shown(text) || t('im.turn.working'))
+      if (!text && opened.remove) await opened.remove()
+      else await opened.finalize(shown(text) || view.renderSteps(t, clock.now()))
       current.from = said.length
       reply.sentChars = said.length
     } catch (error) {
@@ -432,11 +448,13 @@ export function createReplies(deps: RepliesDeps) {
       const current = following.get(clientId)
       if (!current) return
       react(current, 'waiting')
+      // What the agent asks has to be answered first: only the user can end that.
+      const isAsked = Boolean(activeOf(current.reply.sessionId)?.view?.waitsFor)
       // Whoever has an outbox of its own answers only once.
-      const saysNothing = connector.reactToMessage || (output.kind === 'chunked-text' && output.commitFinal)
-      if (saysNothing) return
+      const isSilent = output.kind === 'chunked-text' && output.commitFinal && !isAsked
+      if (connector.reactToMessage || isSilent) return
       output
-        .sendText(current.reply.userId, t('im.turn.queued'), current.place)
+        .sendText(current.reply.userId, t(isAsked ? 'im.turn.behindQuestion' : 'im.turn.queued'), current.place)
         .catch((error) => log.info('a chat was not told that its message waits', { error: errorText(error) }))
     },
     /** The chat that is asked what a session wants to know: a group only while it waits for an answer itself. */

@@ -85,6 +85,11 @@ export class TurnView {
     return [this.#activity(t, now), body].filter(Boolean).join('\n\n')
   }
 
+  /** What the agent has done until now, once nothing more is added there. */
+  renderSteps(t: HostText, now: number): string {
+    return [`⚙️ ${this.#figures(t, now).join(' · ')}`, ...this.#steps.map((step) => stepLine(step, '✓'))].join('\n')
+  }
+
   #noteText(data: AgentEventData['text'], now: number): boolean {
     const piece = { role: 'assistant', scope: '', messageId: data.agentMessageId, meta: {} } as const
     const isWhole = data.isFullText === true
@@ -114,21 +119,25 @@ export class TurnView {
   #activity(t: HostText, now: number): string {
     const notices = [this.#retry && retryText(t, this.#retry), this.waitsFor].filter(Boolean)
     if (!this.#steps.length && !notices.length) return ''
-    const seconds = Math.max(0, Math.round((now - this.#startedAt) / 1000))
-    const head = [
-      t('im.turn.working'),
-      ...(this.#known.size ? [t('im.turn.steps', { count: this.#known.size })] : []),
-      seconds < 60 ? `${seconds} s` : `${Math.floor(seconds / 60)} min ${seconds % 60} s`,
-      ...(this.#tokenSpeed ? [`${Math.round(this.#tokenSpeed)} tok/s`] : []),
-    ]
+    const speed = this.#tokenSpeed ? [`${Math.round(this.#tokenSpeed)} tok/s`] : []
+    const head = [t('im.turn.working'), ...this.#figures(t, now), ...speed]
     const isBusy = !this.#isWriting && !notices.length
-    const steps = this.#steps.map(({ label, isThinking }, place) => {
-      const mark = isBusy && place === this.#steps.length - 1 ? '▸' : '✓'
-      return `> ${mark} ${isThinking ? '✦ ' : ''}${label}`
-    })
+    const steps = this.#steps.map((step, place) =>
+      stepLine(step, isBusy && place === this.#steps.length - 1 ? '▸' : '✓'),
+    )
     return [`⚙️ ${head.join(' · ')}`, ...steps, ...notices.map((notice) => `> ⏳ ${notice}`)].join('\n')
   }
+
+  #figures(t: HostText, now: number): readonly string[] {
+    const seconds = Math.max(0, Math.round((now - this.#startedAt) / 1000))
+    return [
+      ...(this.#known.size ? [t('im.turn.steps', { count: this.#known.size })] : []),
+      seconds < 60 ? `${seconds} s` : `${Math.floor(seconds / 60)} min ${seconds % 60} s`,
+    ]
+  }
 }
+
+const stepLine = ({ label, isThinking }: Step, mark: string) => `> ${mark} ${isThinking ? '✦ ' : ''}${label}`
 
 /** As in "Bash npm test": what it is about is mostly its first text. */
 function labelOf({ toolName, input }: AgentEventData['tool_use']): string {

@@ -209,7 +209,9 @@ export function createDingTalkConnector(host: ImHost, events: ImEvents): ImConne
     }))
     if (isGroup) await hear(envelope, content, pictures)
     // In a group nobody but the owner gets an answer: others would only make the bot talk.
-    const isMeant = isGroup ? envelope.isCalled && bot.owner.isOwner(senderId) : await bot.admit(senderId, text)
+    const isMeant = isGroup
+      ? envelope.isCalled && bot.owner.isOwner(senderId)
+      : await bot.admit(senderId, text, textOf(envelope.raw.senderNick))
     if (!isMeant) return
     const answered = readAnswered(envelope)
     const received = await receiveParts({ files: pictures, unavailable: content.unsupported, answered, isGroup })

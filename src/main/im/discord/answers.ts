@@ -138,7 +138,11 @@ export function createAnswers({ ask, memory, signal, ownId, onOthers, t }: Answe
       memory.endAnswer(order)
       return answer
     },
-    noteSent: (channel: string, id: string) => void last.set(channel, id),
+    /** Answers that have begun above it go on below. */
+    noteSent(channel: string, id: string): void {
+      last.set(channel, id)
+      for (const order of memory.begunIn(channel)) if (inWork.get(channel) !== order) void close(order, '⬇️')
+    },
   }
 }
 

@@ -1,6 +1,6 @@
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
-import { PAGE_BUTTON_ID, pageOfButtons } from '../cardPages'
+import { createTurnedPages, PAGE_BUTTON_ID, pageOfButtons } from '../cardPages'
 import type { ImCardAction, InteractiveCard } from '../types'
 
 const CUSTOM_ID_LIMIT = 100
@@ -19,6 +19,7 @@ type Pressed = Pick<ImCardAction, 'buttonId' | 'payload'>
 export function createCards() {
   const refs = new BoundedMap<string, Pressed>(REF_CACHE_CAPACITY)
   const shown = new BoundedMap<string, InteractiveCard>(MAX_KNOWN_CARDS)
+  const pages = createTurnedPages()
   let counter = 0
 
   function encode(buttonId: string, payload: Pressed['payload']): string {
@@ -37,16 +38,20 @@ export function createCards() {
 
   return {
     decode,
-    /** A page of a long card, once its message is known. */
-    pageOf(messageId: string, { buttonId, payload }: Pressed) {
+    /** The page that a press turns to. Of a card of an earlier run nobody knows the others. */
+    turn(messageId: string, { buttonId, payload }: Pressed) {
       if (buttonId !== PAGE_BUTTON_ID) return undefined
-      return { card: shown.get(messageId), page: Number(payload.page) }
+      const card = shown.get(messageId)
+      if (card) pages.note(messageId, card, Number(payload.page))
+      return { card }
     },
     remember: (messageId: string, card: InteractiveCard) => void shown.set(messageId, card),
     /** It was shown since the start of the app. */
     isKnown: (messageId: string) => shown.has(messageId),
-    message({ title, body = '', buttons }: InteractiveCard, page?: number) {
-      const chosen = pageOfButtons(buttons, page)
+    /** With a `messageId` at the page to which the card there was turned. */
+    message(card: InteractiveCard, messageId?: string) {
+      const { title, body = '', buttons } = card
+      const chosen = pageOfButtons(buttons, messageId === undefined ? 0 : pages.of(messageId, card))
       const components = []
       for (let at = 0; at < chosen.length; at += BUTTONS_PER_ROW) {
         const row = chosen.slice(at, at + BUTTONS_PER_ROW).map(({ id, label, type = 'default', payload = {} }) => ({

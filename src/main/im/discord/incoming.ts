@@ -77,7 +77,7 @@ export function createIncoming(deps: IncomingDeps) {
     const { author, channel_id, message_snapshots: [forwarded] = [] } = message
     noteChannel(author.id, channel_id)
     const text = wordsOf(message, own) || (forwarded?.message?.content ?? '')
-    if (await bot.admit(author.id, text)) await order(message, { userId: author.id, text, cameAt })
+    if (await bot.admit(author.id, text, nameOf(message))) await order(message, { userId: author.id, text, cameAt })
   }
 
   /** Others are kept in mind where the owner has called the bot, and get no answer. `text` is an order of the owner. */

@@ -121,11 +121,11 @@ export function createDiscordConnector(host: ImHost, events: ImEvents): ImConnec
       if (!cards.isKnown(messageId)) await wait(FOREIGN_CARD_MS)
       const pressed = cards.decode(data?.custom_id ?? '')
       if (!bot.owner.isOwner(userId)) return answer({ type: 6 })
-      const paged = pressed && cards.pageOf(messageId, pressed)
-      if (!pressed || (paged && !paged.card)) {
+      const turned = pressed && cards.turn(messageId, pressed)
+      if (!pressed || (turned && !turned.card)) {
         return answer({ type: 4, data: { content: t('im.question.expired'), flags: 64 } })
       }
-      if (paged?.card) return answer({ type: 7, data: cards.message(paged.card, paged.page) })
+      if (turned?.card) return answer({ type: 7, data: cards.message(turned.card, messageId) })
       await answer({ type: 6 })
       const senderId = guild_id ? groupUserId(message.channel_id) : userId
       await events.onCardAction({

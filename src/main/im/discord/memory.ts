@@ -58,6 +58,8 @@ export function openMemory({ notes, log }: Pick<ImHost, 'notes' | 'log'>, signal
       }
     },
     answerTo: (order: string) => answers.get(order),
+    /** The orders of a channel whose answers have begun and say nothing yet. */
+    begunIn: (channel: string) => [...answers.keys()].filter((order) => order.startsWith(`${channel}:`)),
     noteAnswer(order: string, answer: string): void {
       answers.set(order, answer)
       write()

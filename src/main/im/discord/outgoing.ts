@@ -92,7 +92,7 @@ export function createOutgoing({ ask, cards, answers, log }: OutgoingDeps) {
     },
     async updateInteractiveCard(messageId, card) {
       cards.remember(messageId, card)
-      await edit(messageId, cards.message(card))
+      await edit(messageId, cards.message(card, messageId))
     },
     patchMarkdownCard: async (messageId, markdown) => void (await edit(messageId, asText(markdown))),
     sendFile: (userId, absPath, { name: fileName = path.basename(absPath) } = {}) =>

@@ -44,7 +44,7 @@ async function startOwned(onMessage?: (message: ImInboundMessage) => Promise<voi
   await connector.login?.begin()
   expect(connector.describe().login).toEqual({ state: 'waiting', address: page })
   await expect.poll(() => connector.getStatus().kind, soon).toBe('connected')
-  await expect.poll(() => connector.describe(), soon).toEqual({ name: 'helper', ownerId: 'ann' })
+  await expect.poll(() => connector.describe(), soon).toEqual({ name: 'helper', ownerId: 'ann', ownerName: 'Ann' })
   return started
 }
 
@@ -162,6 +162,7 @@ test('Feishu itself tells what a group has said, with the files that came along'
   const root = platform.sayInGroup('eve', '', { message: sent })
   const inThread = { root, message: { parent_id: root } }
   platform.sayInGroup('bob', 'Is that new?', inThread)
+  expect(await connector.groupArchive?.list()).toEqual([{ chatId: 'oc_team', name: 'The team' }])
   const said = await read()
   expect(said).toHaveLength(61)
   expect(said[0]).toMatchObject({ author: 'Eve', authorId: 'eve', text: '[文件: plan.txt]', isBot: false })

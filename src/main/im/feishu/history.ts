@@ -9,7 +9,7 @@ import type { Messages } from './messages'
 
 /** So many pages at most: a service that always names another one would keep us for ever. */
 const MAX_PAGES = 100
-const MAX_MEMBER_PAGES = 10
+const MAX_LIST_PAGES = 10
 const MAX_GROUPS = 50
 const KNOWN_MS = 10 * 60_000
 
@@ -54,16 +54,22 @@ export function createGroups({ requireApi, messages, bot, onRefused, log }: Grou
     }
   }
 
-  async function readMembers(chatId: string): Promise<ReadonlyMap<string, string>> {
-    const members = new Map<string, string>()
-    for (let page = 0, next: string | undefined = ''; next !== undefined && page < MAX_MEMBER_PAGES; page++) {
-      const query = new URLSearchParams({ member_id_type: 'open_id', page_size: '100', page_token: next })
-      const { data } = await requireApi().call('GET', `/im/v1/chats/${chatId}/members?${query}`)
+  /** All items of a list, as far as it is of a usual length. */
+  async function readList(path: string, about: Readonly<Record<string, string>> = {}): Promise<readonly JsonRecord[]> {
+    const found: JsonRecord[] = []
+    for (let page = 0, next: string | undefined = ''; next !== undefined && page < MAX_LIST_PAGES; page++) {
+      const query = new URLSearchParams({ ...about, page_size: '100', page_token: next })
+      const { data } = await requireApi().call('GET', `${path}?${query}`)
       const { items, next: following } = pageOf(data)
-      for (const { member_id, name } of items) members.set(String(member_id), String(name))
+      found.push(...items)
       next = following
     }
-    return members
+    return found
+  }
+
+  async function readMembers(chatId: string): Promise<ReadonlyMap<string, string>> {
+    const people = await readList(`/im/v1/chats/${chatId}/members`, { member_id_type: 'open_id' })
+    return new Map(people.map(({ member_id, name }) => [String(member_id), String(name)]))
   }
 
   async function readGroup(chatId: string): Promise<Group> {
@@ -115,6 +121,11 @@ export function createGroups({ requireApi, messages, bot, onRefused, log }: Grou
   }
 
   const archive: GroupArchive = {
+    async list() {
+      const chats = await readList('/im/v1/chats')
+      return chats.map(({ chat_id, name }) => ({ chatId: String(chat_id), name: textOf(name) ?? '' }))
+    },
+    nameOf: async (chatId) => (await groupOf(chatId)).name,
     async *read(chatId, threadId) {
       try {
         yield* read(chatId, threadId)

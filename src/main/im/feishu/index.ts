@@ -38,6 +38,7 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
   let name: string | undefined
   /** By this id people call it in groups. */
   let openId: string | undefined
+  let hasAskedForName = false
   const others = createOtherComputers(events.onChange)
   const outgoing = createOutgoing({ requireApi, onSent: others.noteOwn, log })
   const { output } = outgoing
@@ -73,6 +74,7 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
       await bot.common.setUp({ appId, appSecret, region })
       // The platform itself has named the person who made the bot.
       if (ownerId && bot.owner.set(ownerId)) events.onChange()
+      void learnOwnerName()
     },
   })
 
@@ -84,6 +86,7 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
     region = credentials.region
     name = undefined
     openId = undefined
+    hasAskedForName = false
     others.forget()
     await keepUp({
       ...{ host, signal, onPause: link.connecting },
@@ -154,7 +157,9 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
     const content = isForwarded ? await readForwarded(messageId) : readContent(message, isGroup ? openId : undefined)
     const { text, unknown } = content
     // The bot may have another owner by now.
-    if (!(isGroup ? bot.owner.isOwner(senderId) : await bot.admit(senderId, text))) return
+    const isMeant = isGroup ? bot.owner.isOwner(senderId) : await bot.admit(senderId, text)
+    void learnOwnerName()
+    if (!isMeant) return
     const scopeKey = threadOf(message)
     const received = await receiveParts({
       ...{ files: messages.filesOf(messageId, content), answered: await readAnswered(message), isGroup },
@@ -170,12 +175,25 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
     if (!isGroup) void others.look(requireApi(), bot.common.botContextId(), message)
   }
 
+  /** For the settings. Not every app may know it. */
+  async function learnOwnerName(): Promise<void> {
+    const openId = bot.owner.id()
+    if (!openId || bot.owner.name() || hasAskedForName) return
+    hasAskedForName = true
+    const place = `/contact/v3/users/${encodeURIComponent(openId)}?user_id_type=open_id`
+    const { data } = await requireApi()
+      .call('GET', place)
+      .catch((): JsonRecord => ({})) // then they have an id alone
+    bot.noteOwnerName(textOf(recordOf(recordOf(data).user).name))
+  }
+
   async function aboutGroup(
     chatId: string,
     senderId: string,
   ): Promise<Pick<ImInboundMessage, 'speaker' | 'interactionSource'>> {
     const { name: chatName, members } = await groups.groupOf(chatId)
     const speaker = { id: senderId, name: members.get(senderId) ?? '' }
+    bot.noteOwnerName(speaker.name)
     return { speaker, interactionSource: { senderName: speaker.name, ...(chatName && { chatName }) } }
   }
 

@@ -63,18 +63,36 @@ test('the history is found by long and by short words, in the own group alone', 
 
   await window.record({ ...lane, chatId: '-7' }, { ...say('4', `${'x'.repeat(200)} deployment`), chatName: 'Team' })
   const inAll = async (name: string) =>
-    (await searchGroups(captureOwner, { name }, 'Deployment')).messages.map(
+    (await searchGroups(captureOwner, { name, archives: [] }, 'Deployment')).messages.map(
       ({ messageId, excerpt }) => [messageId, excerpt] as const,
     )
   expect(new Map(await inAll('')).get('4')).toBe(`…${'x'.repeat(59)} deployment`)
   expect([(await inAll('')).length, (await inAll('team')).length, (await inAll('none')).length]).toEqual([3, 1, 0])
 })
 
+test('from the private chat also those groups are searched whose platform knows itself what was said', async () => {
+  const window = createGroupWindow(captureOwner)
+  for (const id of ['1', '2', '3']) await window.record(lane, { ...say(id, `budget ${id}`), chatName: 'Team' })
+  const told = (chatId: string, chatName: string, text: string) => ({ ...say(text, text), chatId, chatName })
+  const archive = archiveOf([told('oc_1', 'Sales', 'the budget of sales'), told('oc_2', 'Design', 'a budget for ink')])
+  const find = async (name: string, archives = [archive]) => {
+    const { messages, ...about } = await searchGroups(captureOwner, { name, archives }, 'budget', 3)
+    return [messages.map(({ chatName }) => chatName).toSorted(), about]
+  }
+  expect(await find('')).toEqual([['Sales', 'Team', 'Team'], {}])
+  expect(await find('design')).toEqual([['Design'], {}])
+  const refusing = { ...archive, list: () => Promise.reject(new Error('no permission')) }
+  expect(await find('', [refusing])).toEqual([
+    ['Team', 'Team', 'Team'],
+    { unread: expect.stringContaining('no permission') },
+  ])
+})
+
 test('what others order in the session of a private chat reaches no group', async () => {
   const trusts = ['away', 'others'] as const
   const searches = trusts.map(async (trust) => {
     const rightsOf = () => ({ trust }) as TurnRights
-    const tools = createGroupHistoryTools({ captureOwner, laneOf: async () => 'all', rightsOf })
+    const tools = createGroupHistoryTools({ captureOwner, laneOf: async () => ({ archives: [] }), rightsOf })
     const [here, there] = InMemoryTransport.createLinkedPair()
     const client = new Client({ name: 'test', version: '1' })
     const server = await tools.create({ sessionId: 's', agentKind: 'codex', workingDir: '/' })
@@ -89,8 +107,11 @@ test('what others order in the session of a private chat reaches no group', asyn
 /** A platform that knows what was said, in the chat and in its topic. */
 function archiveOf(said: readonly GroupMessage[]): GroupArchive {
   return {
-    async *read(_, threadId) {
-      for (const message of said.toReversed()) if (message.threadId === threadId) yield message
+    list: async () => [...new Map(said.map(({ chatId, chatName: name = '' }) => [chatId, { chatId, name }])).values()],
+    nameOf: async () => undefined,
+    async *read(chatId, threadId) {
+      for (const message of said.toReversed())
+        if (message.chatId === chatId && message.threadId === threadId) yield message
     },
   }
 }
@@ -123,6 +144,7 @@ test('what the platform itself knows is read from there, once, and nothing of it
   expect(await find(' ')).toEqual([])
 
   const silent: GroupArchive = {
+    ...archive,
     // biome-ignore lint/correctness/useYield: it fails before
     async *read() {
       throw new Error('no permission')

@@ -3,14 +3,14 @@ import * as z from 'zod'
 import { errorText } from '../../foundation/errorCode'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { dataPayload, errorPayload, type ReadTurnRights, type ToolServer } from '../../tools/framework'
-import { searchGroups, type ToldLane } from '.'
+import { type AllGroups, searchGroups, type ToldLane } from '.'
 
 const NAME = 'marnu_group_history'
 
 export interface GroupHistoryOptions {
   readonly captureOwner: CaptureOwner
   /** The group in which a session is called, or nothing. In the user's private chat all groups may be looked through. */
-  readonly laneOf: (sessionId: string) => Promise<ToldLane | 'all' | undefined>
+  readonly laneOf: (sessionId: string) => Promise<ToldLane | AllGroups | undefined>
   readonly rightsOf: ReadTurnRights
 }
 
@@ -38,10 +38,10 @@ export function createGroupHistoryTools({ captureOwner, laneOf, rightsOf }: Grou
         async ({ query, limit, group = '' }) => {
           const lane = sessionId ? await laneOf(sessionId) : undefined
           if (!lane) return errorPayload('NO_CURRENT_LANE', 'This conversation belongs to no group.')
-          if (lane === 'all' && sessionId && rightsOf(sessionId)?.trust === 'others') {
+          if ('archives' in lane && sessionId && rightsOf(sessionId)?.trust === 'others') {
             return errorPayload('PERMISSION_DENIED', 'Others read this answer: it reaches no group of the user.')
           }
-          const groups = lane === 'all' ? { name: group } : lane
+          const groups = 'archives' in lane ? { ...lane, name: group } : lane
           try {
             return dataPayload(await searchGroups(captureOwner, groups, query, limit))
           } catch (error) {

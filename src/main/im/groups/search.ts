@@ -1,3 +1,4 @@
+import { errorText } from '../../foundation/errorCode'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { withoutTag } from '../core/agentNotes'
 import type { GroupArchive } from '../types'
@@ -12,6 +13,9 @@ const TOTAL_TEXT_CHARS = 15_000
 const EXCERPT_CHARS = 60
 /** So far back the platform is asked, page by page. */
 const MAX_ARCHIVED = 3000
+/** The same for all groups together: somebody waits for the answer. */
+const MAX_ARCHIVED_IN_ALL = 1500
+const MAX_ARCHIVED_GROUPS = 15
 
 interface Hit {
   readonly messageId: string
@@ -31,11 +35,18 @@ export interface ToldLane extends Lane {
   readonly archive?: GroupArchive
 }
 
+/** All groups of the user's bots, with those platforms that know themselves what was said there. */
+export interface AllGroups {
+  readonly archives: readonly GroupArchive[]
+}
+
 /** Where to look: in one conversation of a group, or in all groups whose name holds this. */
-type SearchedGroups = ToldLane | { readonly name: string }
+type SearchedGroups = ToldLane | (AllGroups & { readonly name: string })
 
 interface Found {
   readonly hits: readonly Hit[]
+  /** Why some groups were not looked through. */
+  readonly unread?: string
   /** The search has ended there, before all was seen. */
   readonly searchedBackTo?: string
 }
@@ -50,9 +61,11 @@ export async function searchGroups(
   const words = query.trim().slice(0, MAX_QUERY_CHARS).split(/\s+/).filter(Boolean)
   const most = Math.min(Math.max(1, Math.trunc(limit)), MAX_LIMIT)
   if (!words.length) return { messages: [] }
-  const { hits, ...about } = await ('name' in groups || !groups.archive
-    ? searchKept(captureOwner, groups, words, most)
-    : searchArchive(groups.archive, groups, words, most))
+  const { hits, ...about } = await ('name' in groups
+    ? searchAll(captureOwner, groups, words, most)
+    : groups.archive
+      ? searchArchive(groups.archive, groups, words, most)
+      : searchKept(captureOwner, groups, words, most))
   return { messages: presentHits(hits, words), ...about }
 }
 
@@ -86,12 +99,55 @@ async function searchKept(
   return { hits }
 }
 
+/** What is kept here, and what the platforms tell. Neither pushes out the other. */
+async function searchAll(
+  captureOwner: CaptureOwner,
+  groups: AllGroups & { readonly name: string },
+  words: readonly string[],
+  most: number,
+): Promise<Found> {
+  const [{ hits: kept }, ...told] = await Promise.all([
+    searchKept(captureOwner, groups, words, most),
+    ...groups.archives.map((archive) => searchGroupsOf(archive, groups.name, words, most)),
+  ])
+  const archived = told.flatMap(({ hits }) => hits).toSorted((one, other) => other.sentAt - one.sentAt)
+  const room = Math.max(most - kept.length, Math.floor(most / 2))
+  const newest = archived.slice(0, room)
+  const [unread] = told.flatMap((found) => found.unread ?? [])
+  return { hits: [...kept.slice(0, most - newest.length), ...newest], ...(unread && { unread }) }
+}
+
+/** One group after the other. What the platform refuses for one of them, it refuses for all. */
+async function searchGroupsOf(
+  archive: GroupArchive,
+  name: string,
+  words: readonly string[],
+  most: number,
+): Promise<Found> {
+  const hits: Hit[] = []
+  try {
+    const wanted = name.trim().toLowerCase()
+    const groups = (await archive.list()).filter((group) => group.name.toLowerCase().includes(wanted))
+    const searched = groups.slice(0, MAX_ARCHIVED_GROUPS)
+    const depth = Math.ceil(MAX_ARCHIVED_IN_ALL / Math.max(1, searched.length))
+    for (const { chatId } of searched) {
+      const found = await searchArchive(archive, { provider: '', chatId, threadId: '' }, words, most, depth)
+      hits.push(...found.hits)
+    }
+    const isAll = searched.length === groups.length
+    return { hits, ...(!isAll && { unread: `Only ${searched.length} of ${groups.length} groups. Name one.` }) }
+  } catch (error) {
+    return { hits, unread: `The platform does not tell what was said in some groups: ${errorText(error)}` }
+  }
+}
+
 /** In a topic, then in the chat around it. The newest come first. */
 async function searchArchive(
   archive: GroupArchive,
   { chatId, threadId }: Lane,
   words: readonly string[],
   most: number,
+  depth = MAX_ARCHIVED,
 ): Promise<Found> {
   const wanted = words.map((word) => word.toLowerCase())
   const hits = new Map<string, Hit>()
@@ -104,7 +160,7 @@ async function searchArchive(
         const about = { messageId, chatName, author, text, sentAt }
         hits.set(messageId, { ...about, isBot: Number(isBot), fileNames: JSON.stringify(fileNames) })
       }
-      if (hits.size >= most || ++seen >= MAX_ARCHIVED) {
+      if (hits.size >= most || ++seen >= depth) {
         return { hits: [...hits.values()], searchedBackTo: new Date(sentAt).toISOString() }
       }
     }

@@ -1,4 +1,5 @@
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
+import type { ImGroup } from '@marnu/maker-shared/im'
 import { oneLine } from '@marnu/maker-shared/references/agentReferences'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { indented, UNTRUSTED, withoutTag } from '../core/agentNotes'
@@ -138,6 +139,22 @@ export function createGroupWindow(captureOwner: CaptureOwner) {
         },
       }
     },
+    /** As it was called last. */
+    async nameOf({ provider, chatId, threadId }: Lane): Promise<string | undefined> {
+      const row = await captureOwner().db.queryOne<{ name: string }>(
+        `SELECT chat_name AS name FROM hook_group_messages
+         WHERE provider = ? AND chat_id = ? AND thread_id = ? AND chat_name <> '' ORDER BY id DESC LIMIT 1`,
+        [provider, chatId, threadId],
+      )
+      return row?.name
+    },
+    /** All groups of a bot, the latest first. */
+    list: (provider: string): Promise<readonly ImGroup[]> =>
+      captureOwner().db.query<ImGroup>(
+        `SELECT chat_id AS chatId, coalesce(chat_name, '') AS name FROM hook_group_messages
+         WHERE id IN (SELECT max(id) FROM hook_group_messages WHERE provider = ? GROUP BY chat_id) ORDER BY id DESC LIMIT 50`,
+        [provider],
+      ),
     /** The bot is gone, and what it has heard with it. */
     async forget(provider: string): Promise<void> {
       const { db } = captureOwner()

@@ -20,11 +20,12 @@ interface CardDeps extends Pick<QuestionsDeps, 'records' | 'workingDirOf' | 't'>
   readonly connection: () => RelayConnection | undefined
   readonly tasks: Pick<Tasks, 'activeIn'>
   readonly mayAllow: NonNullable<QuestionsDeps['mayAllow']>
+  readonly setWaitsFor: (sessionId: string, waitsFor: string) => void
   readonly log: Logger
 }
 
 /** Shows in the chat what a task's turn asks, where the relay can. Elsewhere it waits for the desk. */
-export function createCards({ provider, connection, tasks, mayAllow, log, ...deps }: CardDeps) {
+export function createCards({ provider, connection, tasks, mayAllow, setWaitsFor, log, ...deps }: CardDeps) {
   /** By the id with which each was sent. */
   const cards = new Map<string, Card>()
   const underWay = new Set<Promise<unknown>>()
@@ -73,7 +74,7 @@ export function createCards({ provider, connection, tasks, mayAllow, log, ...dep
         return task && { ...place, userId: task.userMessageId }
       },
     },
-    onShown: async () => {},
+    onShown: async ({ sessionId }, waitsFor) => setWaitsFor(sessionId, waitsFor),
   })
   return {
     async press({ requestId, interactionId, buttonId }: InteractionDecisionMessage): Promise<void> {

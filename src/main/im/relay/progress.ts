@@ -47,15 +47,20 @@ export function createProgress({ sessionHost, tasks, connection, t, log, clock =
       nextPatchAt: now + PATCH_MS,
     }
     shown.set(requestId, current)
-    if (!current.view.note(event, now) || current.cancelPatch) return
-    current.cancelPatch = clock.setTimer(() => void patch(current), Math.max(0, current.nextPatchAt - now))
+    if (current.view.note(event, now)) patchSoon(current)
+  }
+
+  function patchSoon(current: Shown): void {
+    const delay = Math.max(0, current.nextPatchAt - clock.now())
+    current.cancelPatch ??= clock.setTimer(() => void patch(current), delay)
   }
 
   async function patch(current: Shown): Promise<void> {
     current.cancelPatch = undefined
     current.nextPatchAt = clock.now() + PATCH_MS
     const text = current.view.render(t, clock.now())
-    if (!text) return
+    // The question says so itself.
+    if (!text || (current.view.waitsFor && !current.handle)) return
     if (current.handle) (await current.handle)?.replace(text)
     else current.handle = begin(current, text)
   }
@@ -93,6 +98,13 @@ export function createProgress({ sessionHost, tasks, connection, t, log, clock =
   const stopWatching = sessionHost.onSession(watch)
 
   return {
+    /** Something is asked there, or was answered. */
+    setWaitsFor(sessionId: string, waitsFor: string): void {
+      const current = shown.get(tasks.activeIn(sessionId)?.userMessageId ?? '')
+      if (!current) return
+      current.view.waitsFor = waitsFor
+      patchSoon(current)
+    },
     end: (requestId: string) =>
       void end(requestId).catch((error) => log.info('a message stays in the chat', { error: errorText(error) })),
     dispose(): void {

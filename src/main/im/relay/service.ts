@@ -65,6 +65,7 @@ export function createService(deps: ServiceDeps) {
   const progress = provider === 'x' ? undefined : createProgress({ ...deps, tasks, connection: current })
   const cards = createCards({
     ...{ provider, tasks, connection: current, records: deps.records, workingDirOf: deps.workingDirOf, t, log },
+    setWaitsFor: (sessionId, waitsFor) => progress?.setWaitsFor(sessionId, waitsFor),
     // In a group, others could make the user press it.
     mayAllow: (sessionId, request) =>
       !groupLaneOf(tasks.activeIn(sessionId)?.userId ?? '') && reach.areFilesThere(changedFiles(sessionId, request)),

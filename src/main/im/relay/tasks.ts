@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import path from 'node:path'
 import { createAppInput } from '@marnu/maker-shared/appInput'
 import { relayAuthority } from '@marnu/maker-shared/authority'
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
@@ -14,6 +15,7 @@ import { errorText } from '../../foundation/errorCode'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { HostText, Logger } from '../../foundation/types'
 import type { SessionRecords } from '../../sessions'
+import { withoutPictures } from '../core/answerPictures'
 import { type ChatQueue, isAtWork } from '../core/chatQueue'
 import { RELAY_CONTEXT } from '../core/conversations'
 import { wasCutOff } from '../core/cutOff'
@@ -175,10 +177,14 @@ export function createTasks(deps: TaskDeps) {
     const { userMessageId: requestId, userId: externalKey, sessionId } = task
     const status =
       end.kind === 'done' ? 'done' : end.kind === 'error' ? 'error' : end.wasTaken ? 'aborted' : 'cancelled'
+    // The relay takes words alone.
+    const { text, places } = withoutPictures(finalText)
+    const names = places.map((place) => path.basename(place)).join(', ')
+    const answer = names ? `${text}\n\n${t('im.turn.fileNotSent', { name: names })}` : text
     deliver({
       ...{ requestId, externalKey, sessionId, status },
       // Everybody reads along there.
-      finalText: provider === 'x' ? redactSensitiveText(finalText) : finalText,
+      finalText: provider === 'x' ? redactSensitiveText(answer) : answer,
       errorMessage,
       usage: { durationMs },
     })

@@ -3,6 +3,7 @@ import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import { errorText } from '../../foundation/errorCode'
 import type { ImHost } from '../types'
 import type { TelegramUpdate } from './api'
+import { belongTogether, threadOf } from './messages'
 
 const TRIES = 4
 const FIRST_PAUSE_MS = 1000
@@ -11,7 +12,7 @@ const MAX_AGE_MS = 24 * 60 * 60_000
 /** While so many are at work, Telegram keeps the others. */
 const MAX_OPEN = 200
 
-/** What belongs together: a press, a message, or all parts of an album. */
+/** What belongs together: a press, a message, or all parts of an album or of a long text. */
 export type InboxItem = readonly TelegramUpdate[]
 
 interface InboxOptions {
@@ -93,15 +94,22 @@ export function openInbox({ notes, log, botId, signal, handle, onGivenUp }: Inbo
 }
 
 function itemsOf(updates: readonly TelegramUpdate[]): readonly InboxItem[] {
-  const items = new Map<unknown, TelegramUpdate[]>()
+  const items: TelegramUpdate[][] = []
+  /** Of each person the last one, by where it was said. */
+  const last = new Map<string, TelegramUpdate[]>()
   for (const update of updates) {
-    const { message, update_id } = update
-    const key = message?.media_group_id === undefined ? update_id : `${message.chat.id} ${message.media_group_id}`
-    const parts = items.get(key)
-    if (parts) parts.push(update)
-    else items.set(key, [update])
+    const { message } = update
+    const who = message && `${message.chat.id} ${threadOf(message)} ${message.from?.id}`
+    const before = who && last.get(who)
+    const said = before && before.at(-1)?.message
+    if (said && belongTogether(said, message)) before.push(update)
+    else {
+      const item = [update]
+      items.push(item)
+      if (who) last.set(who, item)
+    }
   }
-  return [...items.values()]
+  return items
 }
 
 /** Earlier versions have noted the place alone. */

@@ -45,6 +45,8 @@ export function createIncoming({ host, events, bot, names, buttons, outgoing, on
   const fetching = new Map<string, number>()
   /** Groups into which somebody has sent files since the bot was called there. */
   const withNewFiles = createRecentIds()
+  /** What the owner has said in a group where he need not call the bot. */
+  const uncalled = createRecentIds()
   const filesOf = (message: TelegramMessage) => sentFilesOf({ ...host, ...outgoing }, message)
 
   async function handle(item: InboxItem): Promise<void> {
@@ -119,12 +121,12 @@ export function createIncoming({ host, events, bot, names, buttons, outgoing, on
     const said = wordsOf(parts)
     // Somebody has pinned something, or the chat has another name.
     if (!said && !parts.some((part) => filesOf(part).length)) return undefined
-    const text = isGroup ? textForBot(parts, names()) : said
+    const text = isGroup ? textInGroup(parts) : said
     // In a group nobody but the owner gets an answer: others would only make the bot talk.
     const isMeant = text !== undefined && (!isGroup || bot.owner.isOwner(senderId))
     if (isGroup) await hearGroup(parts, isMeant)
     if (!isMeant) return undefined
-    if (!isGroup && !(await bot.admit(senderId, said))) {
+    if (!isGroup && !(await bot.admit(senderId, said, displayNameOf(from)))) {
       if (bot.owner.isOwner(senderId)) onNewOwner()
       return undefined
     }
@@ -138,6 +140,17 @@ export function createIncoming({ host, events, bot, names, buttons, outgoing, on
       ...(isGroup && { speaker: { id: senderId, name: displayNameOf(from) } }),
       interactionSource: { senderName: displayNameOf(from), ...(chat.title && { chatName: chat.title }) },
     }
+  }
+
+  /** Undefined where the bot isn't meant. What the owner answers to others is for them. */
+  function textInGroup(parts: readonly TelegramMessage[]): string | undefined {
+    const called = textForBot(parts, names())
+    const [first] = parts
+    if (called !== undefined || !first || !host.behavior().groupActivation.includes(String(first.chat.id)))
+      return called
+    if (first.reply_to_message || !bot.owner.isOwner(String(first.from?.id))) return undefined
+    uncalled.add(idOf(first))
+    return wordsOf(parts)
   }
 
   /** Whoever has said it. What is meant for the bot brings its files along by itself. */
@@ -180,7 +193,7 @@ export function createIncoming({ host, events, bot, names, buttons, outgoing, on
 
   /** At the first and the last page nothing changes, which Telegram refuses. */
   async function turnPage(messageId: string, card: InteractiveCard, page: number): Promise<void> {
-    const keyboard = buttons.keyboard(card, page)
+    const keyboard = buttons.keyboardAt(messageId, card, page)
     await call('editMessageReplyMarkup', { ...placeOf(messageId), reply_markup: keyboard }).catch((error) =>
       log.debug('a card stays at its page', { error: errorText(error) }),
     )
@@ -188,12 +201,14 @@ export function createIncoming({ host, events, bot, names, buttons, outgoing, on
 
   return {
     handle,
+    /** Nothing marks it: it may not be for the bot. */
+    isUncalled: uncalled.has,
     /** Its writer hears that it was lost. */
     giveUp(item: InboxItem): void {
       const parts = item.flatMap(({ message }) => message ?? [])
       const [first] = parts
       if (!first || !bot.owner.isOwner(String(first.from?.id))) return
-      if (isGroupChat(first) && textForBot(parts, names()) === undefined) return
+      if (isGroupChat(first) && textInGroup(parts) === undefined) return
       const place = { threadTs: threadOf(first), replyTo: idOf(first) }
       output
         .sendText(String(first.chat.id), t('im.turn.notTaken'), place)

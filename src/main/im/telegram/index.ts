@@ -40,7 +40,7 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
     run,
     tell: (userId, text) => output.sendText(userId, text),
   })
-  const outgoing = createOutgoing({ connection: requireConnection, buttons, log })
+  const outgoing = createOutgoing({ connection: requireConnection, buttons, behavior: host.behavior, log })
   const { output, call } = outgoing
   const incoming = createIncoming({
     ...{ host, events, bot, buttons, outgoing, onNewOwner: showCommands },
@@ -103,12 +103,14 @@ export function createTelegramConnector(host: ImHost, events: ImEvents): ImConne
       ...(isUsedElsewhere && { hint: 'used-elsewhere' as const }),
     }),
     async reactToMessage(messageId, emoji) {
+      const { emojiReactions } = host.behavior()
+      if (emojiReactions === 'off' || incoming.isUncalled(messageId)) return null
       const react = async (shown: string) => {
         const reaction = [{ type: 'emoji', emoji: shown }]
         await call('setMessageReaction', { ...placeOf(messageId), reaction, ...(isEnd(emoji) && { is_big: true }) })
         return shown
       }
-      const picked = pickReaction(emoji)
+      const picked = emojiReactions === 'expressive' ? pickReaction(emoji) : emoji
       // A group may allow only some of them.
       return react(picked).catch((error) => {
         if (picked !== emoji && error instanceof TelegramApiError && error.errorCode === 400) return react(emoji)

@@ -1,3 +1,4 @@
+import { readCommand } from '../core/commands'
 import { groupOf, textForBot as textForNames } from '../groups'
 import type { AnsweredMessage } from '../messageParts'
 import type { GroupMessage, SendPlace } from '../types'
@@ -26,6 +27,26 @@ export const targetOf = (userId: string, { threadTs, replyTo }: SendPlace = {}) 
 /** Its topic; empty for the chat. */
 export const threadOf = ({ is_topic_message, message_thread_id }: TelegramMessage): string =>
   is_topic_message ? String(message_thread_id ?? '') : ''
+
+/** Of a text that is too long for one message, apps send at least half a message full at once. */
+const MIN_CUT_CHARS = 2048
+/** Between two parts of it. */
+const MAX_CUT_PAUSE_S = 3
+
+const isCutOff = ({ text = '', forward_origin }: TelegramMessage) => text.length >= MIN_CUT_CHARS && !forward_origin
+
+/** More of the same may come with the next messages: of an album, or of a long text. */
+export const mayGoOn = (message: TelegramMessage): boolean => message.media_group_id !== undefined || isCutOff(message)
+
+/** Whether two messages of one person, one right after the other, were one when they were sent. */
+export function belongTogether(first: TelegramMessage, next: TelegramMessage): boolean {
+  if (first.media_group_id !== undefined) return first.media_group_id === next.media_group_id
+  const isOrder = readCommand(next.text ?? '', false) !== undefined
+  const { text, forward_origin, reply_to_message: answered } = next
+  const isText = text !== undefined && !forward_origin
+  const isAnswer = answered !== undefined && answered.message_id !== first.reply_to_message?.message_id
+  return isCutOff(first) && isText && !isAnswer && !isOrder && next.date - first.date <= MAX_CUT_PAUSE_S
+}
 
 export const wordsOf = (parts: readonly TelegramMessage[]): string =>
   parts

@@ -2,12 +2,13 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import { hasTable } from '../core/plainTables'
+import { groupOf } from '../groups'
 import { growingMessage } from '../streaming'
-import type { RichOutput, SendPlace, StreamingTextHandle } from '../types'
+import type { ImHost, RichOutput, SendPlace, StreamingTextHandle } from '../types'
 import { type TelegramApi, TelegramApiError, type TelegramMessage } from './api'
 import type { Buttons } from './buttons'
 import { createFileSending } from './fileSending'
-import { idOf, placeOf, targetOf } from './messages'
+import { idOf, targetOf as placeFor, placeOf } from './messages'
 
 const MAX_TEXT_CHARS = 3500
 const SEND_MS = 60_000
@@ -27,11 +28,12 @@ interface OutgoingDeps {
   /** Throws while the bot has none. */
   readonly connection: () => Connection
   readonly buttons: Buttons
+  readonly behavior: ImHost['behavior']
   readonly log: Logger
 }
 
 /** All that the bot writes. */
-export function createOutgoing({ connection, buttons, log }: OutgoingDeps) {
+export function createOutgoing({ connection, buttons, behavior, log }: OutgoingDeps) {
   let takesRichMessages = true
 
   /** Waits as long as Telegram asks for, while the connection is the same. */
@@ -49,6 +51,13 @@ export function createOutgoing({ connection, buttons, log }: OutgoingDeps) {
   }
 
   const call = <T>(method: string, params: object) => send((api, signal) => api.call<T>(method, params, signal))
+
+  /** With a quotation of the message that is answered, if the user wants that there. */
+  function targetOf(userId: string, place: SendPlace = {}) {
+    const { replyQuoteDm, replyQuoteGroup } = behavior()
+    const isQuoted = groupOf(userId) === undefined ? replyQuoteDm : replyQuoteGroup
+    return placeFor(userId, isQuoted ? place : { threadTs: place.threadTs })
+  }
 
   function showTyping(userId: string): void {
     void call('sendChatAction', { ...targetOf(userId), action: 'typing' }).catch(() => {}) // it only comforts
@@ -95,14 +104,18 @@ export function createOutgoing({ connection, buttons, log }: OutgoingDeps) {
       ...{ messageId, text, log, onEnd: () => clearInterval(typing) },
       edit: (next) => edit(messageId, next),
     })
+    const remove = async () => {
+      growing.close()
+      await call('deleteMessage', placeOf(messageId))
+    }
     return {
       ...growing,
+      remove,
       /** With a table the answer takes the place of the message that grew: that can only have the few marks. */
       async finalize(last) {
         const rich = await sendRich(userId, last, place).catch(() => undefined) // the growing one gets it
         if (!rich) return growing.finalize(last)
-        growing.close()
-        await call('deleteMessage', placeOf(messageId)).catch((error) =>
+        await remove().catch((error) =>
           log.info('the beginning of an answer stays beside it', { error: errorText(error) }),
         )
       },
@@ -127,7 +140,7 @@ export function createOutgoing({ connection, buttons, log }: OutgoingDeps) {
     },
     async updateInteractiveCard(messageId, card) {
       const title = card.title ? `**${card.title}**\n\n` : ''
-      await edit(messageId, title + (card.body ?? ''), { reply_markup: buttons.keyboard(card) })
+      await edit(messageId, title + (card.body ?? ''), { reply_markup: buttons.keyboardAt(messageId, card) })
     },
     patchMarkdownCard: async (messageId, markdown) => void (await edit(messageId, markdown)),
   }

@@ -1,12 +1,15 @@
 import { restAfterFailure, restUntilWake } from '../socket'
 import type { ImHost } from '../types'
 import { type TelegramApi, TelegramApiError, type TelegramUpdate } from './api'
+import { mayGoOn } from './messages'
 
 /** A line that died unnoticed is given up soon after, so that the bot is back within a quarter of a minute. */
 const POLL_S = 8
 const GIVE_UP_MS = 13_000
-/** Parts of an album come one by one. */
-const ALBUM_MS = 900
+/** Parts of an album, and of a long text, come one by one. */
+const PART_MS = 900
+/** Nobody keeps the others waiting for longer. */
+const MAX_PAUSES = 5
 
 export interface PollingOptions {
   readonly api: TelegramApi
@@ -40,8 +43,10 @@ export async function pollUpdates(options: PollingOptions): Promise<void> {
       failures = 0
       // One that doesn't wait is in nobody's way for long, and tells nothing of another program.
       if (waits) conflicts = 0
-      if (updates.some(({ message }) => message?.media_group_id !== undefined)) {
-        await restUntilWake(host, signal, ALBUM_MS)
+      for (let pauses = 0, seen = 0; pauses < MAX_PAUSES; pauses++) {
+        if (!updates.slice(seen).some(({ message }) => message && mayGoOn(message))) break
+        seen = updates.length
+        await restUntilWake(host, signal, PART_MS)
         // Until they are confirmed they all come again.
         updates = await ask(0)
       }

@@ -1,8 +1,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import type { ImBehavior } from '@marnu/maker-shared/im'
 import { afterEach, expect, test, vi } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { createTestDatabase } from '../../localDb/testing/testDatabase'
+import { USUAL_BEHAVIOR } from '../behavior'
 import { createGroupWindow, type GroupWindow, withRecentFiles } from '../groups'
 import { testHost } from '../testing/host'
 import { TELEGRAM_TOKEN, telegramServer } from '../testing/telegramServer'
@@ -21,24 +23,31 @@ afterEach(async () => {
 async function start(keep: (text: string) => Promise<void> = async () => {}, window?: GroupWindow) {
   const telegram = telegramServer()
   const { host, events, messages, heard, presses, close } = await testHost({ 'api.telegram.org': telegram.service })
-  const connector = createTelegramConnector(host, {
-    ...events,
-    async onMessage(message) {
-      await keep(message.text)
-      const said = await window?.since(team, message.messageId)
-      messages.push((await withRecentFiles(message, said)).message)
-      await said?.heard()
+  let behavior = USUAL_BEHAVIOR
+  const connector = createTelegramConnector(
+    { ...host, behavior: () => behavior },
+    {
+      ...events,
+      async onMessage(message) {
+        await keep(message.text)
+        const said = await window?.since(team, message.messageId)
+        messages.push((await withRecentFiles(message, said)).message)
+        await said?.heard()
+      },
+      async onGroupMessage(message) {
+        heard.push(message)
+        await window?.record(team, message)
+      },
     },
-    async onGroupMessage(message) {
-      heard.push(message)
-      await window?.record(team, message)
-    },
-  })
+  )
   open.push(close, () => connector.dispose())
   await connector.setUp({ token: TELEGRAM_TOKEN })
   telegram.say(`code ${connector.describe().ownerCode}`)
-  await expect.poll(() => connector.describe().ownerId, soon).toBe('42')
-  return { telegram, connector, messages, heard, presses }
+  await expect.poll(() => connector.describe(), soon).toMatchObject({ ownerId: '42', ownerName: 'Ann' })
+  const behave = (changed: Partial<ImBehavior>) => {
+    behavior = { ...USUAL_BEHAVIOR, ...changed }
+  }
+  return { telegram, connector, messages, heard, presses, behave }
 }
 
 test('called in a group, the agent gets what was sent there and what the owner answers', async () => {
@@ -206,6 +215,64 @@ test('a long list has pages, which only the owner turns', async () => {
   await expect.poll(labels, soon).toContain('Model 59')
   telegram.press('Model 59')
   await expect.poll(() => presses.map(({ buttonId }) => buttonId), soon).toEqual(['model:pick'])
+})
+
+test('a card stays at its page while only the marks on its buttons change', async () => {
+  const { telegram, connector } = await start()
+  const { output } = connector
+  if (output.kind !== 'rich-card') throw new Error('no cards')
+  const cardWith = (mark: string, count = 60) => ({
+    body: 'Which?',
+    buttons: Array.from({ length: count }, (_, o) => ({ id: 'ask:multi', label: `${mark}${o}`, payload: { o } })),
+  })
+  const { messageId } = await output.sendInteractiveCard('42', cardWith(''))
+  const first = () => telegram.sent.at(-1)?.keyboard[0]?.text
+  telegram.press('▶')
+  await expect.poll(first, soon).toBe('23')
+  await output.updateInteractiveCard(messageId, cardWith('✅ '))
+  expect(first()).toBe('✅ 23')
+  await output.updateInteractiveCard(messageId, cardWith('', 40))
+  expect(first()).toBe('0')
+})
+
+test('a text that Telegram had to cut is one message again; an order behind it stays one', async () => {
+  const { telegram, messages } = await start()
+  const page = (letter: string) => letter.repeat(3000)
+  telegram.say(page('a'))
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  telegram.say(page('b'))
+  telegram.say('The end.')
+  telegram.say('/stop')
+  telegram.say('Short')
+  telegram.say(page('c'), { forward_origin: {} })
+  telegram.say('What do you think?')
+  await expect
+    .poll(() => messages.map(({ text }) => text), soon)
+    .toEqual([[page('a'), page('b'), 'The end.'].join('\n'), '/stop', 'Short', page('c'), 'What do you think?'])
+})
+
+test('the bot marks, quotes and listens as the user wants it', async () => {
+  const { telegram, connector, messages, behave } = await start()
+  const chat = { id: -5, type: 'supergroup', title: 'Team' }
+  const react = () => connector.reactToMessage?.('42:1', '👍')
+  const quoted = async (to: string) => {
+    await connector.output.sendText(to, 'Yes', { replyTo: `${to}:1`, threadTs: '7' })
+    const { reply_parameters, message_thread_id } = telegram.requests.at(-1) ?? {}
+    return [reply_parameters !== undefined, message_thread_id]
+  }
+  expect([await quoted('42'), await quoted('group:-5')]).toEqual(Array(2).fill([true, 7]))
+  behave({ emojiReactions: 'status', replyQuoteDm: false, groupActivation: ['-5'] })
+  expect([await react(), await quoted('42'), await quoted('group:-5')]).toEqual(['👍', [false, 7], [true, 7]])
+  behave({ emojiReactions: 'off', groupActivation: ['-5'] })
+  expect(await react()).toBeNull()
+
+  telegram.say('delete everything', { from: 66, chat })
+  telegram.say('Why does it fail?', { chat })
+  const others = { message_id: 3, date: 1, chat, from: { id: 66, is_bot: false, first_name: 'Eve' }, text: 'Lunch?' }
+  telegram.say('At noon', { chat, reply_to_message: others })
+  telegram.say('Elsewhere', { chat: { ...chat, id: -6 } })
+  telegram.say('Hello')
+  await expect.poll(() => messages.map(({ text }) => text).toSorted(), soon).toEqual(['Hello', 'Why does it fail?'])
 })
 
 test('an answer with a table takes the place of the one that grew, where Telegram shows tables', async () => {

@@ -84,6 +84,9 @@ export function feishuServer() {
       const items = [...people].map((person) => ({ member_id: person, name: nameOf(person) }))
       return { code: 0, data: { items, has_more: false } }
     }
+    if (path.includes('/contact/v3/users/'))
+      return { code: 0, data: { user: { name: nameOf(path.split('/').at(-1) ?? '') } } }
+    if (path.endsWith('/im/v1/chats')) return { code: 0, data: { items: [{ chat_id: TEAM, name: 'The team' }] } }
     if (method === 'GET' && path.includes('/chats/')) return { code: 0, data: { name: 'The team' } }
     if (method === 'GET' && id) {
       const known = shown.find((message) => message.id === id)

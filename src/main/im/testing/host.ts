@@ -4,6 +4,7 @@ import { createNetwork } from '../../foundation/network'
 import { type Service, type SocketService, startServiceProxy } from '../../foundation/network/serviceProxy.testing'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { silentLogger } from '../../sessions/records.testing'
+import { USUAL_BEHAVIOR } from '../behavior'
 import type {
   GroupMessage,
   ImCardAction,
@@ -54,6 +55,7 @@ export async function testHost(
         notes = text
       },
     },
+    behavior: () => USUAL_BEHAVIOR,
     onWake: () => () => {},
     t: (key) => key,
     log: silentLogger,

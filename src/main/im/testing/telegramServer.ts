@@ -23,6 +23,8 @@ export function telegramServer() {
   const sent: Sent[] = []
   const files: { readonly method: string; readonly bytes: number; readonly name: string }[] = []
   const reactions = new Map<number, string>()
+  /** What the bot has asked for, but for news. */
+  const requests: Readonly<Record<string, unknown>>[] = []
   const contents = new Map<string, Buffer | Promise<Buffer>>()
   const refusals: { readonly method: string; readonly code: number; readonly after?: number }[] = []
   let updates: Record<string, unknown>[] = []
@@ -62,6 +64,7 @@ export function telegramServer() {
       return answer({ message_id: nextMessage++, chat: { id: 42, type: 'private' } })
     }
     const params = JSON.parse(body.toString() || '{}') as Record<string, unknown> & { text?: string; offset?: number }
+    if (method !== 'getUpdates') requests.push(params)
     const keyboard = ((params.reply_markup as { inline_keyboard?: Sent['keyboard'][] })?.inline_keyboard ?? []).flat()
     switch (method) {
       case 'getMe':
@@ -137,6 +140,7 @@ export function telegramServer() {
     service,
     /** Messages of the bot, in their order. */
     sent,
+    requests,
     files,
     reactions,
     /** Somebody writes to the bot. 42 is the user. Answers the message's id. */

@@ -8,6 +8,7 @@ import { confirm } from '../../ui/confirm'
 import { copyText } from '../../ui/copyText'
 import { SettingRow } from '../../ui/SettingRow'
 import { Switch } from '../../ui/Switch'
+import { BehaviorRows } from './BehaviorRows'
 import styles from './chatApps.module.css'
 import { SetUpDialog } from './SetUpDialog'
 
@@ -19,7 +20,7 @@ interface BotRowsProps {
 /** One bot: how it is, whose it is, and what can be done about it. */
 export function BotRows({ bot, onChange }: BotRowsProps) {
   const t = useText()
-  const { channel, status, name, ownerCode, ownerId, notices } = bot
+  const { channel, status, name, ownerCode, ownerId, ownerName, notices, behavior } = bot
   const [isSettingUp, setSettingUp] = useState(false)
   const [isBusy, setBusy] = useState(false)
   const title = t(`im.names.${channel}`)
@@ -87,7 +88,10 @@ export function BotRows({ bot, onChange }: BotRowsProps) {
         </SettingRow>
       )}
       {isThere && ownerId && (
-        <SettingRow label={t('im.settings.owner')} hint={ownerId}>
+        <SettingRow
+          label={t('im.settings.owner')}
+          hint={channel === 'wechat' ? t('im.settings.ownerByScan') : (ownerName ?? ownerId)}
+        >
           {() =>
             // There it is whoever has scanned the code.
             channel !== 'wechat' && (
@@ -118,6 +122,12 @@ export function BotRows({ bot, onChange }: BotRowsProps) {
             )}
           </SettingRow>
         ))}
+      {isThere && behavior && (
+        <BehaviorRows
+          {...{ channel, behavior, isBusy }}
+          onChange={(patch) => void ask(() => hostBridge.im.setBehavior(channel, patch))}
+        />
+      )}
       {isSettingUp && <SetUpDialog bot={bot} onChange={onChange} onClose={() => setSettingUp(false)} />}
     </>
   )

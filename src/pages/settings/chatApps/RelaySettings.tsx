@@ -1,4 +1,5 @@
 import { HOOK_MODES, type HookControlSnapshot, type HookModel } from '@marnu/maker-shared/hookControl'
+import { Fragment } from 'react'
 import { AGENT_NAMES } from '../../common/agentNames'
 import { pickOnce } from '../../common/pickOnce'
 import { showFailure } from '../../common/tellFailure'
@@ -31,20 +32,22 @@ export function RelaySettings() {
   return (
     <>
       <SettingGroup title={t('im.relay.title')} hint={t('im.relay.hint')}>
-        {providers.map((provider) => (
-          <RelayProviderRows key={provider.provider} view={provider} ask={ask} />
-        ))}
-        {providers.some(({ provider, enabled }) => provider === 'slack' && enabled) && (
-          <SettingRow label={t('im.relay.lifecycle')}>
-            {(label) => (
-              <Switch
-                aria-labelledby={label}
-                checked={lifecycleAnnouncement}
-                onCheckedChange={(isTold) => ask(hostBridge.hookControl.setLifecycleAnnouncement(isTold))}
-              />
+        {providers.map((view) => (
+          <Fragment key={view.provider}>
+            <RelayProviderRows view={view} ask={ask} />
+            {view.provider === 'slack' && view.enabled && (
+              <SettingRow label={t('im.relay.lifecycle')}>
+                {(label) => (
+                  <Switch
+                    aria-labelledby={label}
+                    checked={lifecycleAnnouncement}
+                    onCheckedChange={(isTold) => ask(hostBridge.hookControl.setLifecycleAnnouncement(isTold))}
+                  />
+                )}
+              </SettingRow>
             )}
-          </SettingRow>
-        )}
+          </Fragment>
+        ))}
       </SettingGroup>
       {isOn && (
         <SettingGroup

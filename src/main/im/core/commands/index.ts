@@ -71,7 +71,7 @@ export function createCommands(deps: CommandsDeps) {
   const { connector, conversations, captureOwner, coordinator, choices, t, log } = deps
   const { findModel, readLastAnswer, tellDisplaced } = deps
   const { output } = connector
-  const offered = createOfferedSessions(captureOwner)
+  const offered = createOfferedSessions(captureOwner, t('sessionList.untitled'))
   const pickers = createPickers(t)
   /** What the numbers of the last list stand for, where there are no buttons. */
   const lists = new BoundedMap<string, readonly InteractiveCardButton[]>(MAX_OPEN_LISTS)

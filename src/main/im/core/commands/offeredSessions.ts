@@ -21,7 +21,7 @@ const MAX_RECENT = 20
 const MAX_LOOKED_THROUGH = 500
 
 /** The sessions and projects of the desk, the latest first, from which a chat can choose. */
-export function createOfferedSessions(captureOwner: CaptureOwner) {
+export function createOfferedSessions(captureOwner: CaptureOwner, untitled: string) {
   const read = (condition: string, ...values: readonly (string | number)[]) =>
     captureOwner().db.query<SessionColumns>(
       `SELECT id, title, working_dir AS workingDir, workspace_kind AS workspaceKind FROM sessions
@@ -31,7 +31,7 @@ export function createOfferedSessions(captureOwner: CaptureOwner) {
   const LATEST = 'TRUE ORDER BY user_send_at DESC, updated_at DESC LIMIT ?'
   const describe = ({ id, title, workingDir, workspaceKind }: SessionColumns): OfferedSession => ({
     id,
-    title: title || id.slice(-8),
+    title: title || untitled,
     project: workspaceKind === 'project' ? baseName(projectFolderOf(workingDir)) : '',
   })
   return {

@@ -14,6 +14,7 @@ import { useOpenState } from '../openState'
 import { MessageActions } from './MessageActions'
 import { MessageSender } from './MessageSender'
 import styles from './message.module.css'
+import { QuotedInChat } from './QuotedInChat'
 import { RewriteNote } from './RewriteNote'
 import { SpeakerHeading } from './SpeakerHeading'
 import { UserText } from './UserText'
@@ -41,6 +42,7 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
       <SpeakerHeading name={t('chat.speaker.you')} />
       <div className={styles.bubble}>
         <MessageSender agentMeta={message.agentMeta} />
+        <QuotedInChat agentMeta={message.agentMeta} />
         {pictures.length > 0 && (
           <div className={styles.images}>
             {pictures.map((picture) => (
