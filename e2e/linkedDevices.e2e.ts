@@ -27,7 +27,7 @@ test('a session is begun on one computer, and goes on from another one over a li
   if (!desktop || !laptop) throw new Error('both apps are needed')
   const folder = await openSession(desktop, model)
   await say(desktop.page, 'greet me')
-  await desktop.page.getByText('Hello there.').waitFor()
+  await desktop.page.getByRole('log').getByText('Hello there.').waitFor()
   await idle(desktop.page)
 
   const { page } = laptop

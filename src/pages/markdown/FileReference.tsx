@@ -3,12 +3,10 @@ import type { PathResolution } from '@marnu/maker-shared/channels'
 import { baseName } from '@marnu/maker-shared/paths'
 import { Copy, Download, File, FileText, Folder, FolderOpen, Globe } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
-import { filePanel, newFilePanel } from '../common/fileOpening'
 import { pathWithin } from '../common/pathWithin'
 import { showInFolder } from '../common/showInFolder'
 import { computerOf, saveRemoteFile } from '../common/transfers'
 import { visibleText } from '../common/visibleText'
-import { isOffered } from '../host'
 import { type Translate, useText } from '../texts'
 import { copyText } from '../ui/copyText'
 import chips from '../ui/inlineChip.module.css'
@@ -115,10 +113,7 @@ interface FileLinkProps {
 export function FileLink({ path, location, className = styles.fileLink, children }: FileLinkProps) {
   const t = useText()
   const { sessionId, workingDir } = useMarkdownPlace()
-  if (workingDir === null) {
-    return <LinkElsewhere {...{ path, location, className, children, sessionId }} />
-  }
-  const isOfProject = pathWithin(path, workingDir) !== undefined
+  const isOfProject = workingDir !== null && pathWithin(path, workingDir) !== undefined
   return (
     <ContextMenu entries={fileActions(path, location, { sessionId, isOfProject }, t)}>
       <span>
@@ -129,25 +124,6 @@ export function FileLink({ path, location, className = styles.fileLink, children
         </Tooltip>
       </span>
     </ContextMenu>
-  )
-}
-
-/** Of another computer's files only the panel beside the conversation can show something, if that lets us look. */
-function LinkElsewhere({
-  path,
-  location: { line },
-  className,
-  children,
-  sessionId,
-}: FileLinkProps & { readonly sessionId: string | undefined }) {
-  if (!sessionId || !isOffered(sessionId, ({ fileBrowser }) => fileBrowser.readFile)) {
-    return <span className={className}>{children}</span>
-  }
-  const open = async () => (await filePanel.call(path, line)) || newFilePanel.call(path, line)
-  return (
-    <button type="button" className={className} title={path} onClick={() => void open()}>
-      {children}
-    </button>
   )
 }
 
@@ -165,7 +141,7 @@ function fileActions(
     ...(/\.pdf$/i.test(path) ? [] : [{ label: t('chat.file.open'), icon: <FileText size={14} />, onSelect: openHere }]),
     ...(canBrowserShow(path)
       ? [
-          ...(isPage(path) && sessionId && isOfProject
+          ...(isPage(path) && sessionId && isOfProject && device === undefined
             ? [
                 {
                   label: t('rightSidebar.browser.menu.openBeside'),

@@ -3,7 +3,7 @@ import { useCallback, useEffect, useRef } from 'react'
 import { usePaneInUse } from '../../frame'
 import { extractIpcError } from '../../ipcError'
 import { MarkdownPlaceProvider } from '../../markdown'
-import { type AnswerDraft, folderHere, sessionStore, useSession } from '../../stores/sessions'
+import { type AnswerDraft, sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
 import { notices } from '../../ui/notices'
 import { FolderTrustCard } from './FolderTrustCard'
@@ -30,7 +30,7 @@ interface PendingInteractionsProps {
 export function PendingInteractions({ sessionId, focusText, write }: PendingInteractionsProps) {
   const t = useText()
   const interactions = useSession(sessionId, (state) => state.interactions)
-  const workingDir = useSession(sessionId, folderHere)
+  const workingDir = useSession(sessionId, ({ row }) => row?.workingDir ?? null)
   const [request] = interactions
   const requestId = request?.requestId ?? ''
   const answer = useCallback(

@@ -5,14 +5,7 @@ import { ContentBoundary, Pane, UndrawnMessage } from '../../common/ContentBound
 import { useComputerOf } from '../../common/computers'
 import { showFailure } from '../../common/tellFailure'
 import { FileViewer, MarkdownPlaceProvider } from '../../markdown'
-import {
-  folderHere,
-  HISTORY_NOT_LOADED,
-  sendsElsewhere,
-  sessionStore,
-  shownPart,
-  useSession,
-} from '../../stores/sessions'
+import { HISTORY_NOT_LOADED, sendsElsewhere, sessionStore, shownPart, useSession } from '../../stores/sessions'
 import { awaitedPlaces, conversationVisits, showBeginning } from '../../stores/sessions/messagePlaces'
 import { addressOf } from '../../stores/sessions/subagents'
 import { useText } from '../../texts'
@@ -80,7 +73,7 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
   const hasError =
     useSession(sessionId, ({ error }) => error !== null && !(isAway && error.reason === HISTORY_NOT_LOADED)) &&
     !isExcerpt
-  const workingDir = useSession(sessionId, folderHere)
+  const workingDir = useSession(sessionId, ({ row }) => row?.workingDir ?? null)
   const [project] = useState(createTimelineMemo)
   const lastPlace = useLastPlace(sessionId)
   const items = project(messages, isRunning)

@@ -12,7 +12,6 @@ import { createKeptAnswers } from './keptAnswers'
 import { LiveSessionStore } from './LiveSessionStore'
 import { onNextFrame } from './onNextFrame'
 import { SendsElsewhere } from './SendsElsewhere'
-import { addressOf } from './subagents'
 import type { SessionState } from './types'
 
 export { shownPart } from './excerpts'
@@ -65,7 +64,3 @@ export function useSession<Selected>(sessionId: string, selector: (state: Sessio
   const subscribe = useCallback((listener: () => void) => sessionStore.subscribe(sessionId, listener), [sessionId])
   return useSyncExternalStore(subscribe, () => selector(sessionStore.getSnapshot(sessionId)))
 }
-
-/** The folder of a session as this computer knows it. Null for that of another computer. */
-export const folderHere = ({ sessionId, row }: SessionState): string | null =>
-  row && !sessionPlaces.deviceOf(addressOf(sessionId).sessionId) ? row.workingDir : null
