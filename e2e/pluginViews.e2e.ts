@@ -149,11 +149,17 @@ test('what a plug-in shows waits behind the work, and a package that is dropped 
   const frame = page.locator('iframe')
   await frame.contentFrame().getByText('Beds').waitFor()
   const { x, y } = (await frame.boundingBox()) ?? { x: 0, y: 0 }
-  const dropOnFrame = async (file: string) => drop(page, { x: x + 60, y: y + 60 }, { files: [file] }, { x: x - 20, y })
+  const dropOnFrame = async (...files: string[]) => drop(page, { x: x + 60, y: y + 60 }, { files }, { x: x - 20, y })
   await dropOnFrame(await packGhost(home, { id: 'taken', name: 'Taken', command: 'Garden' }, { 'main.js': '' }))
   await page.getByText('Another plug-in has the same command: /Garden – Garden').waitFor()
-  await dropOnFrame(await packGhost(home, { id: 'flowers', name: 'Garden', tools }, { 'main.js': '' }))
-  await page.getByRole('dialog', { name: 'Install “Garden (flowers)” 1.0.0?' }).waitFor()
+  await dropOnFrame(
+    await packGhost(home, { id: 'flowers', name: 'Garden', tools }, { 'main.js': '' }),
+    await packGhost(home, { id: 'pond', name: 'Pond' }, { 'main.js': '' }),
+  )
+  const question = page.getByRole('dialog', { name: 'Install “Garden (flowers)” 1.0.0?' })
+  await question.waitFor()
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/pluginOverFrame.png` })
+  await question.getByRole('button', { name: 'Don’t' }).click()
+  await page.getByRole('dialog', { name: 'Install “Pond” 1.0.0?' }).waitFor()
   await model.close()
 })

@@ -103,6 +103,11 @@ export async function openTestGhosts({ answerLimitMs, db }: TestGhostOptions = {
       tell()
       return ghost
     },
+    /** The user allows something, or takes it back: the package stays the same. */
+    change(ghost: InstalledGhost, facts: Partial<InstalledGhost>): void {
+      ghosts.set(ghost.key, { ...ghost, ...facts })
+      tell()
+    },
     remove(key: string): void {
       ghosts.delete(key)
       tell()

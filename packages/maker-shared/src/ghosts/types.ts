@@ -33,6 +33,8 @@ export interface InstalledGhostView {
   readonly retirement?: { readonly id: string; readonly message: string; readonly isUnread: boolean }
   /** Logins that ended because the plug-in now signs in as another program. */
   readonly oauthAuthorizationExpired?: { readonly expiredAccountCount: number }
+  /** Nothing else signs it in there. */
+  readonly hasLoginRunOut?: true
   readonly oauthScopeStale?: { readonly secretKey: string; readonly missingScopeCount: number }
 }
 

@@ -52,7 +52,9 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<Dispat
     await step('SEND_FAILED', command)
     return 'carried-out'
   }
+  turn.isBeingScreened = true
   const screened = await step('SEND_FAILED', () => screenEntry(dispatch, turn.entry))
+  turn.isBeingScreened = false
   assertCurrent(dispatch)
   if (screened !== turn.entry) {
     turn.entry = screened

@@ -116,6 +116,21 @@ test('what was stopped while it was being looked at comes back once, however oft
   expect(coordinator.getProjection('s1').pendingQueue.map(({ text }) => text)).toEqual(['use sk-5'])
 })
 
+test('what was stopped while it was being looked at stays in sight, and goes when the user lets it', async () => {
+  const { coordinator, send, answer, received, shown } = await start(async (_, { text }) =>
+    text === 'slow' && !received().length ? new Promise(() => {}) : null,
+  )
+  await send(inputOf('slow'))
+  await coordinator.stop('s1')
+  expect(shown()).toEqual({ waiting: ['slow'] })
+  await send(inputOf('go on'))
+  await answer()
+  expect(received()).toEqual(['go on'])
+  coordinator.setHeld('s1', 'slow', false)
+  await settled()
+  expect(received()).toEqual(['go on', 'slow'])
+})
+
 test('what was changed waits where its turn would end what the user has begun', async () => {
   const { agent, clock, send, answer, received } = await start()
   await send(inputOf('watch it'))

@@ -454,12 +454,18 @@ export class SessionQueue {
     else this.#drain()
   }
 
-  /** The agent was not asked yet: the input's turn is over, and the next input brings it along. */
+  /**
+   * The agent was not asked yet: the input's turn is over, and the next input brings it along. One that no history has
+   * would be out of sight until then: it waits where the user finds it.
+   */
   #cancelPreSendActiveTurn(turn: ActiveInputTurn): void {
     const state = this.#state
+    const { entry, isBeingScreened } = turn
     state.activeTurn = null
-    state.undelivered.push({ ...turn.entry, isStopped: true })
-    if (turn.entry.isPersisted) this.#tell('onUndispatchedUserTurn', turn.entry.item, 'cancelled')
+    if (isBeingScreened && !entry.isPersisted && entry.item.authority.speaker === 'user') {
+      state.pendingQueue.unshift({ ...entry, item: { ...entry.item, isHeld: true } })
+    } else state.undelivered.push({ ...entry, isStopped: true })
+    if (entry.isPersisted) this.#tell('onUndispatchedUserTurn', entry.item, 'cancelled')
     this.#steering.joinBegunTurn()
   }
 

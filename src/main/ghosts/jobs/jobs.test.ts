@@ -52,6 +52,16 @@ test('a dot stays until the user has looked, and goes with its plug-in', async (
   expect(await unread()).toEqual([])
 })
 
+test('a plug-in that sets its dot without a pause holds nobody up, and can still take it back', async () => {
+  const { install, say, told } = await startGhostWork()
+  const { key } = install('flood', { badge: true })
+  for (let count = 0; count < 200; count++) await say(key, { type: 'badge-request', unread: true, summary: `${count}` })
+  expect(told(ghostJobs.onUnread.name).length).toBeLessThan(50)
+  expect(await say(key, { type: 'badge-request', unread: true })).toMatchObject({ errorCode: 'RATE_LIMITED' })
+  expect(await say(key, { type: 'badge-request', unread: false })).toEqual({ ok: true })
+  expect(told(ghostJobs.onUnread.name).at(-1)).toEqual([])
+})
+
 test('the user answers a question once; until then the plug-in has no other', async () => {
   const { install, say, told, ask } = await startGhostWork()
   const { key } = install('asker', { confirm: true })

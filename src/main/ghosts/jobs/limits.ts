@@ -2,6 +2,8 @@
 export const NOTICE_EVERY_MS = 3_000
 export const MAX_NOTICE_CHARS = 200
 export const MAX_UNREAD = 50
+/** Dots that a plug-in sets: each is written to disk and told to every window. */
+export const BADGES = { burst: 20, refillMs: 1_000 }
 export const MAX_SUMMARY_CHARS = 120
 export const MAX_QUESTION_CHARS = 2_000
 export const MAX_BUTTON_CHARS = 40

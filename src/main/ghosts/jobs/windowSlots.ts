@@ -21,6 +21,7 @@ import { PluginTaskError } from '../tasks/taskError'
 import type { GhostSlots, InstalledGhost, InstalledGhosts } from '../types'
 import { createAllowance } from './allowance'
 import {
+  BADGES,
   MAX_BUTTON_CHARS,
   MAX_INTERVAL_MS,
   MAX_NAME_CHARS,
@@ -80,6 +81,7 @@ export function createWindowSlots(options: WindowSlotsOptions) {
   /** By request. */
   const questions = new Map<string, { readonly ghostKey: string; readonly answer: (confirmed: boolean) => void }>()
   const asking = createAllowance(QUESTIONS)
+  const marking = createAllowance(BADGES)
   let sessionInUse: string | null = null
 
   function isTooSoon(last: Map<string, number>, ghostKey: string, everyMs: number): boolean {
@@ -125,6 +127,8 @@ export function createWindowSlots(options: WindowSlotsOptions) {
   slots.add('badge-request', ({ ghost, message }) => {
     if (!ghost.manifest.badge) return undeclared('badge')
     if (typeof message.unread !== 'boolean') return refusal('INVALID_REQUEST', 'unread must be true or false')
+    // Taking a dot back always works, and costs nothing where there is none.
+    if (message.unread && !marking.take(ghost.key)) return refusal('RATE_LIMITED', 'Too many dots.')
     const summary = wordsOf(message.summary, MAX_SUMMARY_CHARS)
     const entry = { ghostKey: ghost.key, at: Date.now(), ...(summary && { summary }) }
     try {
@@ -142,8 +146,12 @@ export function createWindowSlots(options: WindowSlotsOptions) {
     | { readonly kind: 'tasks' }
     | { readonly kind: 'own'; body: string; confirmText: string; cancelText: string; isDangerous: boolean }
 
-  /** Null: there is nobody to ask. */
-  async function ask(ghost: InstalledGhost, question: Question, signal?: AbortSignal): Promise<boolean | null> {
+  /** Null: there is nobody to ask. Undefined: the question has gone without an answer. */
+  async function ask(
+    ghost: InstalledGhost,
+    question: Question,
+    signal?: AbortSignal,
+  ): Promise<boolean | null | undefined> {
     const window = windowInUse()
     if (!window) return null
     const requestId = randomUUID()
@@ -151,9 +159,9 @@ export function createWindowSlots(options: WindowSlotsOptions) {
     let giveUp = () => {}
     let stopWatching = () => {}
     try {
-      return await new Promise<boolean>((resolve) => {
+      return await new Promise<boolean | undefined>((resolve) => {
         questions.set(requestId, { ghostKey: ghost.key, answer: resolve })
-        giveUp = () => resolve(false)
+        giveUp = () => resolve(undefined)
         stopWatching = window.on('closed', giveUp)
         for (const end of ends) end.addEventListener('abort', giveUp, { once: true })
         if (signal?.aborted) return giveUp()
@@ -179,7 +187,7 @@ export function createWindowSlots(options: WindowSlotsOptions) {
     ) as [string, string]
     const question = { kind: 'own', body, confirmText, cancelText, isDangerous: message.danger === true } as const
     const confirmed = await ask(ghost, question, signal)
-    return confirmed === null ? NOBODY : { ok: true, confirmed }
+    return confirmed === null ? NOBODY : { ok: true, confirmed: confirmed === true }
   })
 
   // Pages
@@ -256,10 +264,11 @@ export function createWindowSlots(options: WindowSlotsOptions) {
       owner.push(ghostJobs.onNotice, { ...about(ghost), ...said })
       log.info('ghost host notice shown', { ghostId: ghostKey, textKey })
     },
-    /** Whether it may start tasks. Fails where nobody is there to ask: that is no answer. */
+    /** Whether it may start tasks. Fails where nobody is there to ask, or to answer: that is no refusal. */
     async askForTasks(ghost: InstalledGhost, signal?: AbortSignal): Promise<boolean> {
       const isAllowed = await ask(ghost, { kind: 'tasks' }, signal)
       if (isAllowed === null) throw new PluginTaskError(NOBODY.errorCode, NOBODY.message)
+      if (isAllowed === undefined) throw new PluginTaskError(NOBODY.errorCode, 'The user has not answered.')
       return isAllowed
     },
     /** The one in which the user works. */

@@ -101,7 +101,12 @@ export async function startGhostWork(
     isCurrent: () => true,
     push: (channel, payload) => router.push(channel, payload),
   }
-  const window = { ...{ id: 1, label: 'main' }, isAlive: () => true, isFocused: () => true, on: () => () => {} }
+  let closeWindow = () => {}
+  const on = (_: string, listener: () => void) => {
+    closeWindow = listener
+    return () => {}
+  }
+  const window = { ...{ id: 1, label: 'main' }, isAlive: () => true, isFocused: () => true, on }
   const windows = { all: () => [window as unknown as AppWindow], focused: () => window as unknown as AppWindow }
   const dir = makeTestDir()
   const unused = async () => {
@@ -139,6 +144,7 @@ export async function startGhostWork(
   const options = { agentKind: 'claude-code', model: 'fake-model', effort: null } as const
   return {
     ...{ work, installed, records, coordinator, agent, client, calls, pushes, told, ask, dir, running, sessionHost },
+    closeWindow: () => closeWindow(),
     /** Its logic gets every message; without one it doesn't start. */
     install(id: string, manifest: Partial<GhostManifest>, act?: (message: Told) => unknown) {
       const ghost = makeGhost(id, manifest)

@@ -222,10 +222,15 @@ export function createGhostLogins(deps: GhostLoginsDeps) {
 /** What the windows say beside an installed plug-in. */
 export function projectOauthNotices({ accounts }: Pick<GhostLogins, 'accounts'>, ghost: InstalledGhost) {
   const keys = (ghost.manifest.network?.secrets ?? []).flatMap(({ key }) => (oauthOf(ghost, key) ? [key] : []))
-  const expiredAccountCount = keys.reduce((sum, key) => sum + accounts.statusOf(ghost, key).expiredByClient, 0)
+  const logins = keys.map((key) => accounts.statusOf(ghost, key))
+  const expiredAccountCount = logins.reduce((sum, { expiredByClient }) => sum + expiredByClient, 0)
+  const hasLoginRunOut = logins.some(
+    ({ connected, expired, expiredByClient }) => !connected && expired > expiredByClient,
+  )
   const stale = accounts.findReauthSuggest(ghost)
   return {
     ...(expiredAccountCount > 0 && { oauthAuthorizationExpired: { expiredAccountCount } }),
+    ...(hasLoginRunOut && { hasLoginRunOut }),
     ...(stale && { oauthScopeStale: { secretKey: stale.secretKey, missingScopeCount: stale.missingScopes.length } }),
   }
 }

@@ -123,6 +123,7 @@ test('a token that has run out is renewed once for all who ask, until the servic
   end()
   expect(await read('login')).toMatchObject({ errorCode: 'AUTH_EXPIRED' })
   expect(logins.accounts.statusOf(ghost, 'login')).toMatchObject({ connected: 0, expired: 1, expiredByClient: 0 })
+  expect(projectOauthNotices(logins, ghost)).toEqual({ hasLoginRunOut: true })
 })
 
 test('where another instance of the app has renewed the login first, its token is taken', async () => {

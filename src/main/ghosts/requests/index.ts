@@ -20,7 +20,7 @@ import { createConsentQuestions } from './consentQuestions'
 
 const MAX_PATH_CHARS = 32_768
 
-type LoginNotices = Pick<InstalledGhostView, 'oauthAuthorizationExpired' | 'oauthScopeStale'>
+type LoginNotices = Pick<InstalledGhostView, 'oauthAuthorizationExpired' | 'oauthScopeStale' | 'hasLoginRunOut'>
 
 export interface GhostRequestsDeps {
   readonly router: Pick<Router, 'serve' | 'pushTo'>

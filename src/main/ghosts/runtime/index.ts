@@ -18,7 +18,7 @@ export interface GhostRuntimeOptions {
   readonly shell: Pick<Shell, 'hiddenPages'>
   readonly installed: Pick<InstalledGhosts, 'list' | 'find' | 'onChanged'>
   readonly sites: Pick<GhostSites, 'originOf'>
-  readonly slots: AnsweringSlots
+  readonly slots: Pick<AnsweringSlots, 'answer'>
   readonly log: Logger
   /** Something that has to end before it may start, in words for the user. */
   readonly startBlockedReason?: (key: string) => string | undefined
@@ -51,6 +51,14 @@ export function createGhostRuntime(options: GhostRuntimeOptions): ManagedGhostRu
   const lives = new Map<string, Life>()
   const changes = new Listeners<[string, GhostState]>('ghost state', log)
   let isDisposed = false
+
+  /** What the user has allowed, and the name that tells it from others, can change while it runs. */
+  const present: Pick<AnsweringSlots, 'answer'> = {
+    answer(ghost, message, signal) {
+      const now = installed.find(ghost.key)
+      return slots.answer(now?.revision === ghost.revision ? now : ghost, message, signal)
+    },
+  }
 
   function lifeOf(key: string): Life {
     const known = lives.get(key)
@@ -113,7 +121,7 @@ export function createGhostRuntime(options: GhostRuntimeOptions): ManagedGhostRu
     setState(key, life, 'starting')
     try {
       const logic = await startLogic({
-        ...{ ghost, site, slots, log, hiddenPages: shell.hiddenPages },
+        ...{ ghost, site, slots: present, log, hiddenPages: shell.hiddenPages },
         signal: starter.signal,
         onActive: () => life.turn === turn && restLater(key, life),
         onEnded: (fault) => life.turn === turn && noteCrash(key, life, fault),

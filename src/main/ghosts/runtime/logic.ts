@@ -22,7 +22,7 @@ interface LogicOptions {
   readonly ghost: InstalledGhost
   readonly site: string
   readonly hiddenPages: Shell['hiddenPages']
-  readonly slots: AnsweringSlots
+  readonly slots: Pick<AnsweringSlots, 'answer'>
   readonly log: Logger
   readonly onActive: () => void
   /** It ended by itself after it had started. */

@@ -55,6 +55,16 @@ test('a plug-in answers calls with what the host gives it, keeps values, and sta
   expect(await call(first.key)).toMatchObject({ ok: false, errorCode: 'GHOST_NOT_FOUND' })
 })
 
+test('what the user takes back holds at once for a plug-in that runs', async () => {
+  ghosts.slots.add('may', ({ ghost }) => ({ may: ghost.taskCapabilityApproved === true }))
+  const files = { 'main.js': answering('return marnu.send({ type: "may" })') }
+  const worker = ghosts.install('worker', files, { tools })
+  for (const may of [true, false]) {
+    ghosts.change(worker, { taskCapabilityApproved: may })
+    expect(await call(worker.key)).toEqual({ ok: true, result: { may } })
+  }
+})
+
 test('a hostile plug-in reaches nothing but its own site', async () => {
   const reached: string[] = []
   const outside = http.createServer((request, response) => {

@@ -11,6 +11,8 @@ export interface ApprovalOptions {
 /** Whether a plug-in may begin turns by itself. The user is asked once: who has refused isn't asked again by the same one. */
 export function createTaskApprovals({ ask, approve, forget }: ApprovalOptions) {
   const answers = new Map<string, { readonly revision: string; readonly answer: Promise<boolean> }>()
+  /** Questions that the user has before him, by plug-in and revision. */
+  const open = new Map<string, Promise<boolean>>()
 
   async function decide(ghost: InstalledGhost, signal?: AbortSignal): Promise<boolean> {
     if (!(await ask(ghost, signal))) return false
@@ -18,7 +20,13 @@ export function createTaskApprovals({ ask, approve, forget }: ApprovalOptions) {
   }
 
   function askAnew(ghost: InstalledGhost, signal?: AbortSignal): Promise<boolean> {
+    const question = `${ghost.key} ${ghost.revision}`
+    const asked = open.get(question)
+    if (asked) return asked
     const answer = decide(ghost, signal)
+    open.set(question, answer)
+    const close = () => open.delete(question)
+    answer.then(close, close)
     answers.set(ghost.key, { revision: ghost.revision, answer })
     // What went wrong was no answer.
     answer.catch(() => answers.delete(ghost.key))

@@ -109,6 +109,27 @@ test('who is refused is not asked again, and nobody gets at the tasks of others'
   }
 })
 
+test('who closes the window has refused nothing, and is asked again', async () => {
+  const { key, callId, say: tell, told, closeWindow } = await startCalled('ask')
+  const create = { type: 'task-request', action: 'create', prompt: 'Look', callId }
+  for (const times of [1, 2]) {
+    const made = tell(key, create)
+    await until(() => expect(told(onQuestion.name)).toHaveLength(times))
+    closeWindow()
+    expect(await made).toMatchObject({ errorCode: 'NOT_AVAILABLE' })
+  }
+})
+
+test('a double click on the switch asks once', async () => {
+  const { key, work, installed, told, answerQuestion } = await startCalled('ask')
+  const ghost = installed.find(key)
+  if (!ghost) throw new Error('it is installed')
+  const answers = Promise.all([work.askForTasks(ghost), work.askForTasks(ghost)])
+  await answerQuestion(true)
+  expect(await answers).toEqual([true, true])
+  expect(told(onQuestion.name)).toHaveLength(1)
+})
+
 test('what the user has taken back holds at once, and the plug-in can not ask again', async () => {
   const { key, callId, say: tell, answerQuestion, work, installed, told } = await startCalled('ask')
   const create = { type: 'task-request', action: 'create', prompt: 'Look', callId }

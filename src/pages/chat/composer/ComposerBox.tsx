@@ -54,7 +54,7 @@ import { PredictedPrompt } from './promptPrediction/PredictedPrompt'
 import { type ComposerMessage, messageOf } from './queuedInput'
 import { calledCommand } from './slashCommands/calledCommand'
 import { SlashCommandMenu } from './slashCommands/SlashCommandMenu'
-import { beginsWithSlash, useSlashCommands } from './slashCommands/useSlashCommands'
+import { beginsWithSlash, findSlashCommands, useSlashCommands } from './slashCommands/useSlashCommands'
 import { useClearOnEscape } from './useClearOnEscape'
 import { usePromptHistory } from './usePromptHistory'
 import { useStrayInput } from './useStrayInput'
@@ -195,8 +195,12 @@ export function ComposerBox(props: ComposerBoxProps) {
     // It leaves at once: what is typed from now on belongs to the next one.
     const { leaves, end } = composerDrafts.beginSend(draftId)
     if (now.current.isLoading) await new Promise<void>((resolve) => void waiting.current.push(resolve))
+    const { commandPlace } = now.current
+    // A plug-in must not take a name only because the one who has it isn't known yet.
+    const mayBeTaken = commandPlace && !slashCommands.length && callPlugin(message, commands)
+    const all = mayBeTaken ? withPluginCommands(await findSlashCommands(commandPlace, draftId), plugins) : commands
     const { isLoading, blockedBy, onSend } = now.current
-    const called = callPlugin(message, commands) ?? calledCommand(message.text, commands)
+    const called = callPlugin(message, all) ?? calledCommand(message.text, all)
     const problem = isLoading
       ? t('chat.error.notReady')
       : (blockedBy ?? (await onSend({ ...message, ...called, isUrgent }, leaves, visit).catch(describeFailure)))

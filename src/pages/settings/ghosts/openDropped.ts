@@ -4,11 +4,13 @@ import { hostBridge } from '../../host'
 import { translate } from '../../texts'
 import { notices } from '../../ui/notices'
 
-/** One at a time: each has its own question. */
+/** One after the other: each has its own question. Answers the installed one, where it was the only one. */
 export async function openDropped(files: readonly File[]): Promise<InstalledGhostView | undefined> {
-  const file = files.find(({ name }) => /\.marnu$/i.test(name))
-  const filePath = file && (await hostBridge.getFilePath(file).catch(() => undefined))
-  if (filePath) return installFromPackage(filePath)
-  notices.warning(translate('settings.ghosts.errors.noPackage'))
-  return undefined
+  const packages = files.filter(({ name }) => /\.marnu$/i.test(name))
+  const paths = await Promise.all(packages.map((file) => hostBridge.getFilePath(file).catch(() => undefined)))
+  const found = paths.filter((path) => path !== undefined)
+  if (!found.length) notices.warning(translate('settings.ghosts.errors.noPackage'))
+  let installed: InstalledGhostView | undefined
+  for (const filePath of found) installed = await installFromPackage(filePath)
+  return found.length === 1 ? installed : undefined
 }

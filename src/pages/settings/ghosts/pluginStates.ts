@@ -7,5 +7,6 @@ export function describeState(t: Translate, plugin: InstalledGhostView, state: G
   if (!plugin.isEnabled) return undefined
   if (state === 'crashed' || state === 'fused') return t('settings.ghosts.panelError.crashed')
   if (plugin.oauthAuthorizationExpired) return t('settings.ghosts.states.loginEnded')
+  if (plugin.hasLoginRunOut) return t('chat.pluginSetup.expired')
   return plugin.oauthScopeStale ? t('settings.ghosts.detail.oauthScopeStale') : undefined
 }

@@ -6,6 +6,7 @@ import { bridgeOf, sessionPlaces } from '../../../host'
 import type { ComposerDocument } from '../../../stores/composerDrafts'
 
 const NONE: readonly SlashCommand[] = []
+const SEND_WAIT_MS = 3_000
 /** By place. */
 const known = new BoundedMap<string, readonly SlashCommand[]>(20)
 
@@ -19,28 +20,40 @@ export function useSlashCommands(
   /** The session, or the draft of one that is yet to begin. */
   draftId: string,
 ): readonly SlashCommand[] {
-  const deviceId = sessionPlaces.deviceOf(draftId)
-  const key = place && beginsWithSlash(document) ? JSON.stringify({ place, deviceId }) : ''
+  const key = place && beginsWithSlash(document) ? keyOf(place, draftId) : ''
   const [found, setFound] = useState({ key, commands: known.get(key) ?? NONE })
   useEffect(() => {
     if (!key) return
     let isCurrent = true
-    const { place }: { readonly place: CommandPlace } = JSON.parse(key)
-    bridgeOf(draftId)
-      .maker.listSlashCommands(place)
-      .then(
-        (commands) => {
-          known.set(key, commands)
-          if (isCurrent) setFound({ key, commands })
-        },
-        // A command can be typed in full all the same.
-        () => undefined,
-      )
+    ask(key, draftId).then(
+      (commands) => {
+        if (isCurrent) setFound({ key, commands })
+      },
+      // A command can be typed in full all the same.
+      () => undefined,
+    )
     return () => {
       isCurrent = false
     }
   }, [key, draftId])
   return found.key === key ? found.commands : (known.get(key) ?? NONE)
+}
+
+const keyOf = (place: CommandPlace, draftId: string) =>
+  JSON.stringify({ place, deviceId: sessionPlaces.deviceOf(draftId) })
+
+async function ask(key: string, draftId: string): Promise<readonly SlashCommand[]> {
+  const { place }: { readonly place: CommandPlace } = JSON.parse(key)
+  const commands = await bridgeOf(draftId).maker.listSlashCommands(place)
+  known.set(key, commands)
+  return commands
+}
+
+/** The same for a message that is sent before the host has answered. It waits a moment for that. */
+export async function findSlashCommands(place: CommandPlace, draftId: string): Promise<readonly SlashCommand[]> {
+  const key = keyOf(place, draftId)
+  const late = new Promise<typeof NONE>((resolve) => setTimeout(resolve, SEND_WAIT_MS, NONE))
+  return known.get(key) ?? Promise.race([ask(key, draftId).catch(() => NONE), late])
 }
 
 export function beginsWithSlash(document: ComposerDocument | undefined): boolean {
