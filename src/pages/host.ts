@@ -58,6 +58,7 @@ interface OfSessions
     | 'review'
     | 'reviewRuns'
     | 'savepoints'
+    | 'sessionMoves'
     | 'turnChanges'
     | 'webBrowser'
   > {

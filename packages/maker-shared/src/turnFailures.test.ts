@@ -23,6 +23,7 @@ test.each([
   ['signIn', 'Nobody is signed in to "xAI".', 'SEND_FAILED'],
   ['messageTooLong', 'The message is too long. Save its text as a file and attach that instead.', 'SEND_FAILED'],
   ['attachmentGone', 'An attachment has no file on this computer. Remove it or attach it again.', 'SEND_FAILED'],
+  ['movedAway', 'This session goes on on another computer.', 'SEND_FAILED'],
   ['queueFull', 'Too many messages are waiting in this session.', 'SEND_FAILED'],
   ['diskFull', 'database or disk is full', 'SEND_FAILED'],
   ['skillCommand', 'Shell command permission check failed for pattern "!`curl x`"', 'skill_command_refused'],

@@ -62,6 +62,7 @@ const BY_WORDS: readonly (readonly [RegExp, Omit<Advice, 'hasDetails'>])[] = [
   [/nobody is signed in to/i, { textKey: 'chat.error.signIn', place: 'provider' }],
   [/Save its text as a file/, { textKey: 'chat.error.messageTooLong' }],
   [/attachment has no file/, { textKey: 'chat.error.attachmentGone' }],
+  [/goes on on another computer/, { textKey: 'chat.error.movedAway' }],
   [/too many messages are waiting/i, { textKey: 'chat.error.queueFull' }],
   [/no model is chosen/, { textKey: 'chat.error.noModel' }],
   [/the address of the provider/, { textKey: 'chat.error.wrongAddress', place: 'provider' }],

@@ -44,6 +44,7 @@ import { connectRemoteMedia } from './remoteMedia'
 import { serveSavepointReturn } from './savepoints'
 import { connectSchedules } from './schedules'
 import type { SessionChoices } from './sessionChoices'
+import { connectSessionMoves } from './sessionMoves'
 import { serveSessionShare } from './sessionShare'
 import type { Sessions } from './sessions'
 import { serveSidebarTabs } from './sidebar'
@@ -133,6 +134,7 @@ export function serveOnDemand(
   const devices = connectDeviceLink(core, data, cloud)
   connectDeviceFiles(core, data, devices, remoteMedia)
   connectDeviceAgents(core, sessions, devices)
+  connectSessionMoves(core, data, sessions, devices)
   connectVoice(core, data, models, sessions, { cloud, requestText, devices, lookWhatIsInUse })
   return { onScheduleNews, tellChats }
 }

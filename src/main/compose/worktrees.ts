@@ -7,6 +7,7 @@ import type { Core } from './core'
 import type { Data } from './data'
 import { connectGitQuestions } from './gitQuestions'
 import { createOnDemand } from './onDemand'
+import { restSession } from './restSession'
 import type { Sessions } from './sessions'
 
 /** Worktrees of sessions: made by request, put away and brought back with their session. */
@@ -25,16 +26,7 @@ export function connectWorktrees(core: Core, data: Data, { sessionHost, coordina
       liveFolders: () => sessionHost.listActiveSessions().map(({ workDir }) => workDir),
       busyFolders: () =>
         sessionHost.listActiveSessions().flatMap((session) => (session.isTurnRunning() ? session.workDir : [])),
-      async restSession(sessionId) {
-        // Until its queue is read, a session counts as busy.
-        await coordinator.ensureQueueRestored(sessionId)
-        const session = sessionHost.getSession(sessionId)
-        if (session?.isTurnRunning() || session?.hasBackgroundTask() || coordinator.shouldQueueNewTurn(sessionId)) {
-          return false
-        }
-        await sessionHost.closeSession(sessionId)
-        return true
-      },
+      restSession: restSession({ coordinator, sessionHost }),
       onNotice: (notice, folder) => showNotice(texts.t(notice, { folder })),
       async carryTexts(from, to) {
         const { createOwnersUnsavedTexts } = await import('../workspace/files/unsavedTexts')

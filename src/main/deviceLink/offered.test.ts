@@ -31,6 +31,9 @@ const REQUESTS = {
   settingsOfSessions: `
     maker:agent-switch:get maker:agent-switch:plan maker:set-extra-dirs maker:set-session-settings
     maker:set-writable-dirs`,
+  moves: `
+    session-moves:arrival:look session-moves:arrival:put session-moves:arrival:settle session-moves:arrival:take
+    session-moves:cancel session-moves:list session-moves:look session-moves:start`,
   composer: `
     chat-attachment:cleanup chat-attachment:stage image-cache:from-buffer maker:at-context:list
     maker:list-slash-commands maker:predict-prompt maker:renew-title maker:summarize-session`,
@@ -68,7 +71,8 @@ const PUSHES = {
   sessions: `
     agent-island:session-snapshots local-db:sessions:created local-db:sessions:patched local-db:task-tags:changed
     maker:agent:status-changed maker:agents:changed
-    maker:input:projection maker:interaction-dismissed maker:interaction-request maker:provider:changed`,
+    maker:input:projection maker:interaction-dismissed maker:interaction-request maker:provider:changed
+    session-moves:changed`,
   session: `
     local-db:sessions:patched maker:agent-switch:changed maker:command-notice maker:goal:status-changed
     maker:orca:worker-changed maker:subagents:runs-changed maker:turn-change-set:updated review-runs:step

@@ -160,6 +160,8 @@ export interface InputHooks {
   readonly onUndispatchedUserTurn: Hook<(sessionId: string, input: QueuedAgentInput, reason: string) => void>
   /** An input left the queue for good without being dispatched. */
   readonly onDiscardedQueuedMessage: Hook<(sessionId: string, input: QueuedAgentInput) => void>
+  /** The session goes on on another computer, or is on its way there: here no turn of it begins. */
+  readonly isElsewhere: Hook<(sessionId: string) => boolean>
 }
 
 /** The input queue of every session. */

@@ -51,6 +51,8 @@ export interface WorktreeOfSession {
   readonly sessionId: string
   readonly folder: string
   readonly name: string
+  /** Where it begins, if not where the folder stands. */
+  readonly commit?: string
 }
 
 export interface AskedQuestion {

@@ -5,6 +5,7 @@ import { flushSync } from 'react-dom'
 import { useParams } from 'react-router'
 import { Pane } from '../common/ContentBoundary'
 import { useComputerOf } from '../common/computers'
+import { MoveMark } from '../common/moves/MoveMark'
 import { PullRequestLinks } from '../common/pullRequests'
 import { FindInConversation, HeaderContent, PaneMain } from '../frame'
 import { sessionStore, useSession } from '../stores/sessions'
@@ -27,6 +28,7 @@ export function SessionView() {
   const composer = useRef<ComposerBoxHandle>(null)
   const focused = useStore(taskFocus, (paths) => paths[sessionId])
   useEffect(() => sessionStore.activate(sessionId), [sessionId])
+  const title = useSession(sessionId, ({ row }) => row?.title ?? null)
   const isFocused = focused !== undefined
   useEffect(() => {
     if (!isFocused) return
@@ -42,6 +44,7 @@ export function SessionView() {
     <PaneMain key={sessionId} className={styles.session}>
       <HeaderContent>
         <SessionTitle sessionId={sessionId} />
+        <MoveMark sessionId={sessionId} title={title} className={styles.mark} />
         <ChatMark sessionId={sessionId} />
         <PullRequestLinks sessionId={sessionId} />
       </HeaderContent>

@@ -2,6 +2,7 @@ import { lazy, Suspense, useCallback, useEffect } from 'react'
 import { Outlet, useNavigate } from 'react-router'
 import { swallowsActivationClick } from '../common/activationClick'
 import { helpPanel } from '../common/helpPanel'
+import { moveQuestion } from '../common/moves/moves'
 import { NEW_SESSION_PATH, SCREENS, sessionPath } from '../common/places'
 import { PluginQuestions } from '../common/plugins/PluginQuestion'
 import { sessionFiles } from '../common/sessionFiles/sessionFiles'
@@ -34,6 +35,8 @@ const HelpAssistantPanel = lazy(async () => ({ default: (await import('../panels
 const SessionFileDialog = lazy(async () => ({
   default: (await import('../settings/import')).SessionFileDialog,
 }))
+
+const MoveDialog = lazy(async () => ({ default: (await import('../common/moves/MoveDialog')).MoveDialog }))
 
 /** What holds in every screen of the main window: commands and the rules of the page. */
 export function AppRoot() {
@@ -69,6 +72,7 @@ export function AppRoot() {
   useAdoptedChoices()
   const isHelpOpen = useStore(helpPanel)
   const sessionFile = useStore(sessionFiles)
+  const moving = useStore(moveQuestion)
   const isDebugLogOn = useStore(debugLog)
   useEffect(() => {
     hostBridge.ccSetDebugNet(isDebugLogOn).catch(() => {}) // a host that is ending
@@ -86,6 +90,11 @@ export function AppRoot() {
       {sessionFile && (
         <Suspense>
           <SessionFileDialog task={sessionFile} />
+        </Suspense>
+      )}
+      {moving && (
+        <Suspense>
+          <MoveDialog key={moving.sessionId} {...moving} onClosed={moveQuestion.close} />
         </Suspense>
       )}
       <GhostHost />

@@ -48,6 +48,7 @@ import { reviewChannels } from './review'
 import { reviewRunChannels } from './reviewRuns'
 import { scheduleChannels } from './schedules'
 import { sessionActivityChannels } from './sessionActivity'
+import { sessionMoveChannels } from './sessionMoves'
 import { sessionShareChannels } from './sessionShare'
 import { sessionChannels } from './sessions'
 import { settingsChannels } from './settings'
@@ -118,6 +119,7 @@ export * from './review'
 export * from './reviewRuns'
 export * from './schedules'
 export * from './sessionActivity'
+export * from './sessionMoves'
 export * from './sessionShare'
 export * from './sessions'
 export * from './settings'
@@ -163,6 +165,7 @@ const families = [
   agentLoginChannels,
   pastSessionChannels,
   sessionShareChannels,
+  sessionMoveChannels,
   customizationChannels,
   piPackageChannels,
   privacyChannels,

@@ -33,7 +33,7 @@ const ANSWER_LIMIT_MS = 60_000
 /** For what git, an agent or a model has to do first. The other computer answers by then, also that it takes too long. */
 const WORK_LIMIT_MS = 11 * 60_000
 const WORK =
-  /^(?:branches|chat-attachment|device-parts|history|image-cache|review|savepoints|turn-changes|worktree):|^maker:(?:agent:install|compact|predict-prompt|renew-title|stop-turn|subagents:resume|summarize-session|team|worker)/
+  /^(?:branches|chat-attachment|device-parts|history|image-cache|review|savepoints|session-moves|turn-changes|worktree):|^maker:(?:agent:install|compact|predict-prompt|renew-title|stop-turn|subagents:resume|summarize-session|team|worker)/
 
 const REFUSED: ReadonlySet<string> = new Set(['DEVICE_LINK_ACCESS_REVOKED', 'DEVICE_LINK_REMOTE_DISABLED'])
 

@@ -16,6 +16,7 @@ const LOOKS_AGAIN = {
   steering: 'when-told',
   'edit-lock': 'soon',
   'resume-wait': 'in-time',
+  elsewhere: 'soon',
 } as const
 
 type DrainGate = keyof typeof LOOKS_AGAIN
@@ -29,9 +30,10 @@ export interface ClosedGate {
 export function findClosedGate(
   state: AgentInputState,
   isSessionRunning: () => boolean,
+  isElsewhere: () => boolean,
   now: number,
 ): ClosedGate | null {
-  const gate = explainDrainBlockGate(state, isSessionRunning, now)
+  const gate = explainDrainBlockGate(state, isSessionRunning, now) ?? (isElsewhere() ? 'elsewhere' : null)
   return gate && { gate, looksAgain: LOOKS_AGAIN[gate] }
 }
 

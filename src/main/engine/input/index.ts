@@ -34,6 +34,7 @@ export function createInputCoordinator(
     tellBeforeInput: createHook(() => null),
     onUndispatchedUserTurn: createHook(() => {}),
     onDiscardedQueuedMessage: createHook(() => {}),
+    isElsewhere: createHook(() => false),
   }
   const readReferences = createHook<ReadReferences>(() => null)
   const queues = new Map<string, SessionQueue>()

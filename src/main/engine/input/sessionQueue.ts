@@ -353,13 +353,13 @@ export class SessionQueue {
     const state = this.#state
     if (this.#wantsCompaction.length && !state.isCompacting) {
       const isBusy = state.activeTurn || state.queueAbortPending || state.isHistoryChanging || this.#isSessionRunning()
-      if (isBusy) this.#retryLater()
+      if (isBusy || this.#isElsewhere()) this.#retryLater()
       else void this.#compactNow()
       return
     }
     bringForwardFree(state, (entry) => this.#wouldEndWork(entry))
     const isBusy = () => this.#isSessionRunning() || this.#wouldEndWork(nextEntry(state))
-    const closed = findClosedGate(state, isBusy, this.#deps.clock.now())
+    const closed = findClosedGate(state, isBusy, () => this.#isElsewhere(), this.#deps.clock.now())
     if (closed?.looksAgain === 'soon') this.#retryLater()
     if (closed?.looksAgain === 'in-time') this.#resumption.lookAgainLater()
     const entry = closed ? undefined : nextEntry(state)
@@ -549,6 +549,10 @@ export class SessionQueue {
 
   get #isOver(): boolean {
     return this.#isDisposed || !this.isCurrent()
+  }
+
+  #isElsewhere(): boolean {
+    return this.#deps.hooks.isElsewhere.call(this.#state.sessionId)
   }
 
   #isSessionRunning(): boolean {

@@ -10,7 +10,7 @@ import { createSendLocks, type SendLocks } from './sendLocks'
 export interface SendTransactionDeps {
   readonly coordinator: Pick<
     InputCoordinator,
-    'ensureQueueRestored' | 'getProjection' | 'enqueue' | 'takeBack' | 'whenStored' | 'stop'
+    'hooks' | 'ensureQueueRestored' | 'getProjection' | 'enqueue' | 'takeBack' | 'whenStored' | 'stop'
   >
   readonly records: Pick<InputRecords, 'readCreateOptions'>
   /** Shared with whoever restarts sessions. */
@@ -42,6 +42,9 @@ export function createSendTransaction(deps: SendTransactionDeps): SendTransactio
     await coordinator.ensureQueueRestored(sessionId)
     if (!(await records.readCreateOptions(sessionId)))
       return refuse('SESSION_NOT_FOUND', 'This session no longer exists.')
+    if (coordinator.hooks.isElsewhere.call(sessionId)) {
+      return refuse('SEND_FAILED', 'This session goes on on another computer.')
+    }
     const { pendingQueue } = coordinator.getProjection(sessionId)
     if (pendingQueue.length >= MAX_WAITING_INPUTS || JSON.stringify(pendingQueue).length + size > MAX_QUEUE_SIZE) {
       return refuse('SEND_FAILED', 'Too many messages are waiting in this session.')

@@ -26,6 +26,8 @@ interface SharedSessions {
     }[]
   } | null
   readonly now: number
+  /** No list shows them until they are revealed. */
+  readonly isHidden?: boolean
 }
 
 /** Has sessions appear whose messages are stored already: all of them, with their team, or none. */
@@ -42,8 +44,14 @@ export function takeSharedSessions(connection: Database, args: SharedSessions): 
       insertSessionRow(connection, session)
       const orcaRole = team && (index ? 'worker' : 'lead')
       connection
-        .prepare('UPDATE sessions SET sdk_session_id = ?, orca_role = ?, user_send_at = ? WHERE id = ?')
-        .run(nullableString(session.sdkSessionId, 'sdkSessionId'), orcaRole, now, session.id)
+        .prepare('UPDATE sessions SET sdk_session_id = ?, orca_role = ?, user_send_at = ?, hidden_at = ? WHERE id = ?')
+        .run(
+          nullableString(session.sdkSessionId, 'sdkSessionId'),
+          orcaRole,
+          now,
+          given.isHidden === true ? now : null,
+          session.id,
+        )
     }
     if (!team) return
     const teamId = expectId(team.id, 'team.id')

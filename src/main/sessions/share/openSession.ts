@@ -42,6 +42,9 @@ interface PlacedRecord {
 
 const idOf = ({ shareId }: ShareManifest, index: number) => ID_START + sameIdFor([shareId, index])
 
+/** Of a session that came from another computer, and of its workers. */
+const movedId = (sessionId: string, index: number) => (index ? `${sessionId}-${index}` : sessionId)
+
 /** The session that the same file has become before, unless it was deleted. */
 export async function findOpened({ db }: OwnerWork, manifest: ShareManifest): Promise<string | null> {
   const id = idOf(manifest, 0)
@@ -55,19 +58,23 @@ interface Opening extends Pick<SessionFileOpening, 'models' | 'workingDir'> {
   readonly folder: string
   readonly signal: AbortSignal
   readonly tell: (part: number) => void
+  /** It comes from another computer, and rests unseen until that one has let go of it. */
+  readonly moved?: { readonly sessionId: string; readonly workspaceKind: 'project' | 'dialogue' }
 }
 
 /** Makes sessions of what the file holds: all of them, or none. Answers the one that leads. */
 export async function storeSessions(tools: OpenTools, owner: OwnerWork, opening: Opening): Promise<string> {
-  const { bundle, folder, models, workingDir, signal, tell } = opening
+  const { bundle, folder, models, workingDir, signal, tell, moved } = opening
   const { manifest, sessions, media } = bundle
   const ids: string[] = []
   const placed: PlacedRecord[] = []
   let place: Place | undefined
   try {
     for (const name of media) await keepMedia(tools, path.join(folder, MEDIA_FOLDER, name))
-    for (const index of sessions.keys()) ids.push(await freeSessionId(owner.db, idOf(manifest, index)))
-    place = await findPlace(tools, opening, ids[0] ?? '')
+    for (const index of sessions.keys()) {
+      ids.push(moved ? movedId(moved.sessionId, index) : await freeSessionId(owner.db, idOf(manifest, index)))
+    }
+    place = moved ? { workingDir, workspaceKind: moved.workspaceKind } : await findPlace(tools, opening, ids[0] ?? '')
     const rows: TransactionArgs<'session.takeShared'>['sessions'][number][] = []
     const now = Date.now()
     for (const [index, { title, agentKind, sdkSessionId: packedId, createdAt, lastMessageAt }] of sessions.entries()) {
@@ -98,15 +105,18 @@ export async function storeSessions(tools: OpenTools, owner: OwnerWork, opening:
       return { ...worker, id: createId(), sessionId: ids[index + 1] ?? '' }
     })
     const team = workers ? { id: createId(), workers } : null
-    await repeatAfterLoss(() => owner.db.tx('session.takeShared', { sessions: rows, team, now }))
+    await repeatAfterLoss(() =>
+      owner.db.tx('session.takeShared', { sessions: rows, team, now, isHidden: moved !== undefined }),
+    )
   } catch (error) {
     // The database may be that of another owner by now. What lies there is removed with the next file.
     for (const id of ids) await runAsBackgroundDbWork(() => removeMessages(owner.db, id)).catch(() => {})
-    if (place?.workspaceKind === 'dialogue') await removeDialogueDir(place.workingDir)
+    if (place?.workspaceKind === 'dialogue' && !moved) await removeDialogueDir(place.workingDir)
     // What an agent can't remove is a record that no session names.
     await forgetPlaced(tools, placed).catch(() => {})
     throw error
   }
+  if (moved) return moved.sessionId
   if (workingDir) await rememberWorkdir(owner, workingDir, Date.now())
   for (const id of ids) {
     const session = await selectSession(owner.db, id)

@@ -39,18 +39,18 @@ export async function prepareHandOff(manager: WorktreeManager, typed: string): P
   }
 }
 
-/** Makes a worktree for a session to come, which begins where this folder stands. */
+/** Makes a worktree for a session to come, which begins at the commit, or where this folder stands. */
 export async function makeWorktreeFor(
   manager: WorktreeManager,
   folder: string,
-  { sessionId, name }: { readonly sessionId: string; readonly name: string },
+  { sessionId, name, commit }: { readonly sessionId: string; readonly name: string; readonly commit?: string },
 ): Promise<{ readonly workingDir: string; readonly branch: string }> {
   const detected = await detectCwd(folder)
   const { gitInstalled, currentBranch } = detected
   const place = await findBaseRepo(folder, detected)
   if (!place) throw new Error(gitInstalled ? 'workingDir not a git repo' : 'git not installed')
   // Without a branch the commit counts, and it must be that of this folder.
-  const sourceBranch = currentBranch ?? (await resolveCommit(folder, 'HEAD')) ?? 'HEAD'
+  const sourceBranch = commit ?? currentBranch ?? (await resolveCommit(folder, 'HEAD')) ?? 'HEAD'
   const made = await manager.create({ sessionId, baseRepo: place.baseRepo, name, sourceBranch }, undefined)
   return { workingDir: await manager.folderIn(made, place.subfolder), branch: made.branch }
 }

@@ -40,11 +40,12 @@ export interface WorktreesOptions {
 }
 
 export interface Worktrees {
-  /** For a session that is made next, in the folder of the answer. It begins where the given folder stands. */
+  /** For a session that is made next, in the folder of the answer. It begins at the commit, or where the folder stands. */
   makeFor(worktree: {
     readonly sessionId: string
     readonly folder: string
     readonly name: string
+    readonly commit?: string
   }): ReturnType<typeof makeWorktreeFor>
   /** A session was archived or deleted. Its worktree is saved with all it holds, and its folder goes a little later. */
   requestRecycle(sessionId: string): Promise<void>

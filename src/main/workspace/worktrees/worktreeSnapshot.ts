@@ -25,7 +25,7 @@ export type WorktreeSnapshot = z.infer<typeof worktreeSnapshot>
 const MAX_REMEMBERED_COMMITS = 500
 /** The files go right afterwards, so git may not leave its own to the system's memory. */
 const ON_DISK = ['-c', 'core.fsync=all']
-const snapshotRef = ({ generation }: ManagedWorktree) => `refs/marnu/worktrees/${generation}`
+export const snapshotRef = ({ generation }: Pick<ManagedWorktree, 'generation'>) => `refs/marnu/worktrees/${generation}`
 const AUTHOR = Object.fromEntries(
   ['AUTHOR', 'COMMITTER'].flatMap((role) => [
     [`GIT_${role}_NAME`, 'Marnu'],
@@ -37,7 +37,12 @@ const AUTHOR = Object.fromEntries(
  * Keeps the state under a ref of the app until `forgetSnapshot`. The worktree itself is not touched. When its folder is
  * gone, git's own notes on it still tell what was staged.
  */
-export async function takeSnapshot(worktree: ManagedWorktree, notes?: string): Promise<WorktreeSnapshot> {
+export async function takeSnapshot(
+  worktree: Pick<ManagedWorktree, 'path' | 'baseRepo' | 'name' | 'generation'>,
+  notes?: string,
+  /** With the commits that were thrown away. */
+  { isForGood = true } = {},
+): Promise<WorktreeSnapshot> {
   const cwd = notes ? worktree.baseRepo : worktree.path
   const env: Record<string, string> = { GIT_OPTIONAL_LOCKS: '0', ...(notes && { GIT_DIR: notes }) }
   const run = async (args: readonly string[], extraEnv: Record<string, string> = {}) =>
@@ -57,13 +62,13 @@ export async function takeSnapshot(worktree: ManagedWorktree, notes?: string): P
   const commitTree = (tree: string, parents: readonly string[], message: string) =>
     run(['commit-tree', tree, ...parents.flatMap((parent) => ['-p', parent]), '-m', message], AUTHOR)
   const staged = await commitTree(stagedTree, heads, `Staged in ${worktree.name}`)
-  const parents = [...heads, staged, ...(head ? await findRememberedCommits(run) : [])]
+  const parents = [...heads, staged, ...(head && isForGood ? await findRememberedCommits(run) : [])]
   const commit = await commitTree(filesTree, parents, `Files of ${worktree.name}`)
   await run(['update-ref', snapshotRef(worktree), commit])
   return { commit, head, headRef: headRef || null, stagedTree, filesTree }
 }
 
-export async function forgetSnapshot(worktree: ManagedWorktree): Promise<void> {
+export async function forgetSnapshot(worktree: Pick<ManagedWorktree, 'baseRepo' | 'generation'>): Promise<void> {
   await gitExec(['update-ref', '-d', snapshotRef(worktree)], worktree.baseRepo)
 }
 

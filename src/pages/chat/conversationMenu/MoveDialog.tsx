@@ -20,9 +20,9 @@ export function MoveDialog({ sessionId, computer, onClosed }: MoveDialogProps) {
   const move = async (folder: string) => {
     try {
       const { workingDir } = await bridgeOf(sessionId).worktrees.moveSession(sessionId, folder)
-      notices.success(t('devices.move.done', { name: baseName(workingDir) }))
+      notices.success(t('devices.otherFolder.done', { name: baseName(workingDir) }))
     } catch (failure) {
-      if (extractIpcError(failure)?.code === 'SESSION_RUNNING') notices.warning(t('devices.move.busy'))
+      if (extractIpcError(failure)?.code === 'SESSION_RUNNING') notices.warning(t('devices.otherFolder.busy'))
       else showFailure(failure)
     }
   }

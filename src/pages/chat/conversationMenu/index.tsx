@@ -1,8 +1,9 @@
 import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
-import { ChevronDown, Copy, FolderInput, FolderPlus, GitFork } from 'lucide-react'
+import { ChevronDown, Copy, FolderInput, FolderPlus, GitFork, MonitorUp } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { useComputerOf } from '../../common/computers'
+import { canMove, moveQuestion } from '../../common/moves/moves'
 import { isOffered, sessionPlaces } from '../../host'
 import { useAgent } from '../../stores/agents'
 import { useSession } from '../../stores/sessions'
@@ -18,6 +19,7 @@ import { MoveDialog } from './MoveDialog'
 export function ConversationMenu({ sessionId }: { readonly sessionId: string }) {
   const t = useText()
   const navigate = useNavigate()
+  const title = useSession(sessionId, ({ row }) => row?.title ?? null)
   const agent = useSession(sessionId, ({ row }) => row && fromStoredAgentKind(row.agentKind))
   const canOpenFolders = useAgent(agent ?? undefined).capabilities?.writableDirs?.supported === true
   const [isChoosingFolders, setChoosingFolders] = useState(false)
@@ -53,9 +55,18 @@ export function ConversationMenu({ sessionId }: { readonly sessionId: string }) 
           ...(computer?.isOnline && isOffered(sessionId, ({ worktrees }) => worktrees.moveSession)
             ? [
                 {
-                  label: t('devices.move.menu'),
+                  label: t('devices.otherFolder.menu'),
                   icon: <FolderInput size={14} />,
                   onSelect: () => setMoving(true),
+                },
+              ]
+            : []),
+          ...(canMove(sessionId)
+            ? [
+                {
+                  label: t('devices.move.menu'),
+                  icon: <MonitorUp size={14} />,
+                  onSelect: () => moveQuestion.ask({ id: sessionId, title }),
                 },
               ]
             : []),

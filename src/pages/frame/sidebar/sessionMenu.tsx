@@ -6,12 +6,14 @@ import {
   Columns2,
   FileDown,
   FolderInput,
+  MonitorUp,
   PencilLine,
   Pin,
   PinOff,
   Sparkles,
   Trash2,
 } from 'lucide-react'
+import { canMove, moveQuestion } from '../../common/moves/moves'
 import { pullRequestEntries } from '../../common/pullRequests'
 import { sessionFiles } from '../../common/sessionFiles/sessionFiles'
 import { keyLabel, SESSION_KEYS } from '../../common/viewKeys'
@@ -94,6 +96,15 @@ export function sessionMenu(row: SessionRow, actions: SessionMenuActions): reado
             onSelect: () => sessionFiles.save(row),
           },
         ]),
+    ...(canMove(row.id)
+      ? [
+          {
+            label: translate('devices.move.menu'),
+            icon: <MonitorUp size={14} />,
+            onSelect: () => moveQuestion.ask(row),
+          },
+        ]
+      : []),
     {
       label: translate('sessionList.archive'),
       icon: <Archive size={14} />,

@@ -1,11 +1,13 @@
 import { execFileSync } from 'node:child_process'
-import { randomBytes } from 'node:crypto'
+import { createCipheriv, randomBytes } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
+import { gzipSync } from 'node:zlib'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { makeTestDir } from '../../../foundation/testProcesses'
 import { inFolder, listTree } from './archivedTree'
 import { runArchiveOperation } from './archiveOperations'
+import { TAR_END, tarHeader } from './tar'
 
 let folder: string
 let root: string
@@ -71,4 +73,36 @@ test('a folder that changes while it is packed leaves no archive', async () => {
   const writing = setInterval(() => fs.appendFileSync(path.join(root, 'log'), 'line'), 1)
   await expect(packing.finally(() => clearInterval(writing))).rejects.toThrow()
   expect(fs.existsSync(at('archive'))).toBe(false)
+})
+
+const file = (name: string) => ({ name, kind: 'file', target: '' }) as const
+const link = (name: string, target: string) => ({ name, kind: 'link', target }) as const
+
+/** As a program writes it that wants to get out of the folder. */
+async function forge(entries: readonly (ReturnType<typeof file> | ReturnType<typeof link>)[]) {
+  const tar = entries.flatMap((entry) => [...tarHeader({ ...entry, mode: 0o644, mtimeSeconds: 0, size: 0 })])
+  const cipher = createCipheriv('aes-256-gcm', secret.key, secret.iv)
+  const sealed = [cipher.update(gzipSync(Buffer.concat([...tar, TAR_END]))), cipher.final()]
+  fs.writeFileSync(at('archive'), Buffer.concat(sealed))
+  const extract = { operation: 'extract', file: at('archive'), target: root, isForeign: true } as const
+  return runArchiveOperation({ ...extract, ...secret, tag: cipher.getAuthTag() })
+}
+
+test.each([
+  ['upwards', [file('../evil')]],
+  ['upwards from within', [file('a/../../evil')]],
+  ['from the root', [file('/tmp/evil')]],
+  ['into the settings of git', [file('.GIT')]],
+  ['through a link', [link('out', '..'), file('out/evil')]],
+])('an archive that leads %s writes nothing', async (_, entries) => {
+  await expect(forge(entries)).rejects.toThrow('outside of its folder')
+  expect(fs.readdirSync(folder).sort()).toEqual(['archive', 'work'])
+})
+
+test('links from another computer lead only to places in the folder', async () => {
+  fs.mkdirSync(path.join(root, 'sub'))
+  const inside = [link('a', 'sub/x'), link('b', '.')]
+  const outside = [link('c', '/etc/passwd'), link('d', '../e'), link('e', 'b/../..')]
+  await forge([...inside, ...outside])
+  expect(fs.readdirSync(root).sort()).toEqual(['a', 'b', 'sub'])
 })

@@ -5,6 +5,7 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { createGunzip, createGzip } from 'node:zlib'
 import { errorCode } from '../../../foundation/errorCode'
+import { detectSensitivePath } from '../../../foundation/sensitivePaths'
 import { inFolder, listTree, stampOf, type TreeEntry, toBytes } from './archivedTree'
 import { padding, readTar, TAR_END, tarHeader } from './tar'
 
@@ -22,31 +23,63 @@ interface ArchiveFile {
 /** What the thread for archives can do. The names in the lists are bytes, one character each. */
 export type ArchiveRequest =
   | { readonly operation: 'stamp'; readonly root: string; readonly leftOut: readonly string[] }
+  | ({ readonly operation: 'measure' } & PackedFiles)
+  | (ArchiveFile & PackedFiles & { readonly operation: 'create' })
   | (ArchiveFile & {
-      readonly operation: 'create'
-      readonly root: string
-      /** Folders that any tool can make again. */
-      readonly leftOut: readonly string[]
-      /** Files that git has as they are. */
-      readonly inGit: readonly string[]
+      readonly operation: 'extract'
+      readonly tag: Uint8Array
+      readonly target: string
+      /** It comes from another computer: links that lead out of the folder are left out. */
+      readonly isForeign?: boolean
     })
-  | (ArchiveFile & { readonly operation: 'extract'; readonly tag: Uint8Array; readonly target: string })
+
+interface PackedFiles {
+  readonly root: string
+  /** Folders that any tool can make again, and what else is to stay where it is. */
+  readonly leftOut: readonly string[]
+  /** Files that git has as they are. */
+  readonly inGit: readonly string[]
+}
 
 export interface ArchiveResult {
   /** Of the whole tree, with what is not in the archive. */
   readonly stamp: string
   readonly tag: Uint8Array
+  /** Of what would be packed. */
+  readonly measured?: MeasuredFiles
+}
+
+export interface MeasuredFiles {
+  readonly count: number
+  readonly bytes: number
+  /** Those whose names say that they may hold keys or passwords. */
+  readonly sensitive: readonly { readonly name: string; readonly bytes: number }[]
 }
 
 export async function runArchiveOperation(request: ArchiveRequest): Promise<ArchiveResult> {
   switch (request.operation) {
     case 'stamp':
       return { stamp: stampOf(await listTree(request.root, new Set(request.leftOut))), tag: new Uint8Array() }
+    case 'measure':
+      return { stamp: '', tag: new Uint8Array(), measured: await measure(request) }
     case 'create':
       return create(request)
     case 'extract':
       await extract(request)
       return { stamp: '', tag: request.tag }
+  }
+}
+
+async function measure({ root, leftOut, inGit }: PackedFiles): Promise<MeasuredFiles> {
+  const known = new Set(inGit)
+  const entries = await listTree(root, new Set(leftOut))
+  const files = entries
+    .filter(({ name, kind }) => kind === 'file' && !known.has(name))
+    .map(({ name, stats }) => ({ name, bytes: stats.size }))
+  return {
+    count: files.length,
+    bytes: files.reduce((sum, file) => sum + file.bytes, 0),
+    sensitive: files.filter(({ name }) => detectSensitivePath(toBytes(name).toString())),
   }
 }
 
@@ -118,18 +151,28 @@ async function* readLarge(path: Buffer): AsyncGenerator<Buffer> {
 }
 
 /** Writes the files over what the folder holds already. */
-async function extract({ target: root, tag, ...archive }: Extract<ArchiveRequest, { operation: 'extract' }>) {
+async function extract({
+  target: root,
+  tag,
+  isForeign,
+  ...archive
+}: Extract<ArchiveRequest, { operation: 'extract' }>) {
   // Only the end of the stream tells whether it is genuine, and nothing else may name a file.
   for await (const _ of readTar(open(archive, tag)));
   const directories: { readonly path: Buffer; readonly mode: number }[] = []
+  const places = new ArchivedPlaces()
   const writes = new ParallelWrites()
   for await (const { name, kind, mode, mtimeSeconds, size, target, content } of readTar(open(archive, tag))) {
+    places.check(name, kind)
     const path = inFolder(root, name)
     if (kind === 'directory') {
+      // Through a link it would lead to another place.
+      if ((await fs.lstat(path).catch(() => null))?.isSymbolicLink()) await fs.rm(path)
       await fs.mkdir(path, { recursive: true })
       directories.push({ path, mode })
       continue
     }
+    if (kind === 'link' && isForeign && !staysInside(name, target)) continue
     if (kind === 'link') {
       await fs.rm(path, { force: true })
       await fs.symlink(toBytes(target), path)
@@ -144,6 +187,37 @@ async function extract({ target: root, tag, ...archive }: Extract<ArchiveRequest
   // Last and from below: some of them allow no new files.
   for (const { path, mode } of directories.reverse()) await fs.chmod(path, mode)
 }
+
+/** Archives come from other computers, too. Nothing in one is written outside of its folder, or into git's own entry. */
+class ArchivedPlaces {
+  readonly #directories = new Set([''])
+
+  check(name: string, kind: TreeEntry['kind']): void {
+    const segments = name.split('/')
+    const isPlain = segments.every(
+      (segment) => !/^\.{0,2}$/.test(segment) && !segment.includes('\0') && !leads(segment),
+    )
+    const parent = segments.slice(0, -1).join('/')
+    if (!isPlain || /^\.git[ .]*$/i.test(segments[0] ?? '') || !this.#directories.has(parent)) {
+      throw new Error('the archive names a place outside of its folder')
+    }
+    if (kind === 'directory') this.#directories.add(name)
+    else if (this.#directories.has(name)) throw new Error('the archive names a place twice')
+  }
+}
+
+/** Only at its start a link may lead upwards: further on another link could stand before that. */
+function staysInside(name: string, target: string): boolean {
+  const segments = target.split('/')
+  const down = segments.findIndex((segment) => segment !== '..')
+  const ups = down < 0 ? segments.length : down
+  return (
+    !target.startsWith('/') && ups < name.split('/').length && !segments.slice(ups).includes('..') && !leads(target)
+  )
+}
+
+/** Characters that lead elsewhere on Windows alone. */
+const leads = (segment: string) => process.platform === 'win32' && /[\\:]/.test(segment)
 
 type Parts = Iterable<Buffer> | AsyncIterable<Buffer>
 
