@@ -1,11 +1,14 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, onTestFinished, test } from 'vitest'
 import { startCloud } from '../src/main/cloud/testing'
+import { addProviderForAll } from './support/allAgents'
 import { until } from './support/app'
 import { bash, idle, leadToConversation, openSession, say } from './support/conversation'
 import { linkedApps } from './support/linkedApps'
 import { modelServer } from './support/modelServer'
+import { answerDialog, chooseFolder } from './support/window'
 
 const SHOTS = process.env.MARNU_SHOTS
 
@@ -16,9 +19,8 @@ test('a session is begun on one computer, and goes on from another one over a li
       { user: 'greet me', answer: { text: 'Hello there.' } },
       bash('write the file', 'echo made > proof.txt'),
       bash('wait for ever', 'sleep 600'),
-      { user: 'while away', answer: { text: 'I was waiting.' } },
-      // The command that was stopped may have left a result.
-      { user: 'while away', toolResult: /./, answer: { text: 'I was waiting.' } },
+      // The end of the stopped command can come with this message.
+      { when: ({ userText }) => userText.includes('while away'), answer: { text: 'I was waiting.' } },
       { toolResult: /./, answer: { text: 'The turn is over.' } },
     ]),
   ])
@@ -27,6 +29,7 @@ test('a session is begun on one computer, and goes on from another one over a li
   if (!desktop || !laptop) throw new Error('both apps are needed')
   const folder = await openSession(desktop, model)
   await say(desktop.page, 'greet me')
+  // It can become the title as well.
   await desktop.page.getByRole('log').getByText('Hello there.').waitFor()
   await idle(desktop.page)
 
@@ -66,4 +69,60 @@ test('a session is begun on one computer, and goes on from another one over a li
     const texts = await Promise.all([page, desktop.page].map((one) => one.getByRole('log').innerText()))
     return texts.every((text) => text.includes('I was waiting.'))
   })
+}, 200_000)
+
+test('an agent of another computer works in the files of this one, by its rules', async () => {
+  const [cloud, model] = await Promise.all([
+    startCloud(),
+    modelServer([
+      bash('write the file', 'pwd > proof.txt'),
+      bash('wait for ever', 'echo begun > waits.txt; sleep 600'),
+      { toolResult: /./, answer: { text: 'It is written.' } },
+    ]),
+  ])
+  onTestFinished(async () => void (await Promise.all([cloud.close(), model.close()])))
+  const [laptop, tower] = await linkedApps(cloud, 2)
+  if (!laptop || !tower) throw new Error('both apps are needed')
+  const { page } = laptop
+  await addProviderForAll(tower.page, model)
+  const folder = path.join(laptop.home, 'project')
+  fs.mkdirSync(folder)
+
+  await answerDialog(laptop, 'I know it')
+  await page.getByText('New session').first().click()
+  await chooseFolder(laptop, folder)
+  await page.getByRole('button', { name: /^Model: / }).click()
+  const there = page.getByRole('group', { name: / · Scripted$/ })
+  await there.waitFor()
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/agent-menu.png` })
+  await there.getByRole('option').click()
+  await page.getByRole('button', { name: /^Model: Scripted model · .+ · / }).waitFor()
+  await leadToConversation(page, () => say(page, 'write the file'))
+  const allow = page.getByRole('button', { name: 'Allow', exact: true })
+  await allow.waitFor()
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/agent-question.png` })
+  expect(fs.existsSync(path.join(folder, 'proof.txt'))).toBe(false)
+  cloud.deviceLink.cut(laptop.deviceId, 1500)
+  await allow.click()
+  await page.getByText('It is written.').waitFor()
+  expect(fs.readFileSync(path.join(folder, 'proof.txt'), 'utf8')).toBe(`${folder}\n`)
+  await idle(page)
+
+  await say(page, 'wait for ever')
+  await allow.click()
+  await until('the command to begin', async () => fs.existsSync(path.join(folder, 'waits.txt')))
+  await tower.page.evaluate(
+    (deviceId) =>
+      (globalThis as unknown as { readonly hostBridge: HostBridge }).hostBridge.deviceLink.revokeController(deviceId),
+    laptop.deviceId,
+  )
+  await page.getByText('The other computer has ended the agent.').waitFor()
+  await idle(page)
+  await say(page, 'once more')
+  await page.getByText('The agent of this session works on another computer.').waitFor()
+  await tower.quit()
+  await page.getByText(/^The agent works on .+, which can’t be reached right now\.$/).waitFor()
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/agent-gone.png` })
+  const left = fs.readdirSync(tower.home, { recursive: true, encoding: 'utf8' })
+  expect(left.filter((name) => /(proof|waits)\.txt$|device-agents\/./.test(name))).toEqual([])
 }, 200_000)

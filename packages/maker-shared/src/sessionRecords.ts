@@ -34,6 +34,8 @@ export interface SessionRow {
   readonly writableDirs?: readonly string[]
   /** The session whose conversation this one has gone on with. */
   readonly parentSessionId?: string | null
+  /** The computer on which its agent works, where that is another one. */
+  readonly agentDeviceId?: string
   /** No list shows it since then. */
   readonly hiddenAt?: string | null
 }

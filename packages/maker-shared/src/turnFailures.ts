@@ -51,6 +51,7 @@ const BY_CODE: Readonly<Record<string, Omit<Advice, 'hasDetails'>>> = {
 /** The others, by what is said of them. The first one that fits counts: the more exact ones stand further up. */
 const BY_WORDS: readonly (readonly [RegExp, Omit<Advice, 'hasDetails'>])[] = [
   [/tool_server_failed/, { textKey: 'chat.error.toolServerMissing' }],
+  [/remote_agent_unreachable/, { textKey: 'chat.error.computerAway' }],
   [/skill_command_refused/, { textKey: 'chat.error.skillCommand' }],
   [/program could not be fetched/, { textKey: 'chat.error.programMissing', place: 'agents' }],
   [/failed to load extension/i, { textKey: 'settings.piPackages.notice.broken', place: 'piPackages' }],

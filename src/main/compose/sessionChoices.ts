@@ -17,7 +17,9 @@ export function createSessionChoices({ records }: Sessions, agentSwitch: Pick<Ag
     const planned = agentSwitch.findPlanned(sessionId)
     const session = planned ? { ...planned, agentKind: planned.targetAgentKind } : stored
     const { permissionMode } = stored
-    return { session: { ...session, permissionMode }, offers: offersFor(session.agentKind, records, session) }
+    // Those of another computer are asked of it, by a page.
+    const offers = stored.agentDeviceId ? [] : offersFor(session.agentKind, records, session)
+    return { session: { ...session, permissionMode }, offers }
   }
 
   async function change(

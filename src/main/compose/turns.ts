@@ -71,9 +71,10 @@ export function connectTurns(
     await agentSwitch.beforeTurn(sessionId, input)
     await addOutsideTurns(sessionId, input)
     // The proxy refuses its callers by itself; an agent with a login of its own doesn't pass there.
-    const { providerId, model } = (await records.inputRecords.readCreateOptions(sessionId)) ?? {}
+    const { providerId, model, agentDeviceId } = (await records.inputRecords.readCreateOptions(sessionId)) ?? {}
     if (model === '') throw new Error('no model is chosen')
-    const outage = providerId && providers.findOutage(providerId)
+    // The providers of an agent elsewhere are those of its computer.
+    const outage = providerId && !agentDeviceId && providers.findOutage(providerId)
     if (outage) throw new Error(outage)
     await worktrees.prepare(sessionId)
     await turnChanges.begin(sessionId, input)

@@ -32,6 +32,7 @@ const COLUMNS = {
   extraDirs: 'extra_dirs',
   writableDirs: 'writable_dirs',
   hiddenAt: 'hidden_at',
+  agentDeviceId: 'agent_device_id',
 } as const satisfies Record<keyof StoredSession, string>
 
 /** What a read of `sessions` selects, so that a row can be shown. */
@@ -71,14 +72,22 @@ export interface StoredSession {
   readonly extraDirs: string | null
   readonly writableDirs: string | null
   readonly hiddenAt: number | null
+  readonly agentDeviceId: string | null
 }
 
-export function toSessionRow({ extraDirs, writableDirs, hiddenAt, ...stored }: StoredSession): SessionRow {
+export function toSessionRow({
+  extraDirs,
+  writableDirs,
+  hiddenAt,
+  agentDeviceId,
+  ...stored
+}: StoredSession): SessionRow {
   return {
     ...stored,
     ...(hasFolders(extraDirs) && { extraDirs: readFolders(extraDirs) }),
     ...(hasFolders(writableDirs) && { writableDirs: readFolders(writableDirs) }),
     ...(hiddenAt !== null && { hiddenAt: toIso(hiddenAt) }),
+    ...(agentDeviceId && { agentDeviceId }),
     title: stored.title || null,
     workingDir: stored.workingDir ?? '',
     model: stored.model ?? '',

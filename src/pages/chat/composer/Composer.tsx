@@ -15,7 +15,7 @@ import { ComputerInView } from '../../stores/devices/ComputerInView'
 import { sendsElsewhere, sessionStore, useSession } from '../../stores/sessions'
 import { type Translate, useText } from '../../texts'
 import { ContextMeter } from '../contextMeter'
-import { PermissionControl, SessionModelControls, type SessionSettings } from '../modelSelector'
+import { ModelElsewhere, PermissionControl, SessionModelControls, type SessionSettings } from '../modelSelector'
 import { SubscriptionNote } from '../subscription'
 import styles from './Composer.module.css'
 import { ComposerBox, type ComposerBoxHandle } from './ComposerBox'
@@ -93,7 +93,8 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
       ? t('composer.placeholderSteering', { keys: keyLabel(MESSAGE_KEYS.sendNow) })
       : t('composer.placeholderRunning')
 
-  const deviceId = sessionPlaces.deviceOf(sessionId)
+  const agentDeviceId = row?.agentDeviceId
+  const deviceId = agentDeviceId ?? sessionPlaces.deviceOf(sessionId)
   const controls = { settings: settings ?? undefined, onClosed: () => box.current?.focus() }
   return (
     <div className={styles.composer}>
@@ -124,7 +125,16 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
           <>
             {settings && !deviceId && <SubscriptionNote {...settings} />}
             <ContextMeter sessionId={sessionId} onClosed={controls.onClosed} />
-            <SessionModelControls {...controls} sessionId={sessionId} onChange={change} />
+            {settings && agentDeviceId ? (
+              <ModelElsewhere
+                deviceId={agentDeviceId}
+                settings={settings}
+                onChange={change}
+                onClosed={controls.onClosed}
+              />
+            ) : (
+              <SessionModelControls {...controls} sessionId={sessionId} onChange={change} />
+            )}
           </>
         }
       />

@@ -5,7 +5,7 @@ import { Button } from '../../ui/Button'
 import { useStore } from '../../ui/useStore'
 import styles from './WaitingInputs.module.css'
 
-/** The computer of the session can't be reached, or has not answered to a message yet. */
+/** The computer of the session, or that of its agent, can't be reached, or has not answered to a message yet. */
 export function ComputerNotice({
   sessionId,
   focusText,
@@ -14,7 +14,10 @@ export function ComputerNotice({
   readonly focusText: () => void
 }) {
   const t = useText()
-  const deviceId = sessionPlaces.deviceOf(sessionId)
+  const home = sessionPlaces.deviceOf(sessionId)
+  const agentDeviceId = useSession(sessionId, ({ row }) => row?.agentDeviceId)
+  // Of a session elsewhere only its own computer knows whether it can reach that of the agent.
+  const deviceId = home ?? agentDeviceId
   const computer = useStore(linkedDevices, () => linkedDevices.find(deviceId))
   // Until then it may well be there.
   const isKnown = useStore(linkedDevices, ({ link, devices }) =>
@@ -24,11 +27,10 @@ export function ComputerNotice({
   const isWaiting = useStore(sendsElsewhere, (waiting) => waiting.has(sessionId))
   if (!deviceId || !(isWaiting || (isKnown && !computer?.isOnline))) return null
   const name = computer?.name ?? t('devices.notice.someComputer')
+  const away = home ? (historyLoaded ? 'away' : 'notLoaded') : 'agentAway'
   return (
     <div className={styles.continuation}>
-      <p role="status">
-        {t(`devices.notice.${isWaiting ? 'waiting' : historyLoaded ? 'away' : 'notLoaded'}`, { name })}
-      </p>
+      <p role="status">{t(`devices.notice.${isWaiting ? 'waiting' : away}`, { name })}</p>
       {isWaiting && (
         <Button
           size="small"

@@ -10,8 +10,8 @@ import { ModelOption } from './ModelOption'
 import { ModelPanel } from './ModelPanel'
 import type { ModelSelectorProps } from './ModelSelector'
 import styles from './ModelSelector.module.css'
-import { favoriteItems, type ModelListItem, rowKey, shortenGroups } from './modelRows'
-import { ProviderHeading } from './ProviderHeading'
+import { favoriteItems, groupKey, type ModelListItem, rowKey, shortenGroups } from './modelRows'
+import { ProviderHeading, placeName } from './ProviderHeading'
 import { hasSettings } from './rowSettings'
 import { useModelActions } from './useModelActions'
 import { useModelRows } from './useModelRows'
@@ -21,19 +21,19 @@ type ModelListProps = Omit<ModelSelectorProps, 'onClosed'> & { readonly onClose:
 
 /** The search keeps the focus; the arrow keys move the mark through the list. */
 export function ModelList(props: ModelListProps) {
-  const { agents, selected, isTunable = false, keepsAgent, onSelect, onClose } = props
+  const { agents, selected, elsewhere, isTunable = false, keepsAgent, onSelect, onClose } = props
   const t = useText()
   const listId = useId()
   const [query, setQuery] = useState('')
   const [opened, setOpened] = useState<readonly string[]>([])
-  const all = useModelRows(agents, selected)
-  const groups = useModelRows(agents, selected, useDeferredValue(query.trim()))
+  const all = useModelRows(agents, selected, '', elsewhere)
+  const groups = useModelRows(agents, selected, useDeferredValue(query.trim()), elsewhere)
   const { items: favorites } = useStore(modelFavorites())
   const { pick, isChosen, isStarred, toggleStar, change, reset } = useModelActions(all, selected, onSelect, keepsAgent)
 
   const starred = query.trim() ? [] : favoriteItems(all, favorites)
   const sections = [
-    ...(starred.length ? [{ provider: undefined, items: starred }] : []),
+    ...(starred.length ? [{ key: 'favorites', provider: undefined, computer: undefined, items: starred }] : []),
     ...shortenGroups(groups, selected, (id) => opened.includes(id) || query.trim() !== ''),
   ]
   const items = sections.flatMap((section) => section.items)
@@ -56,10 +56,9 @@ export function ModelList(props: ModelListProps) {
       onSelect(pick(item))
       return onClose()
     }
-    const { provider } = item
-    const shown = items.filter((other) => other.kind === 'row' && other.row.provider === provider)
-    const next = groups.find((group) => group.provider === provider)?.rows[shown.length]
-    setOpened([...opened, provider.id])
+    const shown = items.filter((other) => other.kind === 'row' && groupKey(other.row) === item.group)
+    const next = groups.find((group) => groupKey(group) === item.group)?.rows[shown.length]
+    setOpened([...opened, item.group])
     if (next) setMarked(rowKey(next))
   }
   const markedModel = marked && marked.kind !== 'more' ? marked : undefined
@@ -110,15 +109,15 @@ export function ModelList(props: ModelListProps) {
       </div>
       <div className={classNames(styles.columns, hasPanel && styles.withPanel)}>
         <div ref={list} id={listId} role="listbox" aria-label={t('composer.model.list')} className={styles.list}>
-          {sections.map(({ provider, items: rows }) => (
+          {sections.map(({ key, provider, computer, items: rows }) => (
             // biome-ignore lint/a11y/useSemanticElements: a fieldset is no part of a listbox.
             <div
-              key={provider?.id ?? 'favorites'}
+              key={key}
               role="group"
-              aria-label={provider?.name ?? t('composer.model.favorites')}
+              aria-label={provider ? placeName(provider, computer) : t('composer.model.favorites')}
             >
               {provider ? (
-                <ProviderHeading provider={provider} />
+                <ProviderHeading provider={provider} computer={computer} />
               ) : (
                 <div className={styles.heading}>{t('composer.model.favorites')}</div>
               )}

@@ -49,7 +49,7 @@ export function ModelOption(props: ModelOptionProps) {
           </span>
           <ReachedLimit item={item} />
           {pick && <span className={styles.setting}>{settingOf(t, item, pick, hasManyProviders).join(' · ')}</span>}
-          {(isStarred || isMarked) && (
+          {(isStarred || isMarked) && !item.row.computer && (
             // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: the search field has the key for it.
             <span
               data-starred={isStarred || undefined}
@@ -77,7 +77,7 @@ export function ModelOption(props: ModelOptionProps) {
 /** What the heading doesn't say: it tells only of what holds for all models. */
 function ReachedLimit({ item: { kind, row } }: { readonly item: ModelItem }) {
   const t = useText()
-  const usage = useSubscriptionUsage(hasQuota(row.provider) ? row.provider.id : undefined)
+  const usage = useSubscriptionUsage(hasQuota(row.provider) && !row.computer ? row.provider.id : undefined)
   const reached = usage && windowsOfModel(usage, row.modelId, Date.now()).filter(isUsedUp)
   if (!reached?.some(({ models }) => models || kind === 'favorite')) return null
   return <span className={styles.reached}>{t('settings.providers.usage.usedUp')}</span>

@@ -6,6 +6,7 @@ import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import styles from './ModelPanel.module.css'
 import { effortName } from './modelDefaults'
+import { placeName } from './ProviderHeading'
 import { isCustomized, type ModelItem, type RowPick, recommendedPick } from './rowSettings'
 
 interface ModelPanelProps {
@@ -31,7 +32,7 @@ export function ModelPanel(props: ModelPanelProps) {
   return (
     <section ref={ref} aria-label={t('composer.model.panel', { name: row.name })} className={styles.panel}>
       <div className={styles.name}>{row.name}</div>
-      <div className={styles.provider}>{row.provider.name}</div>
+      <div className={styles.provider}>{placeName(row.provider, row.computer)}</div>
       {agents.length > 1 && (
         <Choice
           label={t('composer.model.agent')}
@@ -67,9 +68,11 @@ export function ModelPanel(props: ModelPanelProps) {
             {t('composer.model.reset')}
           </Button>
         )}
-        <Button size="small" variant="quiet" onClick={onToggleStar}>
-          {t(isStarred ? 'composer.model.unstarShort' : 'composer.model.starShort')}
-        </Button>
+        {!row.computer && (
+          <Button size="small" variant="quiet" onClick={onToggleStar}>
+            {t(isStarred ? 'composer.model.unstarShort' : 'composer.model.starShort')}
+          </Button>
+        )}
       </div>
     </section>
   )

@@ -13,11 +13,14 @@ import { ModelList } from './ModelList'
 import styles from './ModelSelector.module.css'
 import { findRow, type ModelPick } from './modelRows'
 import { useModelRows } from './useModelRows'
+import type { ModelsOfComputer } from './useModelsElsewhere'
 
 export interface ModelSelectorProps {
   /** The agents between which the user may choose. */
   readonly agents: readonly AgentKind[]
   readonly selected: ModelPick | undefined
+  /** What other computers can run for this one. */
+  readonly elsewhere?: readonly ModelsOfComputer[] | undefined
   /** Effort, speed and agent can be set, too. */
   readonly isTunable?: boolean
   /** Another model keeps the agent that is in force, wherever it can. */
@@ -31,12 +34,12 @@ export interface ModelSelectorProps {
 
 /** Says which model is in force, and opens the list of all others. */
 export function ModelSelector(props: ModelSelectorProps) {
-  const { agents, selected, isTunable = false, keepsAgent, isField = false, onSelect, onClosed } = props
+  const { agents, selected, elsewhere, isTunable = false, keepsAgent, isField = false, onSelect, onClosed } = props
   const t = useText()
   const [isOpen, setOpen] = useState(false)
-  const { name, trouble } = useSelectedModel(agents, selected)
+  const { name, computer, trouble } = useSelectedModel(agents, selected, elsewhere)
   const agentName = name && selected && isTunable && agents.length > 1 ? ` · ${AGENT_NAMES[selected.agent]}` : ''
-  const shown = (name || t('composer.model.choose')) + agentName
+  const shown = (name || t('composer.model.choose')) + agentName + (computer ? ` · ${computer}` : '')
   return (
     <Popover.Root open={isOpen} onOpenChange={setOpen}>
       <Popover.Trigger
@@ -65,6 +68,7 @@ export function ModelSelector(props: ModelSelectorProps) {
           <ModelList
             agents={agents}
             selected={selected}
+            elsewhere={elsewhere}
             isTunable={isTunable}
             keepsAgent={keepsAgent}
             onSelect={onSelect}
@@ -77,14 +81,20 @@ export function ModelSelector(props: ModelSelectorProps) {
 }
 
 /** A session keeps its model when the provider is switched off, signed out or gone; nobody answers for it then. */
-function useSelectedModel(agents: readonly AgentKind[], selected: ModelPick | undefined) {
+function useSelectedModel(
+  agents: readonly AgentKind[],
+  selected: ModelPick | undefined,
+  elsewhere: readonly ModelsOfComputer[] | undefined,
+): { readonly name: string; readonly computer?: string | undefined; readonly trouble?: 'out' | 'refused' | undefined } {
   const { snapshot } = useProviderCatalog()
-  const groups = useModelRows(agents, selected)
+  const groups = useModelRows(agents, selected, '', elsewhere)
   if (!selected) return { name: '' }
+  const row = findRow(groups, selected)
+  if (selected.deviceId) return { name: row?.name ?? selected.modelId, computer: row?.computer?.name }
   const { agent, providerId, modelId } = selected
   const provider = snapshot?.providers.find(({ id }) => id === providerId)
   const entry = provider?.models[agent]?.find(({ id }) => id === modelId)
   const isServed = !snapshot || !providerId || (provider?.connected && !provider.suspended)
   const trouble = !isServed ? 'out' : provider?.loginRefused ? 'refused' : undefined
-  return { name: findRow(groups, selected)?.name ?? entry?.name ?? modelId, trouble } as const
+  return { name: row?.name ?? entry?.name ?? modelId, trouble }
 }

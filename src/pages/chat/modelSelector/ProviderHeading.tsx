@@ -8,15 +8,24 @@ import { limitName, resetTime } from '../../common/usageWords'
 import { useComputerInView } from '../../stores/devices/ComputerInView'
 import { useText } from '../../texts'
 import styles from './ModelSelector.module.css'
+import type { ModelComputer } from './modelRows'
+
+interface ProviderHeadingProps {
+  readonly provider: ProviderView
+  readonly computer: ModelComputer | undefined
+}
+
+export const placeName = (provider: ProviderView, computer: ModelComputer | undefined): string =>
+  computer ? `${computer.name} · ${provider.name}` : provider.name
 
 /** Whose models follow, and how much of a subscription is left for them. */
-export function ProviderHeading({ provider }: { readonly provider: ProviderView }) {
-  const isHere = useComputerInView() === undefined
+export function ProviderHeading({ provider, computer }: ProviderHeadingProps) {
+  const isHere = useComputerInView() === undefined && !computer
   const logo = logoAt(addressesOf(provider))
   return (
     <div className={styles.heading}>
       {logo && <ProviderLogo kind={logo} size={12} />}
-      <span>{provider.name}</span>
+      <span>{placeName(provider, computer)}</span>
       {isHere && hasQuota(provider) && <QuotaLeft providerId={provider.id} />}
     </div>
   )

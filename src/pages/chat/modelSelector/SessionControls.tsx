@@ -23,14 +23,19 @@ export interface SessionSettings {
   readonly permissionMode: string
   readonly fastMode: boolean
   readonly planMode: boolean
+  /** The computer on which the agent works, where that is another one. */
+  readonly agentDeviceId?: string
 }
+
+/** One with another model says where its agent works, unless that is here. */
+export type ModelPatch = SessionSettingsPatch & { readonly agent?: AgentKind; readonly agentDeviceId?: string }
 
 export interface SessionControlsProps {
   /** None as long as no model is known. */
   readonly settings: SessionSettings | undefined
   /** The agents between which the user may choose. */
   readonly agents: readonly AgentKind[]
-  readonly onChange: (patch: SessionSettingsPatch & { readonly agent?: AgentKind }) => void
+  readonly onChange: (patch: ModelPatch) => void
   /** Where the focus goes after a choice. */
   readonly onClosed: () => void
 }
@@ -38,8 +43,8 @@ export interface SessionControlsProps {
 /** Stands for the effort that the catalog proposes. */
 const RECOMMENDED = 'recommended'
 
-export function ModelControls(props: SessionControlsProps & Pick<ModelSelectorProps, 'keepsAgent'>) {
-  const { settings, agents, keepsAgent, onChange, onClosed } = props
+export function ModelControls(props: SessionControlsProps & Pick<ModelSelectorProps, 'keepsAgent' | 'elsewhere'>) {
+  const { settings, agents, elsewhere, keepsAgent, onChange, onClosed } = props
   const t = useText()
   const selected: ModelPick | undefined = settings && {
     agent: settings.agent,
@@ -47,18 +52,20 @@ export function ModelControls(props: SessionControlsProps & Pick<ModelSelectorPr
     modelId: settings.model,
     effort: settings.effort,
     fastMode: settings.fastMode,
+    deviceId: settings.agentDeviceId,
   }
-  const groups = useModelRows(agents, selected)
+  const groups = useModelRows(agents, selected, '', elsewhere)
   const entry = settings && selected && findRow(groups, selected)?.entries.get(settings.agent)
   const efforts = settings ? effortsForAgent(settings.agent, entry?.efforts ?? []) : []
 
-  const select = ({ agent, providerId, modelId, effort, fastMode }: ModelPick) => {
+  const select = ({ effort, fastMode, ...choice }: ModelPick) => {
+    const { agent, providerId, modelId, deviceId } = choice
     // How a favourite runs is the user's latest word on its model.
-    const usual = modelDefaults(agent, providerId, findRow(groups, { agent, providerId, modelId })?.entries.get(agent))
+    const usual = modelDefaults(agent, providerId, findRow(groups, choice)?.entries.get(agent))
     if (effort !== usual.effort || fastMode !== usual.fastMode) {
       rememberModel(agent, providerId, modelId, { ...(effort ? { effort } : {}), fast: fastMode })
     }
-    onChange({ agent, providerId, model: modelId, effort, fastMode })
+    onChange({ agent, providerId, model: modelId, effort, fastMode, ...(deviceId && { agentDeviceId: deviceId }) })
   }
   const tune = (patch: { readonly effort?: string; readonly fastMode?: boolean }) => {
     if (!settings) return
@@ -85,6 +92,7 @@ export function ModelControls(props: SessionControlsProps & Pick<ModelSelectorPr
         isTunable
         agents={agents}
         selected={selected}
+        elsewhere={elsewhere}
         keepsAgent={keepsAgent}
         onSelect={select}
         onClosed={onClosed}

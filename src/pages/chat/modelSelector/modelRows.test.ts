@@ -45,6 +45,22 @@ test('a model that a login names differently for one agent is still one row', ()
   expect(findRow(groups, choice)).toBe(row)
 })
 
+test('the same model here and on another computer are two choices, and each leads back to its own', () => {
+  const providers = [provider('mine', { codex: ['gpt-9'] })]
+  const options = { providers, agents, isShown: () => true }
+  const there = listModelRows({ ...options, computer: { deviceId: 'tower', name: 'Tower' } })
+  const groups = [...listModelRows(options), ...there]
+  const sections = shortenGroups(groups, undefined, () => false)
+  const keys = [...sections.map(({ key }) => key), ...sections.flatMap(({ items }) => items.map(({ key }) => key))]
+  expect(new Set(keys).size).toBe(4)
+  const rows = groups.flatMap((group) => group.rows)
+  const choices = rows.map((row) => choiceOf(row, 'codex'))
+  expect(choices.map(({ deviceId }) => deviceId)).toEqual([undefined, 'tower'])
+  expect(choices.map((choice) => findRow(groups, choice))).toEqual(rows)
+  // Without its computer it doesn't turn into the one that is here.
+  expect(choices[1] && findRow(listModelRows(options), choices[1])).toBeUndefined()
+})
+
 test('a long list begins short, with the chosen model in it', () => {
   const names = Array.from({ length: 200 }, (_, index) => `model-${index}`)
   const groups = list(provider('gateway', { codex: names }))

@@ -12,6 +12,14 @@ export interface ModelChoice {
   readonly agent: AgentKind
   readonly providerId: string | null
   readonly modelId: string
+  /** The computer on which the agent works, where that is another one. */
+  readonly deviceId?: string | undefined
+}
+
+/** Another computer of the account, on which agents can work for this one. */
+export interface ModelComputer {
+  readonly deviceId: string
+  readonly name: string
 }
 
 /** A choice with how the model is to work. */
@@ -23,6 +31,8 @@ export interface ModelPick extends ModelChoice {
 /** One model of one provider, whichever agents can run it. */
 export interface ModelRow {
   readonly provider: ProviderView
+  /** Where it runs, if not here. */
+  readonly computer?: ModelComputer
   /** Without what a login puts in front of it for some agents. */
   readonly modelId: string
   readonly name: string
@@ -34,6 +44,7 @@ export interface ModelRow {
 
 export interface ModelRowGroup {
   readonly provider: ProviderView
+  readonly computer?: ModelComputer
   readonly rows: readonly ModelRow[]
 }
 
@@ -44,12 +55,15 @@ export interface ModelRowOptions {
   readonly installed?: readonly AgentKind[]
   readonly selected?: ModelChoice | undefined
   readonly query?: string
+  /** Whose providers these are, if not of this computer. */
+  readonly computer?: ModelComputer
   readonly isShown: (providerId: string, agent: AgentKind, model: CatalogModel) => boolean
 }
 
 /** Everything that can be chosen now, by provider. */
 export function listModelRows(options: ModelRowOptions): ModelRowGroup[] {
-  const { providers, agents, installed = agents, selected, query = '', isShown } = options
+  const { providers, agents, installed = agents, query = '', computer, isShown } = options
+  const selected = options.selected?.deviceId === computer?.deviceId ? options.selected : undefined
   const groups = new Map<ProviderView, Map<string, Map<AgentKind, CatalogModel>>>()
   for (const agent of agents) {
     const listed: ModelListOptions = {
@@ -76,28 +90,32 @@ export function listModelRows(options: ModelRowOptions): ModelRowGroup[] {
     .map((provider) => [provider, groups.get(provider)] as const)
   return ordered.map(([provider, models = new Map()]) => ({
     provider,
+    ...(computer && { computer }),
     rows: [...models].flatMap(([modelId, entries]) => {
       const [first] = entries
       if (!first) return []
       const able = [...entries.keys()]
       const ready = able.filter((agent) => installed.includes(agent))
       const recommended = chooseAgentForModel(provider, modelId, ready.length ? ready : able) ?? first[0]
-      return { provider, modelId, name: first[1].name, recommended, entries }
+      return { provider, ...(computer && { computer }), modelId, name: first[1].name, recommended, entries }
     }),
   }))
 }
 
 /** What a choice of this row means under an agent. */
-export function choiceOf({ provider, modelId, entries }: ModelRow, agent: AgentKind): ModelChoice {
-  return { agent, providerId: provider.id, modelId: entries.get(agent)?.id ?? modelId }
+export function choiceOf({ provider, computer, modelId, entries }: ModelRow, agent: AgentKind): ModelChoice {
+  const choice = { agent, providerId: provider.id, modelId: entries.get(agent)?.id ?? modelId }
+  return computer ? { ...choice, deviceId: computer.deviceId } : choice
 }
 
 /** The row behind a choice; a choice without a provider stands for the first that offers the model. */
 export function findRow(
   groups: readonly ModelRowGroup[],
-  { agent, providerId, modelId }: ModelChoice,
+  { agent, providerId, modelId, deviceId }: ModelChoice,
 ): ModelRow | undefined {
-  const offers = groups.flatMap(({ rows }) => rows).filter((row) => row.entries.get(agent)?.id === modelId)
+  const offers = groups
+    .filter(({ computer }) => computer?.deviceId === deviceId)
+    .flatMap(({ rows }) => rows.filter((row) => row.entries.get(agent)?.id === modelId))
   return offers.find(({ provider }) => provider.id === providerId) ?? (providerId === null ? offers[0] : undefined)
 }
 
@@ -107,29 +125,35 @@ const SHORT_GROUP = 8
 export type ModelListItem =
   | { readonly kind: 'row'; readonly key: string; readonly row: ModelRow }
   | { readonly kind: 'favorite'; readonly key: string; readonly row: ModelRow; readonly favorite: ModelFavorite }
-  | { readonly kind: 'more'; readonly key: string; readonly provider: ProviderView; readonly hidden: number }
+  | { readonly kind: 'more'; readonly key: string; readonly group: string; readonly hidden: number }
 
 export interface ModelListSection {
+  readonly key: string
   /** Absent for the favourites. */
   readonly provider?: ProviderView
+  readonly computer?: ModelComputer
   readonly items: readonly ModelListItem[]
 }
 
-export const rowKey = ({ provider, modelId }: ModelRow) => `${provider.id}:${modelId}`
+export const groupKey = ({ provider, computer }: Pick<ModelRowGroup, 'provider' | 'computer'>) =>
+  computer ? `${computer.deviceId}:${provider.id}` : provider.id
+
+export const rowKey = (row: ModelRow) => `${groupKey(row)}:${row.modelId}`
 
 /** Long groups begin short, with the chosen model among what is shown. */
 export function shortenGroups(
   groups: readonly ModelRowGroup[],
   selected: ModelChoice | undefined,
-  isOpen: (providerId: string) => boolean,
+  isOpen: (group: string) => boolean,
 ): ModelListSection[] {
   const chosen = selected && findRow(groups, selected)
-  return groups.map(({ provider, rows }) => {
-    const isShort = rows.length <= SHORT_GROUP + 1 || isOpen(provider.id)
+  return groups.map(({ rows, ...group }) => {
+    const key = groupKey(group)
+    const isShort = rows.length <= SHORT_GROUP + 1 || isOpen(key)
     const shown = isShort ? rows : rows.filter((row, index) => index < SHORT_GROUP || row === chosen)
     const items: ModelListItem[] = shown.map((row) => ({ kind: 'row', key: rowKey(row), row }))
     const hidden = rows.length - shown.length
-    return { provider, items: hidden ? [...items, { kind: 'more', key: `${provider.id}:`, provider, hidden }] : items }
+    return { ...group, key, items: hidden ? [...items, { kind: 'more', key: `${key}:`, group: key, hidden }] : items }
   })
 }
 

@@ -18,15 +18,19 @@ export function useModelActions(
   useStore(modelMemory())
   const selectedRow = selected && findRow(groups, selected)
   const pick = pickerFor({ selected, selectedRow, agents, keepsAgent })
-  const current = selected && selectedRow && favoriteOf({ ...selected, providerId: selectedRow.provider.id })
+  // Favourites are models of this computer.
+  const isHere = selectedRow && !selectedRow.computer
+  const current = selected && isHere ? favoriteOf({ ...selected, providerId: selectedRow.provider.id }) : undefined
 
   const isChosen = (item: ModelItem): boolean =>
     item.kind === 'row'
       ? selectedRow !== undefined && rowKey(item.row) === rowKey(selectedRow)
       : current !== undefined && isSameFavorite(favoriteOf(pick(item)), current)
   const isStarred = (item: ModelItem): boolean =>
-    item.kind === 'favorite' || favorites.some((known) => isSameFavorite(known, favoriteOf(pick(item))))
+    item.kind === 'favorite' ||
+    (!item.row.computer && favorites.some((known) => isSameFavorite(known, favoriteOf(pick(item)))))
   const toggleStar = (item: ModelItem): void => {
+    if (item.row.computer) return
     const preference = modelFavorites()
     const config = item.kind === 'favorite' ? item.favorite : favoriteOf(pick(item))
     preference.set(toggleFavorite(preference.getSnapshot(), config))

@@ -15,7 +15,7 @@ export function usePrice(item: ModelItem | undefined, pick: RowPick | undefined)
   /** The pointer comes by the same models again and again. */
   const asked = useRef(new Set<string>())
   // What its user has to pay on another computer isn't known here.
-  const isHere = useComputerInView() === undefined
+  const isHere = useComputerInView() === undefined && !item?.row.computer
   const provider = isHere ? item?.row.provider : undefined
   const agentKind = pick?.agent
   const model = agentKind && item?.row.entries.get(agentKind)?.id

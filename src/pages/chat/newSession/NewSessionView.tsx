@@ -1,5 +1,3 @@
-import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import type { WrittenInput } from '@marnu/maker-shared/inputQueue'
 import { useEffect, useRef, useState } from 'react'
 import { useLocation } from 'react-router'
@@ -22,7 +20,14 @@ import { describeFailure, useText } from '../../texts'
 import { useStore } from '../../ui/useStore'
 import { ComposerBox, type ComposerBoxHandle, sendInput } from '../composer'
 import { type ComposerMessage, createQueuedInput, draftOf } from '../composer/queuedInput'
-import { ModelControls, PermissionControl, useModelRows } from '../modelSelector'
+import {
+  ModelControls,
+  type ModelPatch,
+  type ModelsOfComputer,
+  PermissionControl,
+  useModelRows,
+  useModelsElsewhere,
+} from '../modelSelector'
 import { SubscriptionNote } from '../subscription'
 import { AgentProgram, useProgram } from './AgentProgram'
 import { BeginNotice } from './BeginNotice'
@@ -50,16 +55,17 @@ function NewSession() {
   const isElsewhere = useComputerInView() !== undefined
   const { snapshot, problem } = useProviderCatalog()
   const { available } = useAgents()
-  const groups = useModelRows(available, undefined)
+  const elsewhere = useModelsElsewhere(useLocation().key, !isElsewhere)
+  const groups = useModelRows(available, undefined, '', elsewhere)
   const { workingDir } = useStore(newSessionDraft())
-  if (isElsewhere) return <SessionStart />
+  if (isElsewhere) return <SessionStart elsewhere={elsewhere} />
   if (!snapshot && !problem) {
     // Who has started sessions before can write at once. For others an empty place for a moment is calmer than a view
     // that is replaced.
-    return workingDir === null ? <PaneMain className={styles.view} /> : <SessionStart />
+    return workingDir === null ? <PaneMain className={styles.view} /> : <SessionStart elsewhere={elsewhere} />
   }
   if (snapshot && !groups.length) return <SetupView />
-  return <SessionStart />
+  return <SessionStart elsewhere={elsewhere} />
 }
 
 interface Made {
@@ -69,7 +75,7 @@ interface Made {
   readonly sent?: Promise<unknown>
 }
 
-function SessionStart() {
+function SessionStart({ elsewhere }: { readonly elsewhere: readonly ModelsOfComputer[] }) {
   const t = useText()
   const openHere = useOpenHere()
   const box = useRef<ComposerBoxHandle>(null)
@@ -86,7 +92,7 @@ function SessionStart() {
   const recent = deviceId ? recentThere : recentHere
   const { workingDir: chosenFolder, extraFolders, sessionId: plannedId } = useStore(newSessionDraft(deviceId))
   const folder = chosenFolder ?? recent?.[0]
-  const { settings, setPlanMode, setMode } = useNewSessionSettings(folder)
+  const { settings, setPlanMode, setMode, setFar } = useNewSessionSettings(folder, elsewhere)
   const { snapshot, problem } = useProviderCatalog()
   const isCatalogMissing = !snapshot && problem !== undefined
   const worktree = useFreshWorktree(folder)
@@ -104,7 +110,7 @@ function SessionStart() {
   }, [visit])
   /** The session that this visit makes: what is sent meanwhile follows there. */
   const making = useRef<{ readonly visit: string; readonly session: Promise<Made> }>(undefined)
-  const program = useProgram(settings?.agent)
+  const program = useProgram(settings?.agentDeviceId ? undefined : settings?.agent)
   // They are picked in a dialog of the computer itself.
   const canOpenFolders = useAgent(settings?.agent).capabilities?.writableDirs?.supported === true && !deviceId
 
@@ -114,14 +120,20 @@ function SessionStart() {
     // The memory of the model has them.
     effort: _,
     fastMode: __,
+    agentDeviceId,
     ...selection
-  }: SessionSettingsPatch & { agent?: AgentKind }) => {
+  }: ModelPatch) => {
     if (planMode !== undefined) setPlanMode(planMode)
     if (selection.permissionMode !== undefined) setMode(selection.permissionMode)
-    if (agent) updateAgentSelection(agent, selection, deviceId)
+    const { model: modelId, providerId = null } = selection
+    if (modelId !== undefined) {
+      setFar(agentDeviceId && agent ? { agent, providerId, modelId, deviceId: agentDeviceId } : undefined)
+    }
+    // What the next sessions begin with is a model of the computer on which they begin.
+    if (agent && !agentDeviceId) updateAgentSelection(agent, selection, deviceId)
   }
   /** Makes the session and sends its first message. */
-  const create = async (input: WrittenInput, leaves: DraftSend['leaves']): Promise<Made> => {
+  const create = async (input: WrittenInput, leaves: DraftSend['leaves'], agentDeviceId?: string): Promise<Made> => {
     const { workingDir } = input.createOpts
     const workspaceKind = workingDir ? ('project' as const) : ('dialogue' as const)
     // Only folders that were opened for writing need the planned id. A page that ended in the middle may have used it.
@@ -138,7 +150,12 @@ function SessionStart() {
     const grants = canOpenFolders ? directoryGrants(extraFolders) : {}
     try {
       await beginsElsewhere.insist(sessionId, () =>
-        sessionStore.create({ ...createOpts, ...grants, id: sessionId, workspaceKind }),
+        sessionStore.create({
+          ...createOpts,
+          ...grants,
+          ...{ id: sessionId, workspaceKind },
+          ...(agentDeviceId && { agentDeviceId }),
+        }),
       )
     } catch (failure) {
       if (place.workingDir !== workingDir || deviceId) worktree.giveUp(sessionId)
@@ -165,7 +182,7 @@ function SessionStart() {
   }
   const start = async (message: ComposerMessage, leaves: DraftSend['leaves'], visit = '') => {
     if (!settings || folder === undefined) return t('newSession.folder.missing')
-    const { agent: agentKind, ...options } = settings
+    const { agent: agentKind, agentDeviceId, ...options } = settings
     const input = createQueuedInput(message, { agentKind, workingDir: folder, ...options })
     if (making.current?.visit === visit) {
       const { sessionId, problem } = await making.current.session
@@ -173,7 +190,7 @@ function SessionStart() {
       void leaves({ sessionId, clientId: input.clientId })
       return sendTo(sessionId, input)
     }
-    const session = create(input, leaves)
+    const session = create(input, leaves, agentDeviceId)
     making.current = { visit, session }
     const { sessionId, problem, sent } = await session
     setCreating(undefined)
@@ -262,8 +279,8 @@ function SessionStart() {
           leading={<PermissionControl {...controls} />}
           trailing={
             <>
-              {settings && !deviceId && <SubscriptionNote {...settings} />}
-              <ModelControls {...controls} agents={available} />
+              {settings && !deviceId && !settings.agentDeviceId && <SubscriptionNote {...settings} />}
+              <ModelControls {...controls} agents={available} elsewhere={elsewhere} />
             </>
           }
         />

@@ -6,30 +6,39 @@ import { useAgents } from '../../stores/agents'
 import { useComputerInView } from '../../stores/devices/ComputerInView'
 import { modelMemory } from '../../stores/modelMemory'
 import { agentOf, isAllowedOnce, type NewMakerDraft, newSessionDraft, selectionOf } from '../../stores/newSessionDraft'
+import { useProviderCatalog } from '../../stores/providerCatalog'
 import { useStore } from '../../ui/useStore'
-import { modelDefaults, type SessionSettings, useModelRows } from '../modelSelector'
+import { type ModelsOfComputer, modelDefaults, type SessionSettings, useModelRows } from '../modelSelector'
 import { choiceOf, findRow, type ModelChoice, type ModelRowGroup } from '../modelSelector/modelRows'
 
 // With what a new session begins. The draft keeps which agent and model the user picked last and what they allow, the
 // memory how they last used each model; what neither knows, the catalog proposes.
 
-export function useNewSessionSettings(folder?: string) {
+export function useNewSessionSettings(folder?: string, elsewhere?: readonly ModelsOfComputer[]) {
   const { available, capabilities } = useAgents()
-  const groups = useModelRows(available, undefined)
+  const { snapshot } = useProviderCatalog()
+  const groups = useModelRows(available, undefined, '', elsewhere)
   const computer = useComputerInView()
   const draft = useStore(newSessionDraft(computer))
   const [planMode, setPlanMode] = useState(false)
   /** What the next session may do in this folder alone. */
   const [once, setOnce] = useState<{ readonly place: string | undefined; readonly permissionMode: string }>()
+  /** The next session's agent works on another computer. */
+  const [far, setFar] = useState<ModelChoice>()
   const place = folder === undefined ? undefined : JSON.stringify([computer, folder])
   useStore(modelMemory())
-  const choice = newSessionModel(groups, draft)
+  const here = groups.filter(({ computer }) => !computer)
+  const choice =
+    far && findRow(groups, far)
+      ? far
+      : // Who has no models here can begin all the same.
+        (newSessionModel(here, draft) ?? (snapshot && proposedModel(groups)))
   const known = choice && settingsOf(groups, choice, draft, capabilities[choice.agent], planMode)
   const isOnce = once?.place !== undefined && once.place === place
   const settings = known && { ...known, ...(isOnce && { permissionMode: once.permissionMode }) }
   const setMode = (permissionMode: string) =>
     setOnce(isAllowedOnce(permissionMode) ? { place, permissionMode } : undefined)
-  return { settings, setPlanMode, setMode }
+  return { settings, setPlanMode, setMode, setFar }
 }
 
 function settingsOf(
@@ -39,7 +48,7 @@ function settingsOf(
   capabilities: AgentCapabilities | undefined,
   planMode: boolean,
 ): SessionSettings {
-  const { agent, providerId, modelId } = choice
+  const { agent, providerId, modelId, deviceId } = choice
   const { permissionMode: wanted } = selectionOf(draft, agent)
   const modes = capabilities?.permissionModes.map(({ id }) => id)
   return {
@@ -48,6 +57,7 @@ function settingsOf(
     model: modelId,
     permissionMode: !modes || modes.includes(wanted) ? wanted : (modes[0] ?? wanted),
     planMode: planMode && capabilities?.planMode?.supported === true,
+    ...(deviceId && { agentDeviceId: deviceId }),
     ...modelDefaults(agent, providerId, findRow(groups, choice)?.entries.get(agent)),
   }
 }

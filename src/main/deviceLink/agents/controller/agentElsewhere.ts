@@ -201,9 +201,8 @@ export class AgentElsewhere implements AgentSessionHandle {
     } catch (error) {
       log.warn('an agent on another computer did not begin', { sessionId, error: errorText(error) })
       this.#end(run, errorText(error))
-      throw error instanceof FarError && error.kind === 'AgentNotAuthenticatedError'
-        ? new AgentNotAuthenticatedError(error.message)
-        : error
+      if (!(error instanceof FarError)) throw unreachable(error)
+      throw error.kind === 'AgentNotAuthenticatedError' ? new AgentNotAuthenticatedError(error.message) : error
     }
   }
 
@@ -409,4 +408,10 @@ export class AgentElsewhere implements AgentSessionHandle {
     const result = await this.#operate('compactSession', instructions ?? null)
     return isRecord(result) ? (result as CompactionResult) : { noop: true }
   }
+}
+
+/** By these words the user is told what to do. One that the other computer has named says it itself. */
+function unreachable(error: unknown): Error {
+  const text = errorText(error)
+  return new Error(errorCode(error)?.startsWith('REMOTE_AGENT_') ? text : `remote_agent_unreachable: ${text}`)
 }
