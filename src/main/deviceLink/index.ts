@@ -85,6 +85,7 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     const client = connection?.client
     const { remoteControlEnabled, keepAwake, disabledControlDeviceIds, revokedControllers } = readSettings()
     return {
+      hasAccount: line !== null,
       linkStatus: client?.getStatus() ?? 'stopped',
       issue: client?.getConnectionIssue()?.kind ?? null,
       selfDeviceId: client?.getSelfDeviceId() ?? null,

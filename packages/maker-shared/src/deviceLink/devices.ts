@@ -19,6 +19,8 @@ export interface DeviceEntry {
 export type DeviceLinkStatus = 'stopped' | 'connecting' | 'online'
 
 export interface DeviceLinkState {
+  /** Whoever works without an account has no other devices. */
+  readonly hasAccount: boolean
   readonly linkStatus: DeviceLinkStatus
   /** Why the line doesn't stand, where that is known. */
   readonly issue: 'unstable' | 'auth-failed' | 'elsewhere' | null

@@ -59,18 +59,19 @@ export class LinkedDevices extends Store<LinkedDevicesState> {
     host.getState().then(
       (link) => {
         if (!this.getSnapshot().link) this.take(link)
+        if (!link.hasAccount || isOver) return
         // The line opens with the first question.
         if (link.linkStatus === 'stopped') void this.#readDevices()
+        host.mirror.getSessionList().then(
+          (seen) => {
+            if (isOver || !seen.length) return
+            this.#seen = seen
+            this.#showAnew()
+          },
+          (failure) => warn('what was last seen of other computers is not known', failure),
+        )
       },
       (failure) => warn('whether other devices are linked is not known', failure),
-    )
-    host.mirror.getSessionList().then(
-      (seen) => {
-        if (isOver || !seen.length) return
-        this.#seen = seen
-        this.#showAnew()
-      },
-      (failure) => warn('what was last seen of other computers is not known', failure),
     )
     this.#startTimer = setTimeout(() => {
       this.#hasWaited = true

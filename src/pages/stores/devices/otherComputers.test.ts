@@ -8,7 +8,7 @@ import { LinkedDevices } from './LinkedDevices'
 import { SessionPlaces } from './SessionPlaces'
 
 const link: DeviceLinkState = {
-  ...({ linkStatus: 'online', issue: null, selfDeviceId: 'self' } as const),
+  ...({ hasAccount: true, linkStatus: 'online', issue: null, selfDeviceId: 'self' } as const),
   ...{ remoteControlEnabled: false, keepAwake: false, disabledControlDeviceIds: [], revokedControllers: [] },
 }
 const device = (deviceId: string, more: Partial<DeviceEntry> = {}): DeviceEntry => ({
