@@ -52,8 +52,10 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<Dispat
     await step('SEND_FAILED', command)
     return 'carried-out'
   }
-  turn.isBeingScreened = true
-  const screened = await step('SEND_FAILED', () => screenEntry(dispatch, turn.entry))
+  const noteAsked = () => {
+    turn.isBeingScreened = true
+  }
+  const screened = await step('SEND_FAILED', () => screenEntry(dispatch, turn.entry, noteAsked))
   turn.isBeingScreened = false
   assertCurrent(dispatch)
   if (screened !== turn.entry) {

@@ -12,7 +12,12 @@ interface Screening {
  * An input as it goes on, once those who may rule on the user's words have had their say. Each input comes here once: what
  * the agent may know can't be unsaid, and what was changed is no longer the user's.
  */
-export async function screenEntry({ hooks, state, changed }: Screening, entry: QueueEntry): Promise<QueueEntry> {
+export async function screenEntry(
+  { hooks, state, changed }: Screening,
+  entry: QueueEntry,
+  /** Somebody takes time to look at it. */
+  onAsked = () => {},
+): Promise<QueueEntry> {
   if (!isUserInput(entry.item) || entry.isPersisted || entry.mayHaveArrived) return entry
   const tellWait = (who: string | null) => {
     if (state.heldUpBy === who) return
@@ -20,7 +25,9 @@ export async function screenEntry({ hooks, state, changed }: Screening, entry: Q
     changed()
   }
   try {
-    const item = await hooks.screenInput.call(state.sessionId, entry.item, tellWait)
+    const ruling = hooks.screenInput.call(state.sessionId, entry.item, tellWait)
+    if (ruling) onAsked()
+    const item = await ruling
     return item ? { ...entry, item: item.heldBackBy ? { ...item, isHeld: true } : item } : entry
   } finally {
     tellWait(null)
