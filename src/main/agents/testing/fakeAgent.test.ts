@@ -1,3 +1,5 @@
+import fs from 'node:fs'
+import path from 'node:path'
 import {
   done,
   endTool,
@@ -7,10 +9,12 @@ import {
   say,
   useTool as toolCall,
 } from '../../engine/testing/fakeAgent'
-import type { AgentStartOptions } from '../../engine/types'
+import type { AgentAdapter, AgentStartOptions } from '../../engine/types'
 import { describeAdapterContract } from './adapterContract'
 
 // Tests of the engine believe the fake agent, so it has to keep what the real ones keep.
+
+type UnpackRequest = Parameters<NonNullable<AgentAdapter['unpackConversation']>>[0]
 
 /** Plays the answers of the contract. */
 class PlayingAgent extends FakeAgent {
@@ -31,8 +35,20 @@ class PlayingAgent extends FakeAgent {
     return handle
   }
 
+  async packConversation(id: string, folder: string): Promise<boolean> {
+    const told = this.#told.get(id)
+    if (told !== undefined) fs.writeFileSync(path.join(folder, id), told)
+    return told !== undefined
+  }
+
+  async unpackConversation({ folder, packedId, sdkSessionId }: UnpackRequest): Promise<boolean> {
+    this.#told.set(sdkSessionId, fs.readFileSync(path.join(folder, packedId), 'utf8'))
+    return true
+  }
+
   async #play(handle: FakeHandle, text: string, isWordsOnly: boolean): Promise<void> {
     if (text === 'SLOW') return handle.emit(say('0 '), say('1 '))
+    if (text === 'and now') return handle.emit(say('ok'), done())
     if (text === 'TOOL') {
       const mode = handle.calls.findLast((call) => call.startsWith('setPermissionMode'))
       handle.emit(toolCall(`tool-${handle.messages.length}`))

@@ -133,6 +133,7 @@ const rows: readonly SettingsSearchEntry[] = [
       descriptionKey: 'voice.dictionary.hint',
       aliases: ['vocabulary', 'names', 'spelling', 'csv'],
     },
+    { titleKey: 'voice.dictionary.shared', descriptionKey: 'voice.dictionary.sharedHint' },
     { titleKey: 'voice.settings.muteOthers', aliases: ['volume', 'music'] },
     { titleKey: 'voice.settings.tones', aliases: ['beep', 'sound'] },
     { titleKey: 'voice.settings.ownVoice', aliases: ['speaker', 'noise'] },
