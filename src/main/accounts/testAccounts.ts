@@ -8,7 +8,7 @@ import type { StringEncryption } from '../../shell/types'
 /** A user-data folder that is gone after the test. */
 export function makeUserData(): string {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-accounts-'))
-  onTestFinished(() => fs.rmSync(folder, { recursive: true, force: true }))
+  onTestFinished(() => fs.rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
   return folder
 }
 

@@ -141,9 +141,7 @@ test('tokens stand in no log and in no plain file', async () => {
   service.state.endAccess()
   await expect(flags(app.cloud)).rejects.toMatchObject({ code: 'UNAUTHORIZED', statusCode: 401 })
   await closeLogging()
-  const secrets = [...service.state.grants.keys(), 'Bearer ']
-  // Six digits can also stand within a time or an id.
-  const codes = service.state.mailbox.map(({ code }) => new RegExp(`(?<![\\w.-])${code}(?![\\w-])`))
+  const secrets = [...service.state.grants.keys(), 'Bearer ', ...service.state.mailbox.map(({ code }) => code)]
   for (const { headers } of service.requests) {
     if (headers.authorization) secrets.push(headers.authorization.slice('Bearer '.length))
   }
@@ -152,7 +150,6 @@ test('tokens stand in no log and in no plain file', async () => {
   for (const { parentPath, name } of files) {
     const text = fs.readFileSync(path.join(parentPath, name), 'utf8')
     expect(secrets.filter((secret) => text.includes(secret))).toEqual([])
-    expect(codes.filter((code) => code.test(text))).toEqual([])
   }
 })
 
