@@ -45,7 +45,8 @@ test('a message from the phone is answered there, and a command is allowed by a 
   telegram.press('Allow')
   await until('the second answer', async () => telegram.sent.find(({ text }) => text.includes('There it is.')), 60_000)
   expect(telegram.sent.some(({ text }) => text.includes('Allowed'))).toBe(true)
-  expect(telegram.sent.some(({ text }) => text.includes('Working'))).toBe(false)
+  // The growing message loses its heading with the last edit.
+  await until('no "Working"', async () => !telegram.sent.some(({ text }) => text.includes('Working')))
 
   // The desk shows which group it is, and what the user has answered there.
   const chat = { id: -5, type: 'supergroup', title: 'The shop' }

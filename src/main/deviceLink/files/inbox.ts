@@ -56,7 +56,7 @@ export function createInbox(options: InboxOptions) {
   const ready = removeTree(folder).then(() => fs.mkdir(folder, { recursive: true, mode: 0o700 }))
   ready.catch(() => {}) // told to who brings something
 
-  /** A picture or film that the conversation shows lies in the media store; all else is a file as any other. */
+  /** Pictures, sounds and films that the conversation shows go to the media store, all else to the staged files. */
   async function keep({ name, mimeType, size, path: partial }: Coming): Promise<DeliveredAttachment> {
     if (/^(?:image|audio|video)\//.test(mimeType) && size <= MAX_SHOWN_BYTES) {
       const kept = await media.keepAttached(await fs.readFile(partial), mimeType).catch(() => null) // then it is a file

@@ -7,7 +7,7 @@ import { createDeviceLinkClient, type LineOptions } from '.'
 
 const silent: Logger = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
 
-/** A device without an app, on the line as any other: a phone, or whoever else is needed. */
+/** A device that a test plays, such as a phone: it uses the real line, but has no app behind it. */
 export interface ScriptedDevice {
   readonly client: DeviceLinkClient
   readonly deviceId: string
