@@ -58,8 +58,9 @@ export class LinkedDevices extends Store<LinkedDevicesState> {
     const stops = [host.onStateChanged(this.take), host.onDevicesChanged(() => void this.#readDevices())]
     host.getState().then(
       (link) => {
+        if (isOver) return
         if (!this.getSnapshot().link) this.take(link)
-        if (!link.hasAccount || isOver) return
+        if (!link.hasAccount) return
         // The line opens with the first question.
         if (link.linkStatus === 'stopped') void this.#readDevices()
         host.mirror.getSessionList().then(
@@ -135,7 +136,8 @@ export class LinkedDevices extends Store<LinkedDevicesState> {
       const stop = this.onReturn(deviceId, end)
       // It has failed to answer although it seems to be there.
       const timer = this.isOnline(deviceId) ? setTimeout(end, AGAIN_MS) : undefined
-      givenUp?.addEventListener('abort', end, { once: true })
+      if (givenUp?.aborted) end()
+      else givenUp?.addEventListener('abort', end, { once: true })
     })
 
   readonly #loseLine = (): void => {

@@ -63,7 +63,10 @@ export class SendsElsewhere extends Store<ReadonlySet<string>> {
           const isThere = messages.some(({ clientId }) => clientId === input.clientId)
           const isOutdated = messages.some((message) => hasForgotten(message) && !known.has(message.clientId))
           // It goes on with words that the agent has forgotten meanwhile.
-          if (isOutdated && !isThere) return notSent()
+          if (isOutdated && !isThere) {
+            this.#mark(sessionId, false)
+            return notSent()
+          }
         }
         const outcome = await maker.send(sessionId, input)
         this.#mark(sessionId, false)

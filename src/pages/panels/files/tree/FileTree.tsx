@@ -227,7 +227,7 @@ export function FileTree(props: FileTreeProps) {
         ...(row.kind === 'entry' && {
           title: visibleText(row.entry.relPath),
           ...(row.entry.type === 'directory' && { 'aria-expanded': tree.expanded.has(row.entry.relPath) }),
-          draggable: row.entry.type === 'file' && renaming !== row.entry.relPath,
+          draggable: isHere && row.entry.type === 'file' && renaming !== row.entry.relPath,
           onDragStart: ({ nativeEvent }: DragEvent) =>
             dragToMessage(nativeEvent, absolutePathOf(workdir, row.entry.relPath), (draftId) =>
               onAttach(row.entry.relPath, draftId),
