@@ -106,6 +106,7 @@ export function createIm(options: ImOptions) {
     const before = botIds.get(channel)
     if (botContextId) botIds.set(channel, botContextId)
     if (!before || !botContextId || before === botContextId) return
+    if (channel === 'telegram') behavior.forget()
     botOf(channel)
       .then(({ orchestrator }) => orchestrator.forgetGroups(before))
       .catch((error) => log.warn('what a former bot has heard stays', { channel, error: errorText(error) }))

@@ -252,7 +252,11 @@ export function createVoiceInput(options: VoiceInputOptions) {
         getSettings: chosen.settings,
         ...elsewhere.handlers,
         changePreferences(_caller, change) {
+          const wasShared = options.settings.read().dictionarySyncEnabled
           const settings = chosen.changePreferences(change)
+          if (settings.dictionarySyncEnabled && !wasShared) {
+            void exchange?.broadcastToAllPeers('sharing-begins', { requestReply: true })
+          }
           elsewhere.refresh()
           return settings
         },

@@ -91,7 +91,10 @@ export function createInbox(options: InboxOptions) {
       const entry = await coming.find(deviceId, ticket)
       if (!isWhole(entry)) return throwIpcError('PRECONDITION_FAILED', 'parts of the file are missing')
       // Who asks again because the answer was lost gets the same.
-      entry.delivered ??= keep(entry)
+      entry.delivered ??= keep(entry).catch((error) => {
+        entry.delivered = undefined // the next try may find room
+        throw error
+      })
       return entry.delivered
     },
     async keep({ deviceId }: PartCaller, tickets: unknown): Promise<void> {
