@@ -43,7 +43,9 @@ test('a session begins in a fresh worktree on another computer, over a line that
   await page.getByRole('button', { name: 'Choose this folder' }).click()
   await page.getByRole('button', { name: /^Model: / }).click()
   await page.keyboard.type('scripted')
+  await page.getByRole('option', { name: /^Scripted model/ }).waitFor()
   await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: /^Model: Scripted model/ }).waitFor()
   await page.getByRole('button', { name: 'Fresh worktree' }).click()
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/begin-elsewhere.png` })
 

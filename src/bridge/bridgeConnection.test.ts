@@ -8,15 +8,7 @@ import { HostConnection } from './bridgeConnection'
 afterEach(() => vi.unstubAllGlobals())
 
 test('after a broken socket the open questions fail, and the events go on without a gap', async () => {
-  const server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
-  await once(server, 'listening')
-  vi.stubGlobal('WebSocket', WebSocket)
-  vi.stubGlobal('location', { host: `127.0.0.1:${(server.address() as AddressInfo).port}` })
-  const call = (_: string, channel: string, args: readonly unknown[]) =>
-    channel === 'hang' ? new Promise(() => {}) : args
-  const host = new PageConnection({ call, onFault: () => {}, onOverflow: () => {} })
-  server.on('connection', (socket) => host.accept(socket))
-
+  const { host, server, close } = await startHost()
   const page = new HostConnection('token')
   const heard: unknown[] = []
   page.on('count', (value) => heard.push(value))
@@ -32,7 +24,45 @@ test('after a broken socket the open questions fail, and the events go on withou
   host.push('count', [3])
   await expect.poll(() => heard).toEqual([1, 2, 3])
   expect(await page.request('echo', ['b'])).toEqual(['b'])
-  // It would connect again for ever; its last try must not come when the globals of this test are gone.
+  await close()
+})
+
+test('a value that came with the page is read anew once an event was heard by nobody', async () => {
+  const { host, close } = await startHost()
+  class Asked {
+    status = 200
+    responseText = '["new"]'
+    open() {}
+    setRequestHeader() {}
+    send() {}
+  }
+  vi.stubGlobal('XMLHttpRequest', Asked)
+  const page = new HostConnection('token', { first: 'old', second: 'old' })
+  const stopHearing = page.on('heard', () => {})
+  host.push('heard', [])
+  await page.request('echo', [])
+  expect(page.readSync('first', [])).toBe('old')
+  stopHearing()
+  host.push('heard', [])
+  await page.request('echo', [])
+  expect(page.readSync('second', [])).toBe('new')
+  await close()
+})
+
+async function startHost() {
+  const server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
+  await once(server, 'listening')
+  vi.stubGlobal('WebSocket', WebSocket)
+  vi.stubGlobal('location', { host: `127.0.0.1:${(server.address() as AddressInfo).port}` })
+  const call = (_: string, channel: string, args: readonly unknown[]) =>
+    channel === 'hang' ? new Promise(() => {}) : args
+  const host = new PageConnection({ call, onFault: () => {}, onOverflow: () => {} })
+  server.on('connection', (socket) => host.accept(socket))
+  return { host, server, close: () => end(host, server) }
+}
+
+/** The page would connect again for ever; its last try must not come when the globals of the test are gone. */
+async function end(host: PageConnection, server: WebSocketServer) {
   const lastTry = new Promise<void>((resolve) => {
     vi.stubGlobal(
       'WebSocket',
@@ -46,4 +76,4 @@ test('after a broken socket the open questions fail, and the events go on withou
   host.dispose()
   server.close()
   await lastTry
-})
+}

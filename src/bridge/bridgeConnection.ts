@@ -107,7 +107,10 @@ export class HostConnection {
   }
 
   #deliver(channel: string, values: unknown[]) {
-    for (const listener of [...(this.#listeners.get(channel) ?? [])]) {
+    const listeners = [...(this.#listeners.get(channel) ?? [])]
+    // Whoever would have heard it is still to come, and has to read what holds now.
+    if (!listeners.length) this.#startValues.clear()
+    for (const listener of listeners) {
       try {
         listener(...values)
       } catch (error) {

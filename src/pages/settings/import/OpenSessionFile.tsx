@@ -7,7 +7,7 @@ import { pickOnce } from '../../common/pickOnce'
 import { sessionPath } from '../../common/places'
 import { FileProgress } from '../../common/sessionFiles/FileProgress'
 import styles from '../../common/sessionFiles/sessionFiles.module.css'
-import { showFailure, tellFailure } from '../../common/tellFailure'
+import { tellFailure } from '../../common/tellFailure'
 import { useRecentFolders } from '../../common/useRecentFolders'
 import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
@@ -54,7 +54,7 @@ export function OpenSessionFile({ path, onClosed }: OpenSessionFileProps) {
         settle()
         if (isGone) return
         if (extractIpcError(failure)?.code === 'SHARE_PASSWORD_REQUIRED') return setSealed(true)
-        showFailure(failure)
+        notices.error(`${baseName(path)}: ${describeFailure(failure)}`)
         onClosed()
       },
     )
