@@ -225,6 +225,18 @@ test('a page that hangs costs only the call that it keeps waiting', async () => 
   expect(await engine.navigate({ tabId, url: `${url}/form` } as never)).toMatchObject({ title: 'Sign up' })
 })
 
+test('a password that is sent off at once stays hidden on the next page', async () => {
+  await open('/login')
+  await act({ kind: 'click', query: { label: 'Password' } })
+  const person = await personAt(tabId)
+  for (const letter of 'hunter5secret') person.type(letter)
+  const enter = { type: 'keyDown', key: 'Enter', code: 'Enter', text: '\r', windowsVirtualKeyCode: 13 }
+  person.say({ type: 'key', event: enter })
+  await soon(async () => expect(await evaluate('document.title')).toBe('Thanks'))
+  expect(await evaluate('"your hunter5secret"')).toBe('your [hidden]')
+  person.leave()
+})
+
 test('what a person types in secret reaches no agent', async () => {
   await open('/login')
   const { port, path: place } = (await engine.viewPort(undefined as never)) as { port: number; path: string }

@@ -82,6 +82,10 @@ const isTyping = ({ type, event }: Said): boolean =>
   type === 'paste' ||
   (type === 'key' && isRecord(event) && event.type !== 'keyUp')
 
+/** The page can leave by it, and take along what stands in its fields. */
+const canSendOff = ({ type, event }: Said): boolean =>
+  isRecord(event) && (event.type === 'mousePressed' || (type === 'key' && event.key === 'Enter'))
+
 /** Each window says it without anybody doing something there. */
 const isByItself = ({ type, step }: Said): boolean => type === 'size' || (isRecord(step) && step.do === 'keep')
 
@@ -125,6 +129,8 @@ export class ShownPage {
   #isAskingAboutScripts = false
   /** Before a key the page is looked at, and all comes in its order nevertheless. */
   #last: Promise<unknown> = Promise.resolve()
+  /** Once the app knows all that was typed so far, and can keep it from agents. */
+  #typed: Promise<unknown> = Promise.resolve()
 
   constructor(page: Page, options: ShownPageOptions) {
     this.page = page
@@ -217,14 +223,25 @@ export class ShownPage {
     const isFocusOn = async (fields: string) => (await this.#ready).scripts.isFocusOn(fields)
     // An answer to a question waits for nothing that the question holds up.
     const isAnswer = ['dialog', 'login', 'further-files'].includes(String(said.type))
-    const mayPass = isAnswer ? Promise.resolve(true) : this.#last.then(() => !isKey || secrets.beforeTyping(isFocusOn))
+    const typed = this.#typed
+    const mayPass = isAnswer
+      ? Promise.resolve(true)
+      : this.#last.then(async () => {
+          if (canSendOff(said)) await typed
+          return !isKey || secrets.beforeTyping(isFocusOn)
+        })
     if (!isAnswer) this.#last = mayPass.catch(() => {})
-    if (!(await mayPass)) {
-      this.#isAskingAboutScripts = true
-      return this.#tell({ type: 'dialog', dialog: SCRIPTED })
+    const pass = async () => {
+      if (!(await mayPass)) {
+        this.#isAskingAboutScripts = true
+        return this.#tell({ type: 'dialog', dialog: SCRIPTED })
+      }
+      await this.#take(said)
+      if (isKey) await secrets.afterTyping()
     }
-    await this.#take(said)
-    if (isKey) await secrets.afterTyping()
+    const passed = pass()
+    if (isKey) this.#typed = Promise.allSettled([typed, passed])
+    return passed
   }
 
   async #take(said: Said): Promise<void> {
