@@ -29,12 +29,15 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   const models = await createModels(core, data)
   await nextTurn()
   const sessions = createSessions(core, data, models)
+  await nextTurn()
   const { requestText, noteUse } = connectUtilityModel(core, data, models, sessions)
   connectSpending(core, data, models, sessions, noteUse)
   connectPermissionReview(core, data, sessions, requestText)
   const choices = connectTurns(core, data, models, sessions, requestText)
+  await nextTurn()
   const ownerData = createOwnerData(core, data, models, sessions, status.recordDesktopDevLocalDbStartupResult)
   const news = serveOnDemand(core, data, sessions, models, requestText, ownerData.change, choices)
+  await nextTurn()
 
   const mainWindow = createMainWindow({ shell, router, texts, settings: settings.windowBehavior, quit, theme })
   mainWindow.onReady((window) => {

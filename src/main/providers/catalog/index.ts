@@ -217,6 +217,7 @@ export function createModelCatalogStore(options: ModelCatalogStoreOptions): Mode
       markChanged()
     },
     setUserProviders(configs) {
+      if (isDeepStrictEqual(configs, userProviders)) return
       userProviders = [...configs]
       markChanged()
     },
