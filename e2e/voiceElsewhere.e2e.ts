@@ -33,7 +33,13 @@ test.skipIf(!hasPrograms)(
       return child
     }
     const hands = (...args: readonly string[]) => execFileSync('xdotool', args, { env, encoding: 'utf8' }).trim()
-    const isInFront = async (name: string) => hands('getactivewindow', 'getwindowname').includes(name)
+    const isInFront = async (name: string) => {
+      try {
+        return hands('getactivewindow', 'getwindowname').includes(name)
+      } catch {
+        return false // just now there is none
+      }
+    }
     const copied = async () => {
       const parts: Buffer[] = []
       const reader = start('xclip', '-selection', 'clipboard', '-t', 'image/png', '-out')
@@ -116,6 +122,8 @@ test.skipIf(!hasPrograms)(
     await until('another window', async () => !(await isInFront('the terminal')))
     hands('key', 'ctrl+alt+space')
     await overlay.getByText('The window in which you began is closed.').waitFor()
+    await overlay.getByRole('button', { name: 'Settings of dictation' }).click()
+    await page.waitForURL(/tab=voice/)
     const readText = () => execFileSync('xclip', ['-selection', 'clipboard', '-out'], { env, encoding: 'utf8' })
     const kept = readText()
     expect(kept).toBe(speech.runs.at(-1)?.words.join(' '))

@@ -19,6 +19,7 @@ const within = (name) =>
   all || (folders.length ? folders.some((f) => name === f || name.startsWith(`${f}/`)) : changedFiles.includes(name))
 const files = everyFile.filter(within)
 
+const DECLARATIONS = /^(packages\/maker-shared\/src\/channels|e2e|bench)\//
 const failures = []
 
 async function types() {
@@ -75,7 +76,8 @@ async function slowPatterns() {
 
 async function unitTests() {
   const tests = files.filter((name) => /\.test\.tsx?$/.test(name))
-  const sources = files.filter((name) => /\.tsx?$/.test(name))
+  // Nearly every test hangs on how pages and host talk, and a change there is a matter of types.
+  const sources = files.filter((name) => /\.tsx?$/.test(name) && !DECLARATIONS.test(name))
   if (!tests.length && !sources.length) return
   const args = folders.length || all ? ['run', ...tests] : ['related', '--run', ...sources]
   if (folders.length && !tests.length) return

@@ -130,11 +130,11 @@ export function serveOnDemand(
   const ghostWork = ghostWorkHost(core, data, sessions, requestText, mediaSources.generation, sidebarTabs, choices)
   connectGhosts(core, data, sessions, github, ghostWork, cloud, lookWhatIsInUse)
   serveLocalModels(core, sessions, models)
-  connectSystemIntegration(core)
+  const showInWindow = connectSystemIntegration(core)
   const devices = connectDeviceLink(core, data, cloud)
   connectDeviceFiles(core, data, devices, remoteMedia)
   connectDeviceAgents(core, sessions, devices)
   connectSessionMoves(core, data, sessions, devices)
-  connectVoice(core, data, models, sessions, { cloud, requestText, devices, lookWhatIsInUse })
+  connectVoice(core, data, models, sessions, { cloud, requestText, devices, lookWhatIsInUse, showInWindow })
   return { onScheduleNews, tellChats }
 }

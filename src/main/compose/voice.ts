@@ -2,7 +2,7 @@ import path from 'node:path'
 import { isReachable } from '@marnu/host-files/isReachable'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
-import { aroundVoiceChannels, voiceInputChannels } from '@marnu/maker-shared/channels'
+import { aroundVoiceChannels, type DeepLinkAction, voiceInputChannels } from '@marnu/maker-shared/channels'
 import type { Cloud } from '../cloud'
 import { createLogger } from '../foundation/logger'
 import type { RequestText } from '../providers'
@@ -22,6 +22,7 @@ interface VoiceHelpers {
   readonly requestText: RequestText
   readonly devices: LinkedDevices
   readonly lookWhatIsInUse: () => Promise<void>
+  readonly showInWindow: (action: DeepLinkAction) => Promise<void>
 }
 
 /** Speaking instead of typing, once a service is chosen that listens. */
@@ -30,7 +31,7 @@ export function connectVoice(
   { captureOwner }: Data,
   { providers }: Models,
   { records }: Sessions,
-  { cloud, requestText, devices, lookWhatIsInUse }: VoiceHelpers,
+  { cloud, requestText, devices, lookWhatIsInUse, showInWindow }: VoiceHelpers,
 ): void {
   const { shell, router, accounts, settings, network, texts, readySteps, userDataDir } = core
   const mutedDir = path.join(userDataDir, 'voice-muted-outputs')
@@ -134,6 +135,7 @@ export function connectVoice(
         elsewhere: {
           ...{ otherPrograms: shell.otherPrograms, windows: shell.windows },
           place: createOverlayPlace(userDataDir, log),
+          openSettings: () => showInWindow({ type: 'settings', tab: 'voice' }),
           notify: (kind) =>
             void shell.notifications.show({ title: BRAND_NAME, body: texts.t(`voice.elsewhere.notice.${kind}`) }),
         },

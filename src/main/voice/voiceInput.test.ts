@@ -45,7 +45,7 @@ async function openVoice(more: Partial<VoiceInputOptions> = {}) {
     },
     log: { info: () => {}, warn: () => {}, error: () => {} },
     elsewhere: {
-      ...{ windows: shell.windows, notify: () => {} },
+      ...{ windows: shell.windows, notify: () => {}, openSettings: async () => {} },
       place: { read: () => null, write: () => {} },
       otherPrograms: createOtherPrograms({ ...shell, env: {}, windows: shell.windows as never, log: () => {} }),
     },

@@ -31,9 +31,9 @@ export function useDeepLinks(): void {
         case 'session':
           return openSessionLink(action.href)
         case 'settings': {
-          const { connect } = action
+          const { connect, tab } = action
           return void navigate(
-            connect === undefined ? settingsPath() : `${settingsPath('providers')}&connect=${connect}`,
+            connect === undefined ? settingsPath(tab) : `${settingsPath('providers')}&connect=${connect}`,
           )
         }
         case 'provider-import':

@@ -9,7 +9,7 @@ export type DeepLinkAction =
   | { readonly type: 'share-import'; readonly filePath: string }
   | { readonly type: 'session'; readonly href: string }
   /** `connect`: the provider to add, or empty for the choice of one. */
-  | { readonly type: 'settings'; readonly connect?: string }
+  | { readonly type: 'settings'; readonly connect?: string; readonly tab?: 'voice' }
   /** The configuration of a provider, which the user has to agree to. The link may hold a key. */
   | { readonly type: 'provider-import'; readonly link: string }
   | { readonly type: 'refused'; readonly reason: 'missing' | 'file' | 'link'; readonly name: string }

@@ -97,6 +97,8 @@ export const voiceInputChannels = {
       drag: send<(phase: 'start' | 'move' | 'end', held?: { readonly x: number; readonly y: number }) => void>(
         'voice-input:global-overlay-drag',
       ),
+      /** It goes, and the settings of dictation come to the front. */
+      openSettings: request<() => void>('voice-input:open-settings'),
       resetPosition: request<() => void>('voice-input:global-overlay-position-reset'),
     },
   },

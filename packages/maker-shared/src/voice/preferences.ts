@@ -1,3 +1,4 @@
+import { CURRENT_MARNU_REGION } from '../brandIdentity'
 import { isRecord } from '../records'
 
 export const SPEAKER_FILTER_STRICTNESS = ['relaxed', 'standard', 'strict'] as const
@@ -38,7 +39,7 @@ export interface VoicePreferences {
 }
 
 export const DEFAULT_VOICE_PREFERENCES: VoicePreferences = {
-  language: 'auto',
+  language: CURRENT_MARNU_REGION === 'cn' ? 'zh-CN' : 'auto',
   microphoneDeviceId: null,
   muteSystemAudio: true,
   playInteractionSound: true,

@@ -47,7 +47,7 @@ async function desktop({ isOursInFront = false, canShow = true } = {}) {
     }),
   }
   const elsewhere = createElsewhere({
-    ...{ otherPrograms, router, composing: () => undefined, notify: () => {} },
+    ...{ otherPrograms, router, composing: () => undefined, notify: () => {}, openSettings: async () => {} },
     windows: { ...shell.windows, focused: () => (isOursInFront ? main : undefined) },
     place: { read: () => null, write: () => {} },
     settings: {

@@ -24,6 +24,7 @@ const MAX_TEXT_LENGTH = 200_000
 export interface ElsewhereOptions extends Pick<OverlayOptions, 'otherPrograms' | 'place'> {
   readonly windows: Shell['windows']
   readonly notify: (kind: 'left') => void
+  readonly openSettings: () => Promise<void>
   readonly settings: Pick<SmallSettings['voiceInput'], 'read'>
   readonly router: Pick<Router, 'push' | 'pushTo'>
   /** In which window somebody speaks into a composer. */
@@ -156,6 +157,11 @@ export function createElsewhere(options: ElsewhereOptions) {
       ready: ofOverlay(overlay.noteReady),
       close: ofOverlay(overlay.close),
       drag: ofOverlay((phase: unknown, held: unknown) => void overlay.drag(phase, held)),
+      openSettings(caller) {
+        if (!isOverlay(caller)) throwIpcError('PERMISSION_DENIED', 'this way to the settings is the small window’s own')
+        overlay.close()
+        return options.openSettings()
+      },
       resetPosition: ofOverlay(() => void overlay.resetPosition()),
       paste(caller, text) {
         if (!isOverlay(caller)) throwIpcError('PERMISSION_DENIED', 'only what is said into other programs goes there')

@@ -1,4 +1,4 @@
-import { Check, Mic, X } from 'lucide-react'
+import { Check, Mic, Settings, X } from 'lucide-react'
 import { type PointerEvent, useEffect, useRef } from 'react'
 import { hostBridge } from '../../host'
 import { useText } from '../../texts'
@@ -39,6 +39,16 @@ export function VoiceInputOverlay() {
       <span role="status" className={unseen.unseen}>
         {state}
       </span>
+      {isOver && (
+        <button
+          type="button"
+          className={styles.button}
+          aria-label={t('voice.elsewhere.openSettings')}
+          onClick={overlayRun.openSettings}
+        >
+          <Settings size={16} />
+        </button>
+      )}
       <button
         type="button"
         className={styles.button}

@@ -99,6 +99,12 @@ class OverlayRun extends Store<OverlayState> {
     this.#leave('')
   }
 
+  readonly openSettings = (): void => {
+    clearTimeout(this.#leaving)
+    this.replace(IDLE)
+    void voiceInput.overlay.openSettings()
+  }
+
   #start(): void {
     if (this.#run) return
     clearTimeout(this.#leaving)
