@@ -84,13 +84,15 @@ export interface FolderTrustRequest extends RequestBase {
   readonly hasChanged: boolean
 }
 
-/** What only a person may type on a page, such as a password. The agent waits and sees nothing of it. */
+/** What only a person may type, such as a password. The agent waits and sees nothing of it. */
 export interface InputHandoffRequest extends RequestBase {
   readonly kind: 'input_handoff'
-  /** In the agent's words. */
+  /** In the words of the agent, or of the program that asks. */
   readonly purpose: string
-  /** Where it goes: the page's address up to its path. */
+  /** Where it goes: the page's address up to its path, or the program's command line. */
   readonly site: string
+  /** A program asks that an agent has started. It is typed where the question stands, and goes to that program alone. */
+  readonly program?: { readonly isSecret: boolean }
   /** The tab beside the conversation; without one the page lies in the window of the agents' browser. */
   readonly tabId?: string
   /** There a script of the agent could hear what is typed. A page beside the conversation says so itself. */

@@ -39,6 +39,7 @@ import { connectMediaGeneration } from './mediaGeneration'
 import type { Models } from './models'
 import { createOnDemand } from './onDemand'
 import { connectPrivacy } from './privacy'
+import { connectProgramInput } from './programInput'
 import { connectRelay } from './relay'
 import { connectRemoteMedia } from './remoteMedia'
 import { serveSavepointReturn } from './savepoints'
@@ -113,6 +114,7 @@ export function serveOnDemand(
   serveArrangement(core, data, sessions)
   connectHelperTools(sessions)
   connectToolServers(core, data, sessions)
+  connectProgramInput(core, sessions)
   connectDocumentTools(core, sessions)
   connectLanguageTools(core, sessions)
   connectToolGroups(core, sessions)

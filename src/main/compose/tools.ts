@@ -1,11 +1,13 @@
 import type { ToolGroup } from '@marnu/maker-shared/channels'
 import { createHook } from '@marnu/maker-shared/hook'
 import type { ToolSource, Tools } from '../tools'
+import type { ToolCaller } from '../tools/framework'
 import type { HelperRegistry } from '../tools/helper'
 import type { Core } from './core'
 import { createOnDemand } from './onDemand'
 
 type SwitchedOffIn = (folder: string) => Promise<readonly ToolGroup[]>
+type CommandVariables = (caller: ToolCaller) => Promise<Readonly<Record<string, string>>>
 type AddHelperTools = (registry: HelperRegistry) => Promise<void>
 
 /** The app's tools for agents. They load with the first conversation that gets any. */
@@ -14,12 +16,14 @@ export function createToolAccess(core: Pick<Core, 'router' | 'quit' | 'accounts'
   const helperTools: AddHelperTools[] = []
   /** What the user has switched off in a project. */
   const switchedOffIn = createHook<SwitchedOffIn>(async () => [])
+  const commandVariables = createHook<CommandVariables>(async () => ({}))
   const tools = createOnDemand(core)('tools', {}, async () => {
     const { createTools } = await import('../tools')
     return createTools(sources, switchedOffIn.call)
   })
   return {
     switchedOffIn,
+    commandVariables,
     /** A source may load what it needs when it is asked. */
     addSource: (source: ToolSource) => void sources.push(source),
     /** For more tools that act on the app itself. */
@@ -29,7 +33,8 @@ export function createToolAccess(core: Pick<Core, 'router' | 'quit' | 'accounts'
     find: async (caller: Parameters<Tools['find']>[0]) => (await tools()).find(caller),
     async connect(caller: Parameters<Tools['connect']>[0]) {
       if (!sources.length) return undefined
-      return (await tools()).connect(caller)
+      const connection = await (await tools()).connect(caller)
+      return connection && { ...connection, variables: await commandVariables.call(caller) }
     },
   }
 }

@@ -40,6 +40,7 @@ import { pastSessionChannels } from './pastSessions'
 import { permissionReviewChannels } from './permissionReview'
 import { piPackageChannels } from './piPackages'
 import { privacyChannels } from './privacy'
+import { programInputChannels } from './programInput'
 import { providerKeyChannels } from './providerKeys'
 import { providerChannels } from './providers'
 import { referenceChannels } from './references'
@@ -111,6 +112,7 @@ export * from './pastSessions'
 export * from './permissionReview'
 export * from './piPackages'
 export * from './privacy'
+export * from './programInput'
 export * from './providerKeys'
 export * from './providers'
 export * from './references'
@@ -169,6 +171,7 @@ const families = [
   customizationChannels,
   piPackageChannels,
   privacyChannels,
+  programInputChannels,
   subagentChannels,
   agentSwitchChannels,
   historyChannels,

@@ -56,6 +56,7 @@ function localOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Options {
       ...environment,
       ...folder.variables,
       ...parts.networkEnvironment,
+      ...tools?.variables,
       ...modelEnvironment(deps, parts, settings),
       ...route.env,
       ...(start.deviceHosted && HOSTED_ENVIRONMENT),

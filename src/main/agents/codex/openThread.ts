@@ -343,7 +343,7 @@ async function localThreadParams(deps: OpenThreadDeps, request: OpenThreadReques
     config: {
       ...userSettings,
       ...access.config,
-      ...describeVariables(folder.variables, userSettings.shell_environment_policy),
+      ...describeVariables({ ...folder.variables, ...tools?.variables }, userSettings.shell_environment_policy),
       ...(limit && { model_context_window: limit, model_auto_compact_token_limit: Math.floor(limit * 0.9) }),
       ...(catalog && { model_catalog_json: catalog }),
       // A table replaces the one before it.

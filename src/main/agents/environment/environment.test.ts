@@ -4,7 +4,8 @@ import net from 'node:net'
 import path from 'node:path'
 import { expect, it } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
-import { askpassHelperScript, createAgentEnvironment } from '.'
+import { askpassHelperScript } from '../programInput/askpass'
+import { createAgentEnvironment } from '.'
 
 it("gives agents the user's own environment, without what is the app's", () => {
   const env = {

@@ -9,7 +9,7 @@ import { readProjectPrograms, readRecord } from './folder'
 const TOOLS_TOKEN = 'MARNU_TOOLS_TOKEN'
 
 export const toolsEnvironment = (tools: ToolConnection | undefined): Readonly<Record<string, string>> =>
-  tools ? { [TOOLS_TOKEN]: tools.token } : {}
+  tools ? { ...tools.variables, [TOOLS_TOKEN]: tools.token } : {}
 
 /** pi's "mcp.json": the servers that the user has added in the terminal, and those of the app. */
 export function describeToolServers(userHome: string | undefined, tools: ToolConnection | undefined): string {

@@ -20,6 +20,9 @@ export function parseDecision(request: InteractionRequest, value: unknown): Inte
     return { kind: request.kind, answers: Object.fromEntries(texts), ...(dismissed && { dismissed }) }
   }
   const behavior = requireEnum(given.behavior, ['allow', 'deny'], 'decision.behavior')
+  if (request.kind === 'input_handoff' && request.program && behavior === 'allow') {
+    throwIpcError('PERMISSION_DENIED', 'what a program asks for is typed in the app itself')
+  }
   if (request.kind === 'folder_trust' || request.kind === 'input_handoff') return { kind: request.kind, behavior }
   if (request.kind === 'plugin_setup') {
     // What the plug-in needs is typed at the desk, and reaches the store of its keys alone.

@@ -22,6 +22,8 @@ export interface ToolConnection {
   readonly token: string
   /** How long an agent should wait for an answer. By themselves some give up after a minute. */
   readonly limitSeconds: number
+  /** What the conversation's commands find in their environment. */
+  readonly variables?: Readonly<Record<string, string>>
   release(): void
 }
 

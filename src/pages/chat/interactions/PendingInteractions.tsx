@@ -12,6 +12,7 @@ import styles from './interactions.module.css'
 import { PermissionCard } from './PermissionCard'
 import { PlanReviewCard } from './PlanReviewCard'
 import { PluginSetupCard } from './PluginSetupCard'
+import { ProgramInputCard } from './ProgramInputCard'
 import { QuestionCard } from './QuestionCard'
 import type { RequestCardProps } from './useAnswer'
 import { NEXT_QUESTION_MS, useAnswerKeys } from './useAnswerKeys'
@@ -89,7 +90,11 @@ function RequestCard({
     case 'folder_trust':
       return <FolderTrustCard request={request} answer={card.answer} />
     case 'input_handoff':
-      return <InputHandoffCard sessionId={sessionId} request={request} answer={card.answer} />
+      return request.program ? (
+        <ProgramInputCard request={request} answer={card.answer} />
+      ) : (
+        <InputHandoffCard sessionId={sessionId} request={request} answer={card.answer} />
+      )
     case 'ask_user_question':
       return <QuestionCard request={request} {...card} />
     case 'plan_review':

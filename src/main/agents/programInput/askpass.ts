@@ -1,9 +1,9 @@
 import { quoteForShell } from '@marnu/maker-shared/shellQuotes'
 
 /** Names the session that a program run by an agent belongs to. */
-const INPUT_HANDOFF_ROUTE_ENV = 'MARNU_INPUT_ROUTE'
-const ROUTE_HEADER = 'x-marnu-input-route'
-const PID_HEADER = 'x-marnu-input-pid'
+export const INPUT_HANDOFF_ROUTE_ENV = 'MARNU_INPUT_ROUTE'
+export const ROUTE_HEADER = 'x-marnu-input-route'
+export const PID_HEADER = 'x-marnu-input-pid'
 
 /** A script that asks the owner for the password that a program run by an agent needs, and prints it. */
 export function askpassHelperScript(socketPath: string): string {
