@@ -96,6 +96,9 @@ export const passOn = (speaker: PassingOn, cause: TurnRights): Authority => ({
   ...narrowest(RIGHTS[speaker], cause),
 })
 
+/** Of a turn whose model is somebody else's to run: they see what it reads, and could call its tools in its place. */
+export const OTHERS_MODEL: TurnRights = { trust: 'others', reach: 'ask' }
+
 /** What an agent's message may do whose turn nobody knows any more. */
 export const UNKNOWN_TURN: TurnRights = { trust: 'own', reach: 'ask' }
 

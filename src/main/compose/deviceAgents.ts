@@ -1,7 +1,6 @@
 import { type AgentRunAnswer, deviceAgentChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { DeviceAgents } from '../deviceLink/agents'
-import { errorCode, errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import type { Caller } from '../foundation/router'
 import type { Core } from './core'
@@ -22,7 +21,7 @@ export function connectDeviceAgents(
     'device agents',
     deviceAgentChannels,
     async () => {
-      const { createDeviceAgents, runsOver } = await import('../deviceLink/agents')
+      const { createDeviceAgents, runsOver, tellRunAnswer } = await import('../deviceLink/agents')
       const made = createDeviceAgents({
         askDevice: (device) => async (method, request, options) =>
           runsOver(await (await link()).reach(device), device)(method, request, options),
@@ -36,13 +35,7 @@ export function connectDeviceAgents(
           if (caller.kind !== 'device') throwIpcError('PERMISSION_DENIED', 'only another computer may ask this')
           const { deviceId, shutOut } = caller
           if (method === 'open') shutOut?.addEventListener('abort', () => made.endRunsOf(deviceId), { once: true })
-          try {
-            return { ok: true, result: await made.answer(deviceId, method, request) }
-          } catch (error) {
-            const code = errorCode(error)
-            if (!code?.startsWith('REMOTE_AGENT_')) throw error
-            return { ok: false, code, message: errorText(error) }
-          }
+          return tellRunAnswer(made.answer(deviceId, method, request))
         }
       const stop = router.serve(deviceAgentChannels, {
         deviceAgents: {

@@ -25,6 +25,7 @@ import type { Data } from './data'
 import { connectDeviceAgents } from './deviceAgents'
 import { connectDeviceFiles } from './deviceFiles'
 import { connectDeviceLink } from './deviceLink'
+import { connectDeviceModels } from './deviceModels'
 import { connectGateway, connectWebSearch } from './gateway'
 import { connectGatewayMedia } from './gatewayMedia'
 import { connectGhosts } from './ghosts'
@@ -136,6 +137,7 @@ export function serveOnDemand(
   const devices = connectDeviceLink(core, data, cloud)
   connectDeviceFiles(core, data, devices, remoteMedia)
   connectDeviceAgents(core, sessions, devices)
+  connectDeviceModels(core, models, sessions, devices)
   connectSessionMoves(core, data, sessions, devices)
   connectVoice(core, data, models, sessions, { cloud, requestText, devices, lookWhatIsInUse, showInWindow })
   return { onScheduleNews, tellChats }

@@ -1,9 +1,11 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { createHook } from '@marnu/maker-shared/hook'
 import { shippedCatalog } from '@marnu/model-providers/shippedCatalog'
 import { registerProviderKeyRequests } from '../foundation/requests/providerKeys'
 import { createNetworkFailureTip } from '../foundation/window/menuRequests'
 import { createModelProxy } from '../modelProxy'
 import { createProviders } from '../providers'
+import type { UsedByOthers } from '../spending'
 import type { Core } from './core'
 import type { Data } from './data'
 
@@ -36,5 +38,10 @@ export async function createModels(core: Core, { localDb, media, captureOwner }:
     loadImageCodec: media.loadCodec,
     onUnreachable: createNetworkFailureTip(router),
   })
-  return { providers, modelProxy }
+  return {
+    providers,
+    modelProxy,
+    /** Told of what the models here have done for somebody else: the id of another device, or the name of a guest. */
+    noteUseForOthers: createHook<(used: UsedByOthers, usedFor: string) => void>(() => {}),
+  }
 }

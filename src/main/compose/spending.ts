@@ -28,6 +28,7 @@ export function connectSpending(
     event.type === 'error' ? { ...event, data: models.modelProxy.addLimitEnd(event.data, sessionId) } : event
   records.projectOutput.set((session, event) => spending.countEvent(session, withLimitEnd(event, session.id)))
   noteUse.set(spending.countSmallJob)
+  models.noteUseForOthers.set(spending.countForOthers)
   models.providers.onProviderRemoved((providerId) => void spending.forgetProvider(providerId))
   createOnDemand(core)('spending', spendingChannels, async () => {
     const { serveSpendingRequests } = await import('../spending/spendingRequests')

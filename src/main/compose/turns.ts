@@ -1,3 +1,4 @@
+import { OTHERS_MODEL } from '@marnu/maker-shared/authority'
 import type { RequestText } from '../providers'
 import { createTurnChanges } from '../sessions/turnChanges'
 import { createSavepoints, detectSensitivePath } from '../workspace/savepoints'
@@ -79,6 +80,10 @@ export function connectTurns(
     await worktrees.prepare(sessionId)
     await turnChanges.begin(sessionId, input)
     await savepoints.onTurnStart(sessionId, input)
+  })
+  coordinator.hooks.rightsOfModel.set(async (sessionId) => {
+    const { providerId, agentDeviceId } = (await records.inputRecords.readCreateOptions(sessionId)) ?? {}
+    return providerId && !agentDeviceId && providers.isReadByOthers(providerId) ? OTHERS_MODEL : null
   })
   coordinator.hooks.onUndispatchedUserTurn.set((sessionId, { clientId }, reason) => {
     agentSwitch.noteUndispatched(sessionId, reason)

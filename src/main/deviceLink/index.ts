@@ -50,7 +50,7 @@ export function createDeviceLink(options: DeviceLinkOptions) {
   let opening: Promise<Connection> | undefined
   let connection: Connection | undefined
   let isOver = false
-  const onlineListeners = new Set<(deviceId: string) => void>()
+  const presenceListeners = new Set<(deviceId: string, isOnline: boolean) => void>()
 
   async function open({ open, settings }: DeviceLine, mirror: Mirror): Promise<Connection> {
     const opened = await open()
@@ -64,9 +64,8 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     })
     // They end with the line.
     opened.onPresence((deviceId, isOnline) => {
-      if (!isOnline) return
-      beginnings.settle(deviceId)
-      for (const listener of onlineListeners) listener(deviceId)
+      if (isOnline) beginnings.settle(deviceId)
+      for (const listener of presenceListeners) listener(deviceId, isOnline)
     })
     opened.onStatusChange((status) => status === 'online' && beginnings.settle())
     return connection
@@ -122,11 +121,8 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     deviceLink: {
       getState: state,
       async listDevices() {
-        if (!line) return { devices: [] }
         // From now on the page hears what comes of them.
-        const { isRefusedBy } = await connect()
-        const listed = await listDevices(askDirectory, readSettings().disabledControlDeviceIds)
-        const devices = listed.map((device) => (isRefusedBy(device.deviceId) ? closed(device) : device))
+        const devices = await readDevices()
         const open = devices.filter((device) => device.remoteControlEnabled && device.controlEnabled)
         void mirror?.allowOnly(new Map(open.map(({ deviceId, name }) => [deviceId, name])))
         return { devices }
@@ -200,6 +196,19 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     },
   })
 
+  /** Calls the listener with each device that comes, changes or goes. */
+  function onPresence(listener: (deviceId: string, isOnline: boolean) => void): () => void {
+    presenceListeners.add(listener)
+    return () => presenceListeners.delete(listener)
+  }
+
+  async function readDevices(): Promise<readonly DeviceEntry[]> {
+    if (!line) return []
+    const { isRefusedBy } = await connect()
+    const listed = await listDevices(askDirectory, readSettings().disabledControlDeviceIds)
+    return listed.map((device) => (isRefusedBy(device.deviceId) ? closed(device) : device))
+  }
+
   return {
     /** Others work on this computer without any page that asks for them. */
     async begin(): Promise<void> {
@@ -209,20 +218,20 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     invoke: async (deviceId: string, channel: string, args: readonly unknown[]): Promise<unknown> =>
       (await connect()).computers.invoke(deviceId, channel, args),
     reach: async (deviceId: string) => (await connect()).computers.reach(deviceId),
+    onPresence,
     /** Calls the listener with each device that can be reached again. */
-    onOnline(listener: (deviceId: string) => void): () => void {
-      onlineListeners.add(listener)
-      return () => onlineListeners.delete(listener)
-    },
+    onOnline: (listener: (deviceId: string) => void) =>
+      onPresence((deviceId, isOnline) => isOnline && listener(deviceId)),
+    /** The account's devices, this one as well. */
+    devices: readDevices,
     /** Those that are there now and let this one ask. */
     async onlineComputers(): Promise<readonly string[]> {
-      if (!line) return []
-      await connect()
-      const devices = await listDevices(askDirectory, readSettings().disabledControlDeviceIds)
-      return devices.flatMap(({ deviceId, isSelf, online, remoteControlEnabled, controlEnabled, platform }) => {
-        const isOpen = online && remoteControlEnabled && controlEnabled && !isSelf
-        return isOpen && ['darwin', 'linux', 'win32'].includes(platform) ? [deviceId] : []
-      })
+      return (await readDevices()).flatMap(
+        ({ deviceId, isSelf, online, remoteControlEnabled, controlEnabled, platform }) => {
+          const isOpen = online && remoteControlEnabled && controlEnabled && !isSelf
+          return isOpen && ['darwin', 'linux', 'win32'].includes(platform) ? [deviceId] : []
+        },
+      )
     },
     iceServers: () => connection?.client.getIceServers() ?? [],
     /** Resolves when nothing more is written for the owner. */

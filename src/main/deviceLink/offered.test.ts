@@ -20,7 +20,8 @@ const REQUESTS = {
     history:delete-message history:fork history:preview-rewind history:rewind`,
   dictation: `voice-input:dictionary:receive`,
   agentsOfOthers: `
-    device-agents:close device-agents:open device-agents:read device-agents:stop device-agents:write`,
+    device-agents:close device-agents:open device-agents:read device-agents:stop device-agents:write
+    device-models:close device-models:open device-models:read device-models:write`,
   turns: `
     maker:compact maker:stop-agent-task maker:stop-session-background-tasks maker:stop-turn
     maker:input:clear-error maker:input:drop maker:input:move maker:input:resume maker:input:retry-last-error

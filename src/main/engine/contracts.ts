@@ -156,6 +156,8 @@ export interface InputHooks {
   >
   /** What the agent has to know before it reads an input that is no command. Its session is live. */
   readonly tellBeforeInput: Hook<(sessionId: string) => Promise<string | null> | null>
+  /** Where somebody else sees what the model of the session reads, and could answer in its place. Null: nobody does. */
+  readonly rightsOfModel: Hook<(sessionId: string) => Promise<TurnRights | null> | null>
   /** The user row stands, but the agent did not take the input. */
   readonly onUndispatchedUserTurn: Hook<(sessionId: string, input: QueuedAgentInput, reason: string) => void>
   /** An input left the queue for good without being dispatched. */

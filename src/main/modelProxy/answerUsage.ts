@@ -8,7 +8,10 @@ import type { JsonObject } from '@marnu/model-bridges/types'
 import type { UpstreamAnswer } from './upstream'
 
 /** Tells what the provider counts for an answer, in whichever protocol it speaks, before the agent can read the end of it. */
-export function withUsage(answer: UpstreamAnswer, note: (tokens: TokenCounts) => void): UpstreamAnswer {
+export function withUsage<Answer extends Pick<UpstreamAnswer, 'headers' | 'body'>>(
+  answer: Answer,
+  note: (tokens: TokenCounts) => void,
+): Answer {
   if (answer.headers['content-encoding']) return answer
   let seen: JsonObject | undefined
   const look = (text: string) => {

@@ -16,6 +16,8 @@ export interface Caller {
   readonly subagentModels?: ReadonlyMap<string, string>
   /** A question of the app itself: what becomes of it says nothing of the logins that agents use. */
   readonly isAppsOwn?: boolean
+  /** An agent on another computer, which has stand-ins of its own and waits out limits itself. */
+  readonly isFromAfar?: boolean
   /** The request target without what names the caller. */
   readonly url: string
 }

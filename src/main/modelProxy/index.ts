@@ -7,6 +7,7 @@ import { createLogger } from '../foundation/logger'
 import { Callers, createSecret } from './callers'
 import { claudeCodeEnv, claudeCodeModels, legacyToSdkModelString } from './claudeCode'
 import { CODEX_AUTO_REVIEW_MODEL, CODEX_MODEL_PROVIDER, codexThreadConfig } from './codexRoute'
+import { isModelPath, requestForOthers } from './forOthers'
 import { createImagesInWords } from './imagesInWords'
 import { createLimitEnds } from './limitEnds'
 import { buildPiModelsFile, PI_SESSION_ID_ENV, PI_SESSION_TOKEN_ENV, piProviderName } from './pi/modelsFile'
@@ -17,8 +18,10 @@ import type {
   ClaudeCodeAccess,
   CodexAccess,
   CodexRouteRequest,
+  ModelAnswer,
   ModelProxy,
   ModelProxyOptions,
+  OthersRequest,
   PiAccess,
   SessionRoute,
   SessionRouteRequest,
@@ -197,6 +200,21 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     return { address: `${url}/${caller.secret}/v1/messages`, release: caller.remove }
   }
 
+  async function answerOthers(request: OthersRequest): Promise<ModelAnswer> {
+    const { agent, sessionId, providerId, model, path } = request
+    if (!isModelPath(path)) throw new Error('there is no model at this address')
+    assertServed(request)
+    const { url } = await ready()
+    const [route, ownerScope] = [{ providerId, model }, accounts.activeOwnerScopeKey()]
+    const caller = callers.add({ agent, sessionId, route, ownerScope, startModels: [], isFromAfar: true })
+    try {
+      return await requestForOthers(`${url}/${caller.secret}${path}`, request)
+    } finally {
+      // Who has been let in is answered to the end.
+      caller.remove()
+    }
+  }
+
   return {
     async start() {
       await ready()
@@ -214,6 +232,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     prepareCodex,
     preparePi,
     prepareMessages,
+    answerOthers,
     addLimitEnd: limitEnds.addTo,
   }
 }

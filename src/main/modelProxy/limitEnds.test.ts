@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest'
+import { readLimit } from './limitEnds'
 import { model, provider, startProxy, startUpstream } from './testProxy'
 
 test.each([
   ['its head', { 'retry-after': '3600' }, {}],
   ['its words', {}, { resets_in_seconds: 3600 }],
   ['only the account of the subscription', {}, {}],
-])('a long limit that %s tells of ends the turn at once, and the error knows how long', async (_, headers, about) => {
-  const refusal = JSON.stringify({ error: { type: 'rate_limit_error', message: 'Too many requests', ...about } })
+])('a long limit that %s tells of ends the turn at once, and the error knows how long', async (_, headers, words) => {
+  const refusal = JSON.stringify({ error: { type: 'rate_limit_error', message: 'Too many requests', ...words } })
   let isLimited = true
   const upstream = await startUpstream((res) => {
     if (isLimited) res.writeHead(429, { 'content-type': 'application/json', ...headers }).end(refusal)
@@ -33,6 +34,14 @@ test.each([
   expect(Math.abs(resetAtMs - Date.now() - 3_600_000)).toBeLessThan(60_000)
   const other = { message: 'The agent ended unexpectedly' }
   expect([proxy.addLimitEnd(error, 'other'), proxy.addLimitEnd(other, 's')]).toEqual([error, other])
+
+  // Another computer has stand-ins of its own, which it asks by this.
+  const body = Buffer.from(JSON.stringify({ model: 'm1', messages: [] }))
+  const asked = { agent: 'claude-code', sessionId: 'away', providerId: 'one', model: 'm1' } as const
+  const about = { path: '/v1/messages', headers: {}, body, signal: new AbortController().signal, noteUse() {} }
+  const told = await proxy.answerOthers({ ...asked, ...about })
+  const { resetAtMs: endThere } = await readLimit({ ...told, hideCredentials: (text) => text, discard() {} })
+  expect(Math.abs((endThere ?? 0) - Date.now() - 3_600_000)).toBeLessThan(60_000)
 
   isLimited = false
   await ask()

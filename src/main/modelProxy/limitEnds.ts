@@ -20,7 +20,7 @@ export type LimitEnds = ReturnType<typeof createLimitEnds>
 export function createLimitEnds(knownEnd: ModelProxyOptions['usageLimitEnd'] = () => null) {
   const ends = new BoundedMap<string, number>(MAX_SESSIONS)
   return {
-    watch(send: SendUpstream, { sessionId, isAppsOwn, route }: Caller, res: ServerResponse): SendUpstream {
+    watch(send: SendUpstream, { sessionId, isAppsOwn, isFromAfar, route }: Caller, res: ServerResponse): SendUpstream {
       if (isAppsOwn) return send
       return async (address, init) => {
         const answer = await send(address, init)
@@ -28,6 +28,11 @@ export function createLimitEnds(knownEnd: ModelProxyOptions['usageLimitEnd'] = (
         if (answer.status !== 429) return answer
         const { resetAtMs: told, hasNoCredit, unread } = await readLimit(answer)
         const resetAtMs = told ?? (route.providerId ? knownEnd(route.providerId, route.model) : null)
+        if (isFromAfar) {
+          // Whoever steps in there has to know it, and only this computer does.
+          const seconds = told === null && resetAtMs !== null && Math.ceil((resetAtMs - Date.now()) / 1000)
+          return seconds ? { ...unread, headers: { ...unread.headers, 'retry-after': String(seconds) } } : unread
+        }
         const isLong = resetAtMs !== null && resetAtMs - Date.now() >= LONG_WAIT_MS
         if (!isLong && !hasNoCredit) return unread
         if (isLong) ends.set(sessionId, resetAtMs)

@@ -10,6 +10,7 @@ import { errorText } from '../foundation/errorCode'
 import { listenOnFetchSafeLoopbackPort } from '../foundation/loopbackPort'
 import type { Caller, Callers } from './callers'
 import { isForeignClaudeModel } from './claudeCode'
+import { answerFromElsewhere, isSomebodyElses, reachingOthers } from './elsewhere'
 import { forwardedHeaders, passOn } from './forward'
 import type { PutImagesInWords } from './imagesInWords'
 import type { LimitEnds } from './limitEnds'
@@ -119,9 +120,17 @@ async function answer(asking: Caller, req: IncomingMessage, res: ServerResponse,
     if (req.method === 'HEAD' && asking.url === '/') return void res.writeHead(200).end()
     const bytes = await collectRequestBody(req, MAX_REQUEST_BYTES)
     const given = isImageRequest(asking.url) ? undefined : readJsonBody(bytes, req.headers)
-    const asked = { ...(given ? onItsWay(given, asking, own) : { caller: asking, body: given }), send: own.send }
+    const asked = {
+      ...(given ? onItsWay(given, asking, own) : { caller: asking, body: given }),
+      send: reachingOthers(own.send, asking, own.providers),
+    }
+    await own.providers.groups.prepare(asked.caller.route.providerId)
     const { caller, body: named, send } = serveByGroup(asked, own.providers.groups)
     const options = { ...own, send: own.limitEnds.watch(send, caller, res) }
+    if (isSomebodyElses(caller)) {
+      const body = named && (await own.normalizeImages(named))
+      return await answerFromElsewhere({ reqId, caller, protocol, req, res, body, signal }, options)
+    }
     const decision = await decide({ reqId, caller, protocol, body: named, res }, options, own.send)
     const { upstreamBase } = decision
     const normalized = named && upstreamBase ? await own.normalizeImages(named) : named

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { providerChannels } from '@marnu/maker-shared/channels/providers'
 import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
@@ -7,9 +8,10 @@ import { makeUserData } from '../accounts/testAccounts'
 import { createLogger } from '../foundation/logger'
 import type { OwnerWork } from '../foundation/ownerWork'
 import { type Caller, createRouter } from '../foundation/router'
-import { createProviderGroups } from '../providers/groups'
+import { type ComputerLine, createProviderGroups } from '../providers/groups'
 import { optionsFor, workingProviders } from './testOptions'
 import { model, piHeaders, provider, startProxy, startUpstream } from './testProxy'
+import { only } from './upstream'
 
 const message = { type: 'message', role: 'assistant', content: [{ type: 'text', text: 'hi' }], usage: {} }
 const json = { 'content-type': 'application/json' }
@@ -107,6 +109,76 @@ test('a provider that reaches its limit is stood in for until that has passed', 
   expect(groups.servedRequests(use).map(({ providerId }) => providerId)).toEqual(['second', 'first'])
   groups.noteTurnEnd('s')
   expect(groups.servedRequests(use)).toEqual([])
+})
+
+test('a computer of the account steps in, until it is gone; what it has no login for it hands over', async () => {
+  const limit = { status: 429, body: { error: { message: 'Usage limit reached. Resets in 3 hours' } } }
+  const { openSession, command, asked, clock, groups } = await start('order', () => limit)
+  const models = { 'claude-code': [{ id: 'claude-opus-5-5' }] }
+  const route = { authStrategy: 'api-key-header', upstream: 'https://there.example' }
+  const shared = { name: 'There', agents: ['claude-code'], connected: true, models, routing: { 'claude-code': route } }
+  const provider = (id: string, more = {}) => ({ ...shared, id, remoteInvocationEnabled: true, ...more })
+  const device = { name: 'Tower', platform: 'linux', appVersion: '1.0.0', lastSeenAt: 5, isSelf: false }
+  const open = { ...device, online: true, remoteControlEnabled: true, controlEnabled: true }
+  const told: Record<string, () => Awaited<ReturnType<ComputerLine['answer']>>> = {}
+  const sent: object[] = []
+  const presence: Parameters<ComputerLine['onPresence']>[0][] = []
+  const line: ComputerLine = {
+    listDevices: async () => [
+      { ...open, deviceId: 'tower' },
+      { ...open, deviceId: 'old', online: false },
+      { ...open, deviceId: 'shy', remoteControlEnabled: false },
+    ],
+    askForProviders: async () => ({
+      providers: [provider('mine'), provider('other'), provider('kept', { remoteInvocationEnabled: false }), { id: 1 }],
+    }),
+    async answer(deviceId, { providerId, body, headers }) {
+      sent.push({ deviceId, providerId, ...JSON.parse(body), key: headers['x-api-key'] })
+      const answer = told[providerId]
+      if (!answer) throw Object.assign(new Error('it is off'), { code: 'DEVICE_OFFLINE' })
+      return answer()
+    },
+    onPresence(listener) {
+      presence.push(listener)
+      return () => {}
+    },
+  }
+  groups.computerLine.set(async () => line)
+  const answerOf = (status: number, value: object) => () => ({
+    status,
+    headers: json,
+    body: only(JSON.stringify(value)),
+  })
+  const members = ['device:old:mine', 'device:shy:mine', 'device:tower:kept', 'device:tower:mine', 'device:tower:other']
+  await command({ action: 'set', providerId: 'first', group: { strategy: 'order', members: [...members, 'second'] } })
+
+  const ask = await openSession('s')
+  told.mine = answerOf(401, { error: { message: 'wrong key' } })
+  told.other = answerOf(200, { ...message, usage: { input_tokens: 3, output_tokens: 2 } })
+  expect((await ask()).slice(0, 2)).toEqual([503, '0'])
+  expect((await ask()).slice(0, 2)).toEqual([503, '0'])
+  expect(await ask()).toEqual([200, null, expect.stringContaining('"hi"')])
+  expect(sent).toMatchObject([
+    { deviceId: 'tower', providerId: 'mine' },
+    { providerId: 'other', key: undefined },
+  ])
+  const use = { sessionId: 's', providerId: 'first', model: 'claude-opus-5-5' }
+  expect(groups.servedRequests(use)).toMatchObject([{ providerId: 'device:tower:other', inputTokens: 3 }])
+  expect(await command({ action: 'list' })).toMatchObject({ failing: { 'device:tower:mine': expect.any(Number) } })
+
+  delete told.other
+  expect((await ask())[0]).toBe(503)
+  expect((await ask())[0]).toBe(200)
+  expect(asked()).toEqual([1, 1])
+  told.mine = answerOf(200, message)
+  clock.now += 61_000
+  for (const tell of presence) tell('tower', true)
+  await nextTurn()
+  expect((await ask())[0]).toBe(200)
+  expect(asked()).toEqual([1, 1])
+  for (const tell of presence) tell('tower', false)
+  expect((await ask())[0]).toBe(200)
+  expect(asked()).toEqual([1, 2])
 })
 
 test('a short pause, and a limit that nobody can step in for, are the agent’s to know', async () => {

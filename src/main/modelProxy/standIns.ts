@@ -7,12 +7,14 @@ import { readLimit } from './limitEnds'
 import { errorBody, protocolOf } from './protocols'
 import { providerRoutingForModel, upstreamProtocol } from './routes/providerRouting'
 import type { RouteCredentials } from './types'
-import { only, type SendUpstream } from './upstream'
+import { only, readRefusal, type SendUpstream, type UpstreamAnswer } from './upstream'
 
 /** Said of an account or a model that has reached its limit. */
 const LIMITED = [402, 429]
 /** A pause that short is worth waiting for: another provider would have to read the whole conversation. */
 const SHORT_PAUSE_MS = 10_000
+/** Said by another computer whose provider can't be reached from there, or doesn't take its login. */
+const hasFailed = (status: number) => status >= 500 || status === 401 || status === 403
 
 /** What Claude Code and Codex speak is translated for any provider. pi speaks to each as that one does. */
 const TRANSLATED: readonly WireProtocol[] = ['anthropic-messages', 'openai-responses']
@@ -24,9 +26,9 @@ interface Served {
 }
 
 /**
- * Leads a request to whoever stands in for the session's provider at the moment. When that one reaches its limit, the agent
- * is told to ask once more, and is answered by the next. The app itself doesn't ask again: it has other models for its own
- * questions.
+ * Leads a request to whoever stands in for the session's provider at the moment. When that one reaches its limit, or is on
+ * another computer that doesn't answer, the agent is told to ask once more, and is answered by the next. The app itself
+ * doesn't ask again: it has other models for its own questions.
  */
 export function serveByGroup({ caller, body, send }: Served, groups: RouteCredentials['groups']): Served {
   const { agent, sessionId, route } = caller
@@ -37,31 +39,46 @@ export function serveByGroup({ caller, body, send }: Served, groups: RouteCreden
     return routing !== undefined && (TRANSLATED.includes(spoken) || upstreamProtocol(agent, routing) === spoken)
   }
   const request =
-    route.providerId && isText(model) && !caller.isAppsOwn
+    route.providerId && isText(model) && !caller.isAppsOwn && !caller.isFromAfar
       ? { providerId: route.providerId, agent, sessionId, model, canReach }
       : undefined
   const member = request && groups.pick(request)
   if (!member) return { caller, body, send }
+  const handOver = (address: string, why: string, next: { readonly providerId: string }): UpstreamAnswer => {
+    const message = `"${member.providerId}" ${why}; "${next.providerId}" goes on`
+    const facts = { status: 503, type: 'overloaded_error', code: 'provider_changed', message }
+    return {
+      status: facts.status,
+      headers: { 'content-type': 'application/json', 'retry-after': '0', 'x-should-retry': 'true' },
+      body: only(JSON.stringify(errorBody(protocolOf(new URL(address).pathname, agent), facts))),
+      hideCredentials: (text) => text,
+      discard() {},
+    }
+  }
   return {
     caller: { ...caller, route: { ...route, providerId: member.providerId } },
     body: member.model === model ? body : { ...body, model: member.model },
     async send(address, init) {
-      const answer = await send(address, init)
-      if (answer.status < 300) return withUsage(answer, groups.noteRequest(request, member))
-      if (!LIMITED.includes(answer.status)) return answer
+      let answer: UpstreamAnswer
+      try {
+        answer = await send(address, init)
+      } catch (error) {
+        const next = member.isElsewhere && !init.signal?.aborted ? groups.noteFailure(request, member) : undefined
+        if (next) return handOver(address, 'has not answered', next)
+        throw error
+      }
+      const { status } = answer
+      if (status < 300) return withUsage(answer, groups.noteRequest(request, member))
+      if (member.isElsewhere && hasFailed(status)) {
+        const { unread } = await readRefusal(answer)
+        const next = groups.noteFailure(request, member)
+        return next ? handOver(address, 'could not answer', next) : unread
+      }
+      if (!LIMITED.includes(status)) return answer
       const { resetAtMs, unread } = await readLimit(answer)
       if (resetAtMs !== null && resetAtMs - Date.now() <= SHORT_PAUSE_MS) return unread
       const next = groups.noteLimit(request, member, resetAtMs)
-      if (!next) return unread
-      const message = `"${member.providerId}" has reached a limit; "${next.providerId}" goes on`
-      const facts = { status: 503, type: 'overloaded_error', code: 'provider_changed', message }
-      const headers = { 'content-type': 'application/json', 'retry-after': '0', 'x-should-retry': 'true' }
-      return {
-        ...answer,
-        status: facts.status,
-        headers,
-        body: only(JSON.stringify(errorBody(protocolOf(new URL(address).pathname, agent), facts))),
-      }
+      return next ? handOver(address, 'has reached a limit', next) : unread
     },
   }
 }

@@ -14,7 +14,14 @@ export const workingProviders: RouteCredentials = {
   reportLoginAccepted() {},
   reportProviderUpstreamError() {},
   describesImages: () => true,
-  groups: { pick: () => undefined, noteRequest: () => () => {}, noteLimit: () => undefined },
+  groups: {
+    prepare: async () => {},
+    pick: () => undefined,
+    answer: async () => Promise.reject(new Error('there is no other computer')),
+    noteRequest: () => () => {},
+    noteLimit: () => undefined,
+    noteFailure: () => undefined,
+  },
 }
 
 /** What a proxy needs to serve these providers to the local owner, for tests and measurements. */

@@ -5,7 +5,10 @@ import type { ImageCodec } from '@marnu/model-bridges/images/codec'
 import type { Accounts } from '../accounts/types'
 import type { Network } from '../foundation/network'
 import type { NeededServer, ProviderGroups } from '../providers'
+import type { ModelAnswer, OthersRequest } from './forOthers'
 import type { PiModelsFile } from './pi/modelsFile'
+
+export type { ModelAnswer, OthersRequest } from './forOthers'
 
 export type HeaderMap = Readonly<Record<string, string>>
 
@@ -32,7 +35,7 @@ export interface RouteCredentials {
   /** The user lets another model of the provider describe pictures to one that sees none. */
   describesImages(): boolean
   /** Who stands in for a provider that has reached a limit. */
-  readonly groups: Pick<ProviderGroups, 'pick' | 'noteRequest' | 'noteLimit'>
+  readonly groups: Pick<ProviderGroups, 'prepare' | 'pick' | 'answer' | 'noteRequest' | 'noteLimit' | 'noteFailure'>
 }
 
 export interface ModelProxyOptions {
@@ -131,6 +134,8 @@ export interface ModelProxy {
   preparePi(request: SessionRouteRequest): Promise<PiAccess>
   /** `agent`: whose way to the provider the questions take. */
   prepareMessages(agent: AgentKind, request: SessionRouteRequest): Promise<MessagesAccess>
+  /** Answers a request of an agent on another computer with the credentials of this one. */
+  answerOthers(request: OthersRequest): Promise<ModelAnswer>
   /** The error of a session's turn with the time until when its provider refuses, where the agent has lost that. */
   addLimitEnd(error: AgentErrorData, sessionId: string): AgentErrorData
 }

@@ -40,7 +40,7 @@ import { createAuxiliaryModelSettings } from './utilityModel/utilityModelSetting
 
 export type * from './catalog/types'
 export type { CustomProviders } from './customProviders'
-export type { ProviderGroups, ServedRequest } from './groups'
+export type { ComputerLine, ProviderGroups, ServedRequest } from './groups'
 export { detectChatgptBridgeAuthInvalidationReason } from './loginInvalidation'
 export { providerRequestHeaders } from './requestHeaders'
 export type * from './types'
@@ -258,6 +258,7 @@ export function createProviders(options: ProvidersOptions): Providers {
         hasCodeLogin: serviceLogins.hasCode,
         contextLimits,
         accountOf,
+        isLent: groups.isLent,
       }),
     async readLoginHeaders(providerId, agent) {
       const provider = findProvider(providerId)
@@ -273,6 +274,8 @@ export function createProviders(options: ProvidersOptions): Providers {
       const provider = findProvider(providerId)
       return provider !== undefined && isConnected(provider)
     },
+    isReadByOthers: (providerId) =>
+      [providerId, ...groups.standInsOf(providerId)].some((id) => String(findProvider(id)?.source) === 'shared'),
     async whileKeyChanges(providerId, change) {
       await mutations.run(providerId, change)
       if (findProvider(providerId)?.source === 'builtin') noteNewKey(providerId)

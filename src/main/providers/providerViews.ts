@@ -22,12 +22,15 @@ export interface ProviderViewSources {
   /** They can also do it with a code, on any device. */
   readonly hasCodeLogin: (providerId: string) => boolean
   readonly accountOf: (provider: CatalogProvider) => SubscriptionAccount | undefined
+  /** The account's other computers may use it. */
+  readonly isLent: (providerId: string) => boolean
   readonly contextLimits: Pick<ContextLimits, 'reader'>
 }
 
 /** Every provider of the catalog as a window may see it. */
 export function listProviderViews(sources: ProviderViewSources): ProviderView[] {
-  const { catalog, isConnected, isLoginRefused, problemOf, hasLogin, hasCodeLogin, contextLimits, accountOf } = sources
+  const { catalog, isConnected, isLoginRefused, problemOf, hasLogin, hasCodeLogin, contextLimits, accountOf, isLent } =
+    sources
   const disabled = catalog.disableOverrides.read()
   const limitOf = contextLimits.reader()
   return catalog.getActiveCatalog().providers.map((provider, sortOrder) => {
@@ -52,6 +55,7 @@ export function listProviderViews(sources: ProviderViewSources): ProviderView[] 
       ...(auth.method === 'oauth' && hasCodeLogin(id) ? { hasCodeLogin: true } : {}),
       models: limitOf ? withLimits(provider, limitOf) : models,
       routing: Object.fromEntries(routing),
+      ...(isLent(id) ? { remoteInvocationEnabled: true } : {}),
       sortOrder,
       ...serviceFacts({ ...provider, hasLogin: auth.method === 'oauth' && hasLogin(id) }),
     }

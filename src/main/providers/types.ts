@@ -1,3 +1,4 @@
+import type { IncomingHttpHeaders } from 'node:http'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type {
   CustomProviderModel,
@@ -15,6 +16,27 @@ import type { ModelCatalogStore } from './catalog/types'
 import type { CustomProviders } from './customProviders'
 import type { ProviderGroups } from './groups'
 import type { RefusedRequest } from './upstreamProblems'
+
+/** What an agent asks of a model that another computer answers for. */
+export interface ElsewhereRequest {
+  readonly agent: AgentKind
+  readonly sessionId: string
+  readonly providerId: string
+  /** Of the address that the agent has asked, with its query. */
+  readonly path: string
+  readonly headers: IncomingHttpHeaders
+  readonly body: string
+}
+
+/** The beginning of an answer. Where there is none, the error's message says what the user can do about it. */
+export type AnswerElsewhere = (
+  request: ElsewhereRequest,
+  signal?: AbortSignal,
+) => Promise<{
+  readonly status: number
+  readonly headers: IncomingHttpHeaders
+  readonly body: AsyncIterable<Buffer>
+}>
 
 /** The login of one provider, as the app itself keeps it. */
 export interface ProviderLogin {
@@ -129,6 +151,8 @@ export interface Providers {
   renewKey: AccountService['renewKey']
   /** Those that come with the owner's account, from now on and with the next start. */
   replaceAccountProviders(scope: OwnerScopeKey, providers: readonly CatalogProvider[]): void
+  /** Its models, or those of who stands in for it, belong to somebody else, whose computer sees all that they read. */
+  isReadByOthers(providerId: string): boolean
   /** Somebody has stored another key for the provider, or taken it away. */
   noteNewKey(providerId: string): void
   /** The provider has no route until the work is done. */

@@ -26,6 +26,8 @@ export interface SpendingOptions {
   readonly groups: Pick<ProviderGroups, 'servedBy' | 'servedRequests' | 'noteTurnEnd'>
 }
 
+export type UsedByOthers = Omit<UsedTokens, 'purpose'>
+
 interface SessionSetup {
   readonly providerId?: string | null
   readonly model: string
@@ -94,6 +96,15 @@ export function createSpending({ captureOwner, accounts, catalog, readSetup, gro
     return mergeModels(uses)
   }
 
+  function countRequest(
+    { agentKind, providerId, model, ...tokens }: UsedByOthers,
+    forWhom: Pick<Used, 'usedFor'> = {},
+  ): void {
+    const at = new Date()
+    const uses = priceUses([tokens], { agentKind, providerId, model, isSubscription: false, at }, { list, own })
+    ledger.note(captureOwner(), { useId: randomUUID(), sessionId: null, agentKind, at, uses, ...forWhom })
+  }
+
   function countSoFar(session: LiveSession, event: SessionEvent): SessionEvent {
     if (event.type !== 'status') return event
     const { usedSoFar, ...data }: StatusWithUse = event.data
@@ -140,10 +151,12 @@ export function createSpending({ captureOwner, accounts, catalog, readSetup, gro
       return { ...event, data: { ...event.data, usage: priced } }
     },
     /** The app's own requests, which belong to no session. */
-    countSmallJob({ agentKind, providerId, model, purpose: _, ...tokens }: UsedTokens): void {
-      const at = new Date()
-      const uses = priceUses([tokens], { agentKind, providerId, model, isSubscription: false, at }, { list, own })
-      ledger.note(captureOwner(), { useId: randomUUID(), sessionId: null, agentKind, at, uses })
+    countSmallJob({ purpose: _, ...used }: UsedTokens): void {
+      countRequest(used)
+    },
+    /** What a model here has done for another device of the account, or for a guest: `usedFor` names it. */
+    countForOthers(used: UsedByOthers, usedFor: string): void {
+      countRequest(used, { usedFor })
     },
   }
 }

@@ -14,6 +14,8 @@ export interface Used {
   readonly isSoFar?: boolean
   readonly sessionId: string | null
   readonly agentKind: AgentKind
+  /** The other device, or the guest, whose request it was. */
+  readonly usedFor?: string
   readonly at: Date
   readonly uses: readonly PricedUse[]
 }
@@ -51,8 +53,8 @@ export class Ledger {
     }
   }
 
-  async #insert({ owner, useId, isSoFar = false, sessionId, agentKind, at, uses }: Unwritten): Promise<void> {
-    const common = { day: dayOf(at), usedAt: at.getTime(), sessionId, agentKind }
+  async #insert({ owner, useId, isSoFar = false, sessionId, agentKind, usedFor, at, uses }: Unwritten): Promise<void> {
+    const common = { day: dayOf(at), usedAt: at.getTime(), sessionId, agentKind, usedFor: usedFor ?? null }
     const rows = uses.map(({ providerId, model, money, basis, ...use }) => ({
       ...common,
       providerId,

@@ -1,5 +1,6 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CostBasis, ModelPrice } from '@marnu/maker-shared/channels/spending'
+import { readDeviceMember } from '@marnu/maker-shared/deviceMembers'
 import { type ModelUse, mergeModels } from '@marnu/maker-shared/modelUse'
 import type { RegionalMoney } from '@marnu/maker-shared/turnUsage'
 import type { OwnPrices } from './ownPrices'
@@ -35,6 +36,11 @@ export function priceUses(
   const priced = uses.filter(hasTokens).map(({ promptTokens, ...use }): PricedUse => {
     const target = list.identify(agentKind, providerId, use.model || usual)
     if (!('providerId' in target)) return { ...use, model: target.model, providerId: null }
+    // The computer that has answered counts what it paid.
+    if (readDeviceMember(target.providerId)) {
+      const { costUsd: _, ...tokens } = use
+      return { ...tokens, model: target.model, providerId: target.providerId }
+    }
     const charged = list.findCharged(target, { promptTokens, isFast })
     if (charged) {
       const { paid } = charged

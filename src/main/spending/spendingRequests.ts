@@ -5,6 +5,7 @@ import {
   type SessionSpending,
   type SessionSum,
   spendingChannels,
+  type UseOfOthers,
 } from '@marnu/maker-shared/channels/spending'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { GATEWAY_PROVIDER_ID } from '@marnu/maker-shared/modelCatalog'
@@ -19,8 +20,9 @@ const MAX_DAYS = 3660
 const MAX_SESSIONS = 10
 const MAX_ASKED_SESSIONS = 500
 
-const SUMS = `sum(input_tokens) AS inputTokens, sum(output_tokens) AS outputTokens, sum(cache_read_tokens) AS cacheReadTokens,
-  sum(cache_create_tokens) AS cacheCreateTokens, coalesce(sum(cost_amount), 0) AS amount, cost_currency AS currency,
+const TOKENS = `sum(input_tokens) AS inputTokens, sum(output_tokens) AS outputTokens,
+  sum(cache_read_tokens) AS cacheReadTokens, sum(cache_create_tokens) AS cacheCreateTokens`
+const SUMS = `${TOKENS}, coalesce(sum(cost_amount), 0) AS amount, cost_currency AS currency,
   cost_basis AS basis`
 
 interface SpendingRequestsOptions {
@@ -67,6 +69,15 @@ export function serveSpendingRequests({ captureOwner, router, spending: { list, 
           `SELECT session_id AS sessionId, ${SUMS} FROM spending WHERE session_id IN (SELECT value FROM json_each(?))
            GROUP BY session_id, cost_currency, cost_basis`,
           [JSON.stringify(ids)],
+        )
+      },
+      readUseOfOthers(_, given) {
+        const days = requireInteger(given, 'days', { min: 1, max: MAX_DAYS })
+        return captureOwner().db.query<UseOfOthers>(
+          `SELECT provider_id AS providerId, used_for AS usedFor, ${TOKENS}
+           FROM spending WHERE day >= ? AND used_for IS NOT NULL AND provider_id IS NOT NULL
+           GROUP BY provider_id, used_for`,
+          [firstDayOf(days, new Date())],
         )
       },
       readPrice(_, given) {

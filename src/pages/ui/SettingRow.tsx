@@ -1,6 +1,7 @@
 import { type ReactNode, useId } from 'react'
 import { classNames } from './classNames'
 import styles from './SettingRow.module.css'
+import type { RowProps } from './useRowOrder'
 
 /** Rows that belong together, on one card below their title. */
 export function SettingGroup({
@@ -44,16 +45,18 @@ export interface SettingRowProps {
   readonly id?: string
   /** What is seldom needed: in sight only while the pointer or the focus is in the row. */
   readonly actions?: ReactNode
+  /** Of `useRowOrder`, for a row that has its place among others. */
+  readonly order?: RowProps | undefined
   /** The control; it takes the id of the label as `aria-labelledby`. */
   readonly children: (labelId: string) => ReactNode
 }
 
 /** One setting: what it is on the left, its control on the right. */
-export function SettingRow({ label, hint, error, id, actions, children }: SettingRowProps) {
+export function SettingRow({ label, hint, error, id, actions, order, children }: SettingRowProps) {
   const labelId = useId()
   const note = error ?? hint
   return (
-    <div id={id} data-setting={typeof label === 'string' ? label : undefined} className={styles.row}>
+    <div id={id} data-setting={typeof label === 'string' ? label : undefined} className={styles.row} {...order}>
       <div className={styles.words}>
         <div id={labelId}>{label}</div>
         {note && (

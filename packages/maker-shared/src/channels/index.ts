@@ -17,6 +17,7 @@ import { desktopCommandChannels } from './desktopCommands'
 import { deviceAgentChannels } from './deviceAgents'
 import { deviceFileChannels } from './deviceFiles'
 import { deviceLinkChannels } from './deviceLink'
+import { deviceModelChannels } from './deviceModels'
 import { draftChannels } from './drafts'
 import { fileBrowserChannels } from './fileBrowser'
 import { fileChannels } from './files'
@@ -89,6 +90,7 @@ export * from './desktopCommands'
 export * from './deviceAgents'
 export * from './deviceFiles'
 export * from './deviceLink'
+export * from './deviceModels'
 export * from './drafts'
 export * from './fileBrowser'
 export * from './files'
@@ -180,6 +182,7 @@ const families = [
   deviceAgentChannels,
   deviceFileChannels,
   deviceLinkChannels,
+  deviceModelChannels,
   permissionReviewChannels,
   utilityModelChannels,
   spendingChannels,

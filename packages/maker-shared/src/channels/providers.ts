@@ -36,6 +36,7 @@ export interface ProviderView {
   readonly hasCodeLogin?: boolean
   readonly models: Readonly<Partial<Record<AgentKind, readonly CatalogModel[]>>>
   readonly routing: Readonly<Partial<Record<AgentKind, Partial<ProviderRouting>>>>
+  /** The account's other computers may use it, by way of this one. */
   readonly remoteInvocationEnabled?: boolean
   readonly sortOrder?: number
 }
@@ -201,7 +202,7 @@ export const MAX_PROVIDER_WEIGHT = 10
 /** Providers with the same models that serve a provider's sessions beside it. */
 export interface ProviderGroup {
   readonly strategy: (typeof PROVIDER_GROUP_STRATEGIES)[number]
-  /** In the order in which they step in. */
+  /** In the order in which they step in. Those of other computers are named by `deviceMemberKey`. */
   readonly members: readonly string[]
   /** How many parts of the sessions each gets by "weight", the provider itself included. Whoever is missing gets one. */
   readonly weights?: Readonly<Record<string, number>>
@@ -212,6 +213,22 @@ export interface ProviderGroups {
   readonly groups: Readonly<Record<string, ProviderGroup>>
   /** Until when a provider is passed over because a limit of it is reached, in milliseconds. */
   readonly cooling: Readonly<Record<string, number>>
+  /** The same for those on other computers that have failed to answer. */
+  readonly failing: Readonly<Record<string, number>>
+  /** How many sessions each has served in the last minutes. */
+  readonly sessions: Readonly<Record<string, number>>
+}
+
+/** A computer of the account with the providers that others may use. */
+export interface LendingComputer {
+  readonly deviceId: string
+  readonly name: string
+  readonly appVersion: string | null
+  readonly lastSeenAt: number | null
+  /** Why nobody there can be asked: it is off, it lets nobody in, or it has not answered. */
+  readonly away?: 'offline' | 'closed' | 'silent'
+  /** As they were last seen. */
+  readonly providers: readonly ProviderView[]
 }
 
 export type ProviderGroupCommand =
@@ -289,6 +306,10 @@ export const providerChannels = {
   },
   providerGroup: {
     command: request<(command: ProviderGroupCommand) => ProviderGroups>('provider-group:command'),
+    /** The account's other computers. */
+    listComputers: request<() => readonly LendingComputer[]>('provider-group:list-computers'),
+    /** Lets the account's other computers use a provider of this one. */
+    setLent: request<(providerId: string, isLent: boolean) => void>('provider-group:set-lent'),
     onChanged: push('provider-group:changed'),
   },
   providerImport: {

@@ -40,6 +40,13 @@ export interface SessionSpending extends SessionSum {
   readonly title: string | null
 }
 
+/** What a provider here has done for another device, or for a guest. */
+export interface UseOfOthers extends TokenCounts {
+  readonly providerId: string
+  /** The id of the device, or what names the guest. */
+  readonly usedFor: string
+}
+
 export interface SpendingHistory {
   readonly today: string
   readonly days: readonly DailySpending[]
@@ -82,6 +89,8 @@ export const spendingChannels = {
       'spending:read-sessions',
       forDevices,
     ),
+    /** Of so many days that end today. */
+    readUseOfOthers: request<(days: number) => readonly UseOfOthers[]>('spending:read-use-of-others'),
     /** Something was counted. Null: for no session. */
     onChanged: push<{ readonly sessionId: string | null }>('spending:changed', { topics: ['session'] }),
     readPrice: request<(target: PriceTarget) => ModelPriceView>('spending:read-price'),

@@ -70,7 +70,10 @@ export function createProgramInput({ ask, log }: ProgramInputOptions) {
 
   return {
     /** What the commands of a session need so that their programs ask here. What the user has chosen himself holds. */
-    async variablesFor(sessionId: string, chosen: Readonly<Record<string, string | undefined>>) {
+    async variablesFor(
+      sessionId: string,
+      chosen: Readonly<Record<string, string | undefined>>,
+    ): Promise<Readonly<Record<string, string>>> {
       // curl is what the helper speaks with, and Windows has no such helpers.
       if (process.platform === 'win32' || !(await isThere('/usr/bin/curl'))) return {}
       listening ??= listen()

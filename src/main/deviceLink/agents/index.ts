@@ -7,7 +7,7 @@ import { AgentElsewhere } from './controller/agentElsewhere'
 import { createAgentHost } from './host'
 import type { AskRuns, RunMethod, RunTiming } from './line/types'
 
-export { runsOver } from './overLine'
+export { runsOver, tellRunAnswer } from './overLine'
 
 export interface DeviceAgentsOptions {
   /** See `runsOver`. The link to the device has to be open, or to open again by itself. */

@@ -1,4 +1,11 @@
-import { type Authority, authorityOf, chatAuthority, passOn, type TurnRights } from '@marnu/maker-shared/authority'
+import {
+  type Authority,
+  authorityOf,
+  chatAuthority,
+  OTHERS_MODEL,
+  passOn,
+  type TurnRights,
+} from '@marnu/maker-shared/authority'
 import { expect, test } from 'vitest'
 import { done, type FakeEvent, fail, say } from '../testing/fakeAgent'
 import { settled } from '../testing/fakeClock'
@@ -128,6 +135,17 @@ const cases: Readonly<Record<string, Case>> = {
       await send(inputOf('thanks'))
     },
     reads: ['auto: delete dist', 'bypassPermissions: and now?', 'bypassPermissions: thanks'],
+  },
+  'whoever runs the model for the user may do nothing unasked': {
+    run: async (app, send) => {
+      const stop = app.coordinator.hooks.rightsOfModel.set(async () => OTHERS_MODEL)
+      await send(inputOf('build'))
+      expect(app.host.getSession('s1')?.rights).toEqual(OTHERS_MODEL)
+      await end(app)
+      stop()
+      await send(inputOf('thanks'))
+    },
+    reads: ['ask: build', 'bypassPermissions: thanks'],
   },
   'in a group each change is asked, and no words name a file': {
     run: async (app, send) => {

@@ -102,6 +102,8 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<Dispat
   const background = isAgentCommand(item)
     ? null
     : await step('SEND_FAILED', () => hooks.tellBeforeInput.call(sessionId))
+  const ofModel = await step('SEND_FAILED', () => hooks.rightsOfModel.call(sessionId))
+  if (ofModel) turn.rights = narrowest(turn.rights, ofModel)
   const inputs = [...earlierOf(dispatch), turn.entry].map((entry) => entry.item)
   const references = await step('SEND_FAILED', () => dispatch.readReferences(inputs))
   // From here on a crash can't tell whether the agent has the input. The stored queue must say so first.

@@ -32,6 +32,7 @@ export function createInputCoordinator(
     beforeDispatchUserTurn: createHook(() => {}),
     onAcceptedQueuedMessage: createHook(() => {}),
     tellBeforeInput: createHook(() => null),
+    rightsOfModel: createHook(() => null),
     onUndispatchedUserTurn: createHook(() => {}),
     onDiscardedQueuedMessage: createHook(() => {}),
     isElsewhere: createHook(() => false),

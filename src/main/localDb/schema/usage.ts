@@ -26,6 +26,8 @@ export const spending = sqliteTable(
     costAmount: real('cost_amount'),
     costCurrency: text('cost_currency', { enum: ['CNY', 'USD'] }),
     costBasis: text('cost_basis', { enum: ['list-price', 'own-price', 'subscription', 'charged'] }),
+    /** The other device, or the guest, whose request it was. Null: this computer's own. */
+    usedFor: text('used_for'),
   },
   (table) => [
     primaryKey({ columns: [table.useId, table.part] }),

@@ -28,6 +28,7 @@ interface UseRow {
   readonly costAmount: number | null
   readonly costCurrency: string | null
   readonly costBasis: string | null
+  readonly usedFor: string | null
 }
 
 /**
@@ -44,9 +45,9 @@ function noteSpending(connection: Database, given: UsedAtOnce): void {
     connection.prepare('DELETE FROM spending WHERE use_id = ?').run(soFarId)
     const insert = connection.prepare(
       `INSERT INTO spending (use_id, part, day, used_at, session_id, agent_kind, provider_id, model, input_tokens,
-         output_tokens, cache_read_tokens, cache_create_tokens, cost_amount, cost_currency, cost_basis)
+         output_tokens, cache_read_tokens, cache_create_tokens, cost_amount, cost_currency, cost_basis, used_for)
        VALUES (@useId, @part, @day, @usedAt, @sessionId, @agentKind, @providerId, @model, @inputTokens, @outputTokens,
-         @cacheReadTokens, @cacheCreateTokens, @costAmount, @costCurrency, @costBasis)`,
+         @cacheReadTokens, @cacheCreateTokens, @costAmount, @costCurrency, @costBasis, @usedFor)`,
     )
     for (const [part, row] of rows.entries()) insert.run({ ...row, useId: args.isSoFar ? soFarId : useId, part })
   })

@@ -3,6 +3,7 @@ import {
   PROVIDER_GROUP_STRATEGIES,
   type ProviderGroup,
 } from '@marnu/maker-shared/channels/providers'
+import { readDeviceMember } from '@marnu/maker-shared/deviceMembers'
 import { isRecord } from '@marnu/maker-shared/records'
 import { isProviderId } from '@marnu/model-providers/catalogDocument'
 import { createOverrideSettingsFile } from '../../foundation/overrideSettings'
@@ -56,10 +57,12 @@ function readGroups(value: unknown): Groups {
   return Object.fromEntries(entries.slice(0, MAX_GROUPS))
 }
 
+const isMemberId = (id: unknown) => isProviderId(id) || (typeof id === 'string' && readDeviceMember(id) !== undefined)
+
 /** What can't be a member is left out; nothing for what is no group at all. */
 export function parseGroup(providerId: string, value: unknown): ProviderGroup | undefined {
   if (!isRecord(value) || !Array.isArray(value.members)) return undefined
-  const others: readonly string[] = value.members.filter((id) => isProviderId(id) && id !== providerId)
+  const others: readonly string[] = value.members.filter((id) => isMemberId(id) && id !== providerId)
   const members = [...new Set(others)].slice(0, MAX_MEMBERS)
   const strategy = PROVIDER_GROUP_STRATEGIES.find((one) => one === value.strategy) ?? 'order'
   const given = isRecord(value.weights) ? value.weights : {}

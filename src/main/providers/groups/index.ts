@@ -2,6 +2,8 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { TokenCounts } from '@marnu/maker-shared/channels'
 import { type ProviderGroups as GroupList, providerChannels } from '@marnu/maker-shared/channels/providers'
+import { type DeviceMember, readDeviceMember } from '@marnu/maker-shared/deviceMembers'
+import { createHook, type Hook } from '@marnu/maker-shared/hook'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
 import { canonicalModelFamilyKey } from '@marnu/maker-shared/modelFamilies'
@@ -9,20 +11,26 @@ import { isProviderId } from '@marnu/model-providers/catalogDocument'
 import { findSameModel } from '@marnu/model-providers/sameModel'
 import { isReplaceable } from '@marnu/model-providers/standIns'
 import type { Accounts } from '../../accounts/types'
-import { requireEnum, requireObject } from '../../foundation/arguments'
+import { requireBoolean, requireEnum, requireObject } from '../../foundation/arguments'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { Router } from '../../foundation/router'
 import type { Logger } from '../../foundation/types'
 import type { ModelCatalogStore } from '../catalog/types'
+import type { AnswerElsewhere } from '../types'
 import { chooseMember } from './chooseMember'
 import { createGroupStore, parseGroup } from './groupStore'
+import { createLentProviders } from './lentProviders'
+import { type ComputerLine, createOtherComputers } from './otherComputers'
 import { type AskedModel, type ServedRequest, ServedRequests } from './servedRequests'
 
+export type { ComputerLine } from './otherComputers'
 export type { AskedModel, ServedRequest } from './servedRequests'
 
 /** A limit that is told to last longer may be lifted before, by a payment for instance. One refused request tells. */
 const MAX_COOLING_MS = 3_600_000
 const USUAL_COOLING_MS = 300_000
+/** What another computer can't do now it may do soon. */
+const FAILED_MS = 60_000
 const MAX_REMEMBERED = 1000
 /** A session that has asked for nothing since then has ended its turn. */
 const BUSY_MS = 120_000
@@ -37,6 +45,15 @@ export interface GroupMember {
   readonly providerId: string
   /** What this provider calls the model. */
   readonly model: string
+  /** Another computer answers for it. */
+  readonly isElsewhere?: boolean
+}
+
+interface Cooling {
+  readonly providerId: string
+  readonly until: number
+  /** No limit: it has not answered. */
+  readonly hasFailed?: boolean
 }
 
 interface Serving {
@@ -46,6 +63,10 @@ interface Serving {
 }
 
 export interface ProviderGroups {
+  /** For a provider that has stand-ins on other computers: one has to know what they can do before anybody is picked. */
+  prepare(providerId: string | null | undefined): Promise<void>
+  /** Has a member on another computer answer. */
+  readonly answer: AnswerElsewhere
   /** Who serves this request; nothing for a provider on its own. */
   pick(request: GroupRequest): GroupMember | undefined
   /** Takes what a member counts for a request, as often as that grows. */
@@ -57,8 +78,19 @@ export interface ProviderGroups {
   noteTurnEnd(sessionId: string): void
   /** A member has reached a limit. Answers who takes over, if anybody can. */
   noteLimit(request: GroupRequest, refused: GroupMember, resetAtMs: number | null): GroupMember | undefined
-  /** The limits of another owner's keys are others. */
+  /** Another computer has not answered, or could not. Answers who takes over, if anybody can. */
+  noteFailure(request: GroupRequest, failed: GroupMember): GroupMember | undefined
+  /** The limits of another owner's keys are others, and so are his computers. */
   forgetLimits(): void
+  /** The account's other computers. Null without an account. */
+  readonly computerLine: Hook<() => Promise<ComputerLine | null>>
+  /** A computer has come back that stands in for these providers. */
+  readonly onStandInBack: Hook<(providerIds: readonly string[]) => void>
+  standInsOf(providerId: string): readonly string[]
+  /** Whether the account's other computers may use a provider of this one. */
+  isLent(providerId: string): boolean
+  /** Aborted once they may not any more; nothing where they may not now. */
+  whileLent(providerId: string): AbortSignal | undefined
   dispose(): void
 }
 
@@ -77,13 +109,31 @@ export interface ProviderGroupOptions {
 
 export function createProviderGroups(options: ProviderGroupOptions): ProviderGroups {
   const { accounts, captureOwner, catalog, router, isConnected, usedPercent, now, random = Math.random, log } = options
+  const hasOwner = () => accounts.getActiveAppSession().dataOwnerId !== null
   const store = createGroupStore({
     filePath: () => accounts.ownerScopedUserDataPath('provider-groups.json'),
-    hasOwner: () => accounts.getActiveAppSession().dataOwnerId !== null,
+    ...{ hasOwner, log },
+  })
+  const lent = createLentProviders({
+    filePath: () => accounts.ownerScopedUserDataPath('remote-provider-access.json'),
+    ...{ hasOwner, log },
+  })
+  const tellChange = () => captureOwner().push(providerChannels.providerGroup.onChanged, undefined)
+  const computerLine = createHook<() => Promise<ComputerLine | null>>(async () => null)
+  const onStandInBack = createHook<(providerIds: readonly string[]) => void>(() => {})
+  const computers = createOtherComputers({
+    openLine: computerLine.call,
+    onChange: tellChange,
+    onBack(deviceId) {
+      const isThere = (id: string) => readDeviceMember(id)?.deviceId === deviceId
+      const groups = Object.entries(store.read()).filter(([, { members }]) => members.some(isThere))
+      if (groups.length) onStandInBack.call(groups.map(([providerId]) => providerId))
+    },
+    now,
     log,
   })
   /** Limits are often those of a single model. */
-  const cooling = new BoundedMap<string, { readonly providerId: string; readonly until: number }>(MAX_REMEMBERED)
+  const cooling = new BoundedMap<string, Cooling>(MAX_REMEMBERED)
   const coolingKey = ({ providerId, model }: GroupMember) => `${providerId}\n${model}`
   /** Another member would have to read the whole conversation anew, so a session stays with its own. */
   const serving = new BoundedMap<string, Serving>(MAX_REMEMBERED)
@@ -99,15 +149,20 @@ export function createProviderGroups(options: ProviderGroupOptions): ProviderGro
     if (!group) return []
     const { providers } = catalog.getSelectableCatalog()
     const members = [providerId, ...group.members].flatMap((id): GroupMember[] => {
-      const provider = providers.find((one) => one.id === id)
+      const there = readDeviceMember(id)
+      const provider = there ? findThere(there) : providers.find((one) => one.id === id)
       if (!provider || !isReplaceable(provider.routing[agent])) return []
       const known = findSameModel(provider.models[agent], model)
-      const isReady = known && !known.disabled && canReach(provider, known.id) && isConnected(provider)
-      return isReady ? [{ providerId: id, model: known.id }] : []
+      const isReady = known && !known.disabled && canReach(provider, known.id) && (there || isConnected(provider))
+      return isReady ? [{ providerId: id, model: known.id, isElsewhere: there !== undefined }] : []
     })
     // One that is switched off or has lost its key has reached no limit: the user has to hear of it.
     return members[0]?.providerId === providerId ? members : []
   }
+
+  /** Another computer tells all but headers of its routes, which it adds itself. */
+  const findThere = ({ deviceId, providerId }: DeviceMember) =>
+    computers.find(deviceId, providerId) as CatalogProvider | undefined
 
   function choose(request: GroupRequest, members: readonly GroupMember[]): GroupMember | undefined {
     const ready = members.filter((member) => !isCooling(member))
@@ -136,12 +191,16 @@ export function createProviderGroups(options: ProviderGroupOptions): ProviderGro
 
   function list(): GroupList {
     const still = [...cooling.values()].filter(({ until }) => until > now())
+    const endsOf = (isWanted: (one: Cooling) => boolean) =>
+      Object.fromEntries(still.filter(isWanted).map(({ providerId, until }) => [providerId, until]))
+    const served = new Set([...serving.values()].map(({ memberId }) => memberId))
     return {
       groups: store.read(),
-      cooling: Object.fromEntries(still.map(({ providerId, until }) => [providerId, until])),
+      cooling: endsOf(({ hasFailed }) => !hasFailed),
+      failing: endsOf(({ hasFailed = false }) => hasFailed),
+      sessions: Object.fromEntries([...served].map((id) => [id, countSessions(id)])),
     }
   }
-  const tellChange = () => captureOwner().push(providerChannels.providerGroup.onChanged, undefined)
 
   const stopServing = router.serve(providerChannels.providerGroup, {
     async command(_caller, value) {
@@ -155,6 +214,12 @@ export function createProviderGroups(options: ProviderGroupOptions): ProviderGro
       tellChange()
       return list()
     },
+    listComputers: () => computers.listNow(),
+    async setLent(_caller, providerId, isLent) {
+      if (!isProviderId(providerId)) return throwIpcError('INVALID_PARAMS', 'Invalid provider id')
+      await lent.set(providerId, requireBoolean(isLent, 'isLent'))
+      captureOwner().push(providerChannels.maker.onProvidersChanged, undefined)
+    },
   })
 
   function pick(request: GroupRequest): GroupMember | undefined {
@@ -165,21 +230,45 @@ export function createProviderGroups(options: ProviderGroupOptions): ProviderGro
     return member
   }
 
+  function cool(request: GroupRequest, member: GroupMember, entry: Omit<Cooling, 'providerId'>) {
+    const { providerId } = member
+    cooling.set(coolingKey(member), { providerId, ...entry })
+    const next = membersFor(request).some((one) => !isCooling(one)) ? pick(request) : undefined
+    log.info('a provider is passed over', { providerId, ...entry, next: next?.providerId })
+    tellChange()
+    return next
+  }
+
   return {
+    async prepare(providerId) {
+      const { members = [] } = (providerId && store.read()[providerId]) || {}
+      if (members.some(readDeviceMember)) await computers.prepare()
+    },
     pick,
+    async answer(request, signal) {
+      const there = readDeviceMember(request.providerId)
+      if (!there) throw new Error('no other computer is named')
+      return computers.answer(there.deviceId, { ...request, providerId: there.providerId }, signal)
+    },
     noteRequest: (request, member) => served.begin(request, member.providerId),
     servedBy: (asked) => serving.get(servingKey(asked))?.memberId,
     servedRequests: (asked) => served.of(asked),
     noteTurnEnd: (sessionId) => served.forget(sessionId),
     noteLimit(request, refused, resetAtMs) {
-      const until = Math.min(resetAtMs ?? now() + USUAL_COOLING_MS, now() + MAX_COOLING_MS)
-      cooling.set(coolingKey(refused), { providerId: refused.providerId, until })
-      const next = membersFor(request).some((member) => !isCooling(member)) ? pick(request) : undefined
-      log.info('a provider has reached a limit', { providerId: refused.providerId, until, next: next?.providerId })
-      tellChange()
-      return next
+      return cool(request, refused, {
+        until: Math.min(resetAtMs ?? now() + USUAL_COOLING_MS, now() + MAX_COOLING_MS),
+      })
     },
-    forgetLimits: () => cooling.clear(),
+    noteFailure: (request, failed) => cool(request, failed, { until: now() + FAILED_MS, hasFailed: true }),
+    forgetLimits() {
+      cooling.clear()
+      computers.forget()
+    },
+    computerLine,
+    onStandInBack,
+    standInsOf: (providerId) => store.read()[providerId]?.members ?? [],
+    isLent: lent.has,
+    whileLent: lent.whileLent,
     dispose: stopServing,
   }
 }

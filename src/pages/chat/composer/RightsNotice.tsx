@@ -1,4 +1,5 @@
 import { mayJoin, rightsOfMode } from '@marnu/maker-shared/authority'
+import { useProviderCatalog } from '../../stores/providerCatalog'
 import { useSession } from '../../stores/sessions'
 import type { SessionState } from '../../stores/sessions/types'
 import { useText } from '../../texts'
@@ -8,9 +9,13 @@ import styles from './WaitingInputs.module.css'
 /** Why the agent asks although the user has chosen a mode in which it would not. */
 export function RightsNotice({ sessionId }: { readonly sessionId: string }) {
   const t = useText()
-  const reason = useSession(sessionId, whyHeld)
+  const limit = useSession(sessionId, whyHeld)
   const tasks = useSession(sessionId, (state) => state.tasks)
-  if (!reason) return null
+  const providerId = useSession(sessionId, ({ row }) => row?.providerId)
+  const { snapshot } = useProviderCatalog()
+  if (!limit) return null
+  const isOthersModel = snapshot?.providers.some(({ id, source }) => id === providerId && String(source) === 'shared')
+  const reason = limit === 'earlier' && isOthersModel ? 'model' : limit
   const taskIds = reason === 'earlier' ? Object.keys(tasks) : []
   return (
     <div className={styles.continuation}>

@@ -1,6 +1,6 @@
 import type { WrittenInput } from '@marnu/maker-shared/inputQueue'
 import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
-import { type DragEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { showFailure } from '../../common/tellFailure'
 import { composerDrafts, joinDrafts } from '../../stores/composerDrafts'
 import { sessionStore, useSession } from '../../stores/sessions'
@@ -8,6 +8,7 @@ import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { notices } from '../../ui/notices'
 import unseen from '../../ui/unseen.module.css'
+import { useRowOrder } from '../../ui/useRowOrder'
 import { draftOf } from './queuedInput'
 import { WaitingInput } from './WaitingInput'
 import { WaitingInputEditor } from './WaitingInputEditor'
@@ -30,28 +31,27 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
   const isEdited = useSession(sessionId, ({ editingIds }) => editingIds.length > 0)
   const [editedId, setEditedId] = useState<string>()
   const saveEdited = useRef<() => void>(null)
-  const [dropPlace, setDropPlace] = useState<number>()
   const [news, setNews] = useState('')
   const [menuPlace, setMenuPlace] = useState<HTMLElement | null>(null)
-  const keepFocus = useKeptFocus(waiting)
-  if (!waiting.length) return null
-
   const attempt = (change: Promise<unknown>) => {
     change.catch(showFailure)
   }
+  const { move, rowProps } = useRowOrder({
+    dragType: DRAG_TYPE,
+    items: waiting,
+    idOf: ({ clientId }) => clientId,
+    onMove(clientId, position, place) {
+      setNews(t('composer.waiting.moved', { place: place + 1, count: waiting.length }))
+      attempt(sessionStore.moveQueued(sessionId, clientId, position))
+    },
+  })
+  if (!waiting.length) return null
+
   /** Says so when the agent has the message already. */
   const unlessTooLate = async (change: Promise<boolean>): Promise<boolean> => {
     const isDone = await change
     if (!isDone) notices.info(t('composer.waiting.tooLate'))
     return isDone
-  }
-  const move = (clientId: string, position: number) => {
-    const from = waiting.findIndex((input) => input.clientId === clientId)
-    const to = from < position ? position - 1 : position
-    if (from < 0 || to === from || to < 0 || to >= waiting.length) return
-    keepFocus()
-    setNews(t('composer.waiting.moved', { place: to + 1, count: waiting.length }))
-    attempt(sessionStore.moveQueued(sessionId, clientId, position))
   }
   const remove = async (input: WrittenInput) => {
     focusText()
@@ -74,19 +74,6 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
   const resume = () => {
     focusText()
     attempt(sessionStore.resumeQueue(sessionId))
-  }
-  const onKeyDown = (event: KeyboardEvent, index: number, clientId: string) => {
-    if (!event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return
-    const places: Readonly<Record<string, number>> = {
-      ArrowUp: index - 1,
-      ArrowDown: index + 2,
-      Home: 0,
-      End: waiting.length,
-    }
-    const place = places[event.key]
-    if (place === undefined) return
-    event.preventDefault()
-    move(clientId, place)
   }
   const edit = (clientId: string) => {
     saveEdited.current?.()
@@ -116,32 +103,7 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
             <li
               key={input.clientId}
               className={styles.row}
-              data-drop={
-                dropPlace === index
-                  ? 'before'
-                  : dropPlace === waiting.length && index + 1 === dropPlace
-                    ? 'after'
-                    : undefined
-              }
-              draggable={editedId !== input.clientId}
-              onKeyDown={(event) => editedId !== input.clientId && onKeyDown(event, index, input.clientId)}
-              onDragStart={({ dataTransfer }) => {
-                dataTransfer.setData(DRAG_TYPE, input.clientId)
-                dataTransfer.effectAllowed = 'move'
-              }}
-              onDragEnd={() => setDropPlace(undefined)}
-              onDragOver={(event) => {
-                if (!event.dataTransfer.types.includes(DRAG_TYPE)) return
-                event.preventDefault()
-                setDropPlace(placeUnder(event, index))
-              }}
-              onDrop={(event) => {
-                const clientId = event.dataTransfer.getData(DRAG_TYPE)
-                if (!clientId) return
-                event.preventDefault()
-                setDropPlace(undefined)
-                move(clientId, placeUnder(event, index))
-              }}
+              {...rowProps(input.clientId, index, editedId === input.clientId)}
             >
               {editedId === input.clientId ? (
                 <WaitingInputEditor
@@ -174,24 +136,4 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
       </section>
     </>
   )
-}
-
-/** A row that moves takes the focus along. */
-function useKeptFocus(waiting: readonly WrittenInput[]): () => void {
-  const focused = useRef<HTMLElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the rows move with the list.
-  useLayoutEffect(() => {
-    const element = focused.current
-    focused.current = null
-    if (element?.isConnected && document.activeElement !== element) element.focus()
-  }, [waiting])
-  return () => {
-    focused.current = document.activeElement instanceof HTMLElement ? document.activeElement : null
-  }
-}
-
-/** Before or behind the row that the pointer is over. */
-function placeUnder({ currentTarget, clientY }: DragEvent<HTMLElement>, index: number): number {
-  const { top, height } = currentTarget.getBoundingClientRect()
-  return clientY < top + height / 2 ? index : index + 1
 }

@@ -15,6 +15,7 @@ import { Menu, type MenuEntry } from '../../ui/Menu'
 import { notices } from '../../ui/notices'
 import { Switch } from '../../ui/Switch'
 import { ConnectionSettings } from './ConnectionSettings'
+import { LendProvider } from './LendProvider'
 import { LoginAgain } from './LoginAgain'
 import { ManagedRuntime } from './localModels/ManagedRuntime'
 import { setSuspended } from './ProviderList'
@@ -100,6 +101,7 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
       {login && provider.connected && <SubscriptionLimits providerId={provider.id} />}
       {runtime ? <ManagedRuntime kind={runtime}>{models}</ManagedRuntime> : models}
       <StandIns provider={provider} />
+      <LendProvider provider={provider} />
       {!isLocalLogin(provider) && !runtime && provider.auth.method !== 'managed' && (
         <ConnectionSettings provider={provider} custom={custom} />
       )}

@@ -4,58 +4,97 @@ import {
   type ProviderGroup,
   type ProviderView,
 } from '@marnu/maker-shared/channels'
-import { sharedModels } from '@marnu/model-providers/standIns'
+import { ArrowDown, ArrowUp } from 'lucide-react'
+import { useState } from 'react'
 import { tellFailure } from '../../common/tellFailure'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
 import { useProviderCatalog } from '../../stores/providerCatalog'
 import { currentLocale, useText } from '../../texts'
+import { IconButton } from '../../ui/IconButton'
 import { Select } from '../../ui/Select'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { Switch } from '../../ui/Switch'
+import unseen from '../../ui/unseen.module.css'
+import { useRowOrder } from '../../ui/useRowOrder'
+import { useSpendingHistory } from '../usage/useSpendingHistory'
+import { describeStandIn, type StandIn, standInsFor } from './standInRows'
 
 const ALONE: ProviderGroup = { strategy: 'order', members: [] }
+const DRAG_TYPE = 'application/x-marnu-stand-in'
+const USE_DAYS = 30
 
 /** Which other providers go on with the sessions of this one. Nothing while none has the same models. */
 export function StandIns({ provider }: { readonly provider: ProviderView }) {
   const t = useText()
   const { snapshot } = useProviderCatalog()
   const { answer: known } = useHostAnswer(askForGroups, hostBridge.providerGroup.onChanged)
+  const { answer: computers = [] } = useHostAnswer(askForComputers, hostBridge.providerGroup.onChanged)
+  const { shown: use } = useSpendingHistory(USE_DAYS)
+  const [news, setNews] = useState('')
   const group = known?.groups[provider.id] ?? ALONE
-  const rows = (snapshot?.providers ?? []).flatMap((other) => {
-    if (other.id === provider.id) return []
-    const isMember = group.members.includes(other.id)
-    const count = other.connected && !other.suspended ? sharedModels(provider, other).length : 0
-    return count || isMember ? [{ other, isMember, count }] : []
+  const { members } = group
+  const { move, rowProps, keepFocus } = useRowOrder({
+    dragType: DRAG_TYPE,
+    items: members,
+    idOf: (id) => id,
+    onMove(id, _position, place) {
+      setNews(t('settings.providers.group.moved', { place: place + 1, count: members.length }))
+      const others = members.filter((member) => member !== id)
+      void setGroup(provider.id, { ...group, members: others.toSpliced(place, 0, id) })
+    },
   })
+  const rows = standInsFor(provider, { members, providers: snapshot?.providers ?? [], computers })
   // Its own agent goes there without the app, so nobody could step in.
   const isPassedBy = Object.values(provider.routing).some((routing) => routing.authStrategy === 'oauth-passthrough')
   if (!known || !rows.length || isPassedBy) return null
 
   const toggle = (id: string, isOn: boolean) => {
-    const others = group.members.filter((member) => member !== id)
+    keepFocus()
+    const others = members.filter((member) => member !== id)
     void setGroup(provider.id, { ...group, members: isOn ? [...others, id] : others })
   }
-  const coolingUntil = (id: string) => {
-    const until = known.cooling[id]
-    const time = until && new Intl.DateTimeFormat(currentLocale(), { timeStyle: 'short' }).format(until)
-    return time ? t('settings.providers.group.cooling', { time }) : undefined
-  }
+  const nameOf = ({ name, computer }: StandIn) =>
+    computer ? t('settings.providers.group.onComputer', { name, computer: computer.name }) : name
+  const isOrdered = members.length > 1
   return (
     <SettingGroup title={t('settings.providers.group.title')} hint={t('settings.providers.group.text')}>
-      {rows.map(({ other, isMember, count }) => (
+      {rows.map((row, index) => (
         <SettingRow
-          key={other.id}
-          label={other.name}
-          hint={coolingUntil(other.id) ?? t('settings.providers.group.shared', { count })}
+          key={row.id}
+          label={nameOf(row)}
+          hint={describeStandIn(t, row, { groups: known, days: use?.history.days ?? [] })}
+          order={row.isMember && isOrdered ? rowProps(row.id, index) : undefined}
+          actions={
+            row.isMember &&
+            isOrdered && (
+              <>
+                <IconButton
+                  label={t('settings.providers.group.moveUp')}
+                  icon={<ArrowUp size={14} />}
+                  disabled={index === 0}
+                  onClick={() => move(row.id, index - 1)}
+                />
+                <IconButton
+                  label={t('settings.providers.group.moveDown')}
+                  icon={<ArrowDown size={14} />}
+                  disabled={index === members.length - 1}
+                  onClick={() => move(row.id, index + 2)}
+                />
+              </>
+            )
+          }
         >
           {(label) => (
-            <Switch aria-labelledby={label} checked={isMember} onCheckedChange={(on) => toggle(other.id, on)} />
+            <Switch aria-labelledby={label} checked={row.isMember} onCheckedChange={(on) => toggle(row.id, on)} />
           )}
         </SettingRow>
       ))}
-      {group.members.length > 0 && (
-        <SettingRow label={t('settings.providers.group.use')} hint={coolingUntil(provider.id)}>
+      {members.length > 0 && (
+        <SettingRow
+          label={t('settings.providers.group.use')}
+          hint={describeStandIn(t, { id: provider.id, name: provider.name }, { groups: known, days: [] })}
+        >
           {(label) => (
             <Select
               aria-labelledby={label}
@@ -69,13 +108,19 @@ export function StandIns({ provider }: { readonly provider: ProviderView }) {
           )}
         </SettingRow>
       )}
-      {group.members.length > 0 && group.strategy === 'weight' && (
+      {members.length > 0 && group.strategy === 'weight' && (
         <Weights
           group={group}
-          providers={[provider, ...rows.flatMap(({ other, isMember }) => (isMember ? other : []))]}
+          providers={[provider, ...rows.filter(({ isMember }) => isMember)].map((one) => ({
+            id: one.id,
+            name: nameOf(one),
+          }))}
           onChange={(weights) => void setGroup(provider.id, { ...group, weights })}
         />
       )}
+      <p role="status" className={unseen.unseen}>
+        {news}
+      </p>
     </SettingGroup>
   )
 }
@@ -84,7 +129,7 @@ const WEIGHTS = Array.from({ length: MAX_PROVIDER_WEIGHT }, (_, index) => String
 
 interface WeightsProps {
   readonly group: ProviderGroup
-  readonly providers: readonly ProviderView[]
+  readonly providers: readonly { readonly id: string; readonly name: string }[]
   readonly onChange: (weights: NonNullable<ProviderGroup['weights']>) => void
 }
 
@@ -112,6 +157,7 @@ function Weights({ group: { weights = {} }, providers, onChange }: WeightsProps)
 }
 
 const askForGroups = () => hostBridge.providerGroup.command({ action: 'list' })
+const askForComputers = () => hostBridge.providerGroup.listComputers()
 
 const setGroup = (providerId: string, group: ProviderGroup) =>
   tellFailure(() => hostBridge.providerGroup.command({ action: 'set', providerId, group }))

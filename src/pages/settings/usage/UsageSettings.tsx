@@ -1,4 +1,5 @@
 import type { ModelPriceView, PriceTarget } from '@marnu/maker-shared/channels'
+import { readDeviceMember } from '@marnu/maker-shared/deviceMembers'
 import { groupBy } from '@marnu/maker-shared/groupBy'
 import { GATEWAY_PROVIDER_ID } from '@marnu/maker-shared/modelCatalog'
 import { ChartColumn, Tag } from 'lucide-react'
@@ -8,7 +9,7 @@ import { AGENT_NAMES } from '../../common/agentNames'
 import { formatEstimates, formatTokens, totalOf } from '../../common/money'
 import { sessionPath } from '../../common/places'
 import { tellFailure } from '../../common/tellFailure'
-import { hostBridge } from '../../host'
+import { hostBridge, linkedDevices } from '../../host'
 import { useProviderCatalog } from '../../stores/providerCatalog'
 import { currentLocale, describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -92,7 +93,13 @@ function Dashboard({ history: { today, days, sessions }, dayCount }: ShownHistor
   const describe = ({ first: { agentKind, providerId, model } }: UsageRow) => {
     const provider = snapshot?.providers.find(({ id }) => id === providerId)
     const name = provider?.models[agentKind]?.find(({ id }) => id === model)?.name ?? model
-    return { name, provider: provider?.name }
+    const there = readDeviceMember(providerId ?? '')
+    if (!there) return { name, provider: provider?.name }
+    const place = {
+      name: snapshot?.providers.find(({ id }) => id === there.providerId)?.name ?? there.providerId,
+      computer: linkedDevices.find(there.deviceId)?.name ?? there.deviceId.slice(0, 8),
+    }
+    return { name, provider: t('settings.providers.group.onComputer', place) }
   }
   const openPrice = async (target: PriceTarget, name: string) => {
     await tellFailure(async () => {
@@ -140,8 +147,9 @@ function Dashboard({ history: { today, days, sessions }, dayCount }: ShownHistor
         rows={models.map((row) => {
           const { name, provider } = describe(row)
           const { agentKind, providerId, model } = row.first
-          // What stands on a bill is set by nobody else.
-          const action = providerId && providerId !== GATEWAY_PROVIDER_ID && (
+          // What stands on a bill is set by nobody else, and another computer reckons for itself.
+          const isOwn = providerId && providerId !== GATEWAY_PROVIDER_ID && !readDeviceMember(providerId)
+          const action = isOwn && (
             <IconButton
               label={t('spending.price.set', { model: name })}
               icon={<Tag size={15} />}

@@ -36,6 +36,11 @@ export class RunLine {
 
   async open(): Promise<void> {
     await this.#ask('open', {})
+    this.begin()
+  }
+
+  /** For whoever has opened the run. */
+  begin(): void {
     void this.#keepGoing(() => this.#read())
     void this.#keepGoing(() => this.#write())
   }
