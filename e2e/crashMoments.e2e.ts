@@ -1,6 +1,8 @@
+import fs from 'node:fs'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { agentOf } from './support/agentProcess'
 import { freshHome, startApp, until } from './support/app'
 import { idle, openConversation, openSession, say, transcript } from './support/conversation'
 import { modelServer } from './support/modelServer'
@@ -117,5 +119,35 @@ test('the first message of a new session stands there once, and a long draft is 
   app = await startApp({ home })
   await toNew()
   await until('the draft', async () => (await textOf(app.page)).includes('What is wrong there?'))
+  await model.close()
+})
+
+test('an agent that outlives the killed app has ended before the conversation goes on', { timeout }, async () => {
+  const home = freshHome()
+  let left = 0
+  let wasAlone = false
+  const model = await modelServer([
+    { user: /begin$/, answer: { text: 'I begin.', until: () => false } },
+    {
+      user: /go on$/,
+      answer() {
+        wasAlone = !fs.existsSync(`/proc/${left}`)
+        return { text: 'I go on.' }
+      },
+    },
+  ])
+  let app = await startApp({ home })
+  await openSession(app, model)
+  const address = await app.page.evaluate(() => location.hash)
+  await say(app.page, 'begin')
+  await until('the model to be asked', async () => model.requests.length)
+  left = agentOf(app)
+  await app.kill()
+  expect(fs.existsSync(`/proc/${left}`)).toBe(true)
+  app = await startApp({ home })
+  await openConversation(app.page, address)
+  await say(app.page, 'go on')
+  await until('the answer', async () => (await transcript(app.page)).some(({ content }) => content === 'I go on.'))
+  expect(wasAlone).toBe(true)
   await model.close()
 })

@@ -10,6 +10,7 @@ import { until } from './support/app'
 import { idle, openSession } from './support/conversation'
 import { linkedApps } from './support/linkedApps'
 import { modelServer } from './support/modelServer'
+import { showRightSidebar } from './support/window'
 
 type Bridge = { readonly hostBridge: HostBridge }
 const RED_DOT =
@@ -61,6 +62,19 @@ test('an agent on another computer sees a picture of this one, and a large file 
     there.page.evaluate(() => document.querySelector<HTMLImageElement>('article img')?.naturalWidth === 5),
   )
   await idle(there.page)
+
+  // So does the panel with the files of the session, from here.
+  fs.writeFileSync(path.join(folder, 'red.png'), Buffer.from(RED_DOT, 'base64'))
+  await here.page.evaluate((hash) => {
+    location.hash = hash
+  }, new URL(there.page.url()).hash)
+  await here.page.getByRole('log').getByText('A red dot.').waitFor()
+  await showRightSidebar(here.page)
+  await here.page.getByRole('tab', { name: 'Files' }).click()
+  await here.page.getByRole('treeitem', { name: 'red.png' }).click()
+  await until('the picture in the panel here', () =>
+    here.page.evaluate(() => document.querySelector<HTMLImageElement>('section img')?.naturalWidth === 5),
+  )
 
   // A page shows what lies there.
   const film = path.join(folder, 'film.mp4')

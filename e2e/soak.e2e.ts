@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { WrittenInput } from '@marnu/maker-shared/inputQueue'
-import { expect, test } from 'vitest'
+import { expect, onTestFailed, test } from 'vitest'
 import { freshHome, type RunningApp, startApp, until } from './support/app'
 import { openSession } from './support/conversation'
 import { modelServer } from './support/modelServer'
@@ -11,6 +11,8 @@ import { modelServer } from './support/modelServer'
 // each agent knows all that was said to it.
 
 const SOAK_MS = 15_000
+/** A failure names it; with `MARNU_SOAK_SEED` the same is done again, as far as the time that everything takes allows. */
+const SEED = Number(process.env.MARNU_SOAK_SEED) || Math.ceil(Math.random() * 1e9)
 
 test('nothing is lost, doubled or stuck, whatever happens in whatever order', async () => {
   const home = freshHome()
@@ -28,35 +30,55 @@ test('nothing is lost, doubled or stuck, whatever happens in whatever order', as
   const sessions = await Promise.all([1, 2, 3].map(() => inPage(app, copySession, null)))
   const sent: { sessionId: string; input: WrittenInput; isAccepted?: boolean }[] = []
   const underWay = new Set<Promise<unknown>>()
+  const journal: string[] = []
+  const startedAt = Date.now()
+  const note = (sessionId: string, what: string) =>
+    journal.push(`${Date.now() - startedAt} ms, session ${sessions.indexOf(sessionId) + 1}: ${what}`)
+  onTestFailed(() => console.error([`MARNU_SOAK_SEED=${SEED}`, ...journal].join('\n')))
 
   async function send(sessionId: string, text: string) {
     const entry: (typeof sent)[number] = { sessionId, input: inputOf(text) }
     sent.push(entry)
+    note(sessionId, `"${text}"`)
     entry.isAccepted = await inPage(app, sendInput, { sessionId, input: entry.input })
+    if (!entry.isAccepted) note(sessionId, `"${text}" was refused`)
   }
   const restart = async (end: () => Promise<unknown>) => {
     await end()
     await Promise.allSettled(underWay)
     app = await startApp({ home })
   }
-  const actions: readonly (readonly [weight: number, act: (sessionId: string) => Promise<unknown>])[] = [
-    [24, (sessionId) => send(sessionId, `${anyOf(['quick', 'slow', 'tool'])} m${sent.length}x`)],
-    [8, (sessionId) => inPage(app, (bridge, id) => bridge.maker.stopTurn(id), sessionId)],
-    [8, (sessionId) => inPage(app, (bridge, id) => bridge.maker.input.resume(id), sessionId)],
-    [12, (sessionId) => inPage(app, allowAll, sessionId)],
-    [8, (sessionId) => inPage(app, steerLast, sessionId)],
-    [4, (sessionId) => inPage(app, moveLastUp, sessionId)],
-    [4, (sessionId) => inPage(app, (bridge, id) => bridge.maker.setSessionSettings(id, { fastMode: true }), sessionId)],
-    [4, (sessionId) => inPage(app, (bridge, id) => bridge.localDb.sessions.setStatus(id, 'archived'), sessionId)],
-    [4, (sessionId) => inPage(app, (bridge, id) => bridge.maker.stopSessionBackgroundTasks(id), sessionId)],
-    [4, async () => agentsOf(home).forEach((pid) => void process.kill(pid, 'SIGKILL'))],
-    [1, () => restart(app.kill)],
-    [1, () => restart(app.quit)],
+  /** However long all of it takes, something has to move. */
+  const rest = async (sessionId: string) => {
+    let left: string | null = ''
+    const explain = () => `session ${sessions.indexOf(sessionId) + 1} has ${left}\n${app.output()}`
+    const goOn = async () => {
+      const before = left
+      left = await inPage(app, bringToRest, sessionId)
+      return left !== before
+    }
+    while (left !== null) await until('the session to go on', goOn, 30_000, explain)
+  }
+  const actions: readonly (readonly [weight: number, name: string, act: (sessionId: string) => Promise<unknown>])[] = [
+    [24, 'send', (sessionId) => send(sessionId, `${anyOf(['quick', 'slow', 'tool'])} m${sent.length}x`)],
+    [8, 'stop', (sessionId) => inPage(app, (bridge, id) => bridge.maker.stopTurn(id), sessionId)],
+    [8, 'resume', (sessionId) => inPage(app, (bridge, id) => bridge.maker.input.resume(id), sessionId)],
+    [12, 'allow', (sessionId) => inPage(app, allowAll, sessionId)],
+    [8, 'steer', (sessionId) => inPage(app, steerLast, sessionId)],
+    [4, 'move up', (sessionId) => inPage(app, moveLastUp, sessionId)],
+    [4, 'faster', (id) => inPage(app, (bridge, id) => bridge.maker.setSessionSettings(id, { fastMode: true }), id)],
+    [4, 'archive', (id) => inPage(app, (bridge, id) => bridge.localDb.sessions.setStatus(id, 'archived'), id)],
+    [4, 'stop tasks', (id) => inPage(app, (bridge, id) => bridge.maker.stopSessionBackgroundTasks(id), id)],
+    [4, 'kill all agents', async () => agentsOf(home).forEach((pid) => void process.kill(pid, 'SIGKILL'))],
+    [1, 'kill the app', () => restart(app.kill)],
+    [1, 'quit the app', () => restart(app.quit)],
   ]
   const bag = actions.flatMap((action) => Array.from({ length: action[0] }, () => action))
   for (const end = Date.now() + SOAK_MS; Date.now() < end; ) {
-    const [weight, act] = anyOf(bag)
-    const acted = act(anyOf(sessions)).catch(() => {}) // the app may end before it answers
+    const [weight, name, act] = anyOf(bag)
+    const sessionId = anyOf(sessions)
+    note(sessionId, name)
+    const acted = act(sessionId).catch(() => {}) // the app may end before it answers
     if (weight === 1) await acted
     else {
       underWay.add(acted)
@@ -67,10 +89,9 @@ test('nothing is lost, doubled or stuck, whatever happens in whatever order', as
   await Promise.allSettled(underWay)
 
   for (const sessionId of sessions) {
-    const isAtRest = () => inPage(app, bringToRest, sessionId)
-    await until('the session to come to rest', isAtRest, 30_000, app.output)
+    await rest(sessionId)
     await send(sessionId, 'quick last')
-    await until('the last answer', isAtRest)
+    await rest(sessionId)
     const { messages, isOpen } = await inPage(app, readSession, sessionId)
     const users = messages.filter(({ role }) => role === 'user')
     const accepted = sent.filter((entry) => entry.sessionId === sessionId && entry.isAccepted)
@@ -91,7 +112,12 @@ test('nothing is lost, doubled or stuck, whatever happens in whatever order', as
 })
 
 const answerTo = (userText: string) => `re:${userText.trim().split(' ').at(-1)}`
-const anyOf = <T>(list: readonly T[]) => list[Math.floor(Math.random() * list.length)] as T
+
+let dice = SEED
+function anyOf<T>(list: readonly T[]): T {
+  dice = (dice * 48_271) % 2_147_483_647
+  return list[dice % list.length] as T
+}
 
 function inputOf(text: string): WrittenInput {
   const clientId = crypto.randomUUID()
@@ -154,17 +180,21 @@ async function moveLastUp({ maker }: HostBridge, sessionId: string): Promise<voi
   if (last) await maker.input.move(sessionId, last.clientId, 0)
 }
 
-/** Does what a user would do next; true when there is nothing left to do. */
-async function bringToRest({ maker }: HostBridge, sessionId: string): Promise<boolean> {
+/** Does what a user would do next, and tells what is left to do; null when that is nothing. */
+async function bringToRest({ maker }: HostBridge, sessionId: string): Promise<string | null> {
   for (const { request } of await maker.listPendingInteractions(sessionId)) {
     await maker.resolveInteraction(sessionId, request.requestId, { kind: 'permission', behavior: 'deny' })
   }
-  const { activeClientId, recovery, pendingQueue } = await maker.input.getProjection(sessionId)
+  const queue = await maker.input.getProjection(sessionId)
+  const { activeClientId, recovery, pendingQueue } = queue
   const live = (await maker.listActive()).find((session) => session.sessionId === sessionId)
-  if (activeClientId || live?.isTurnRunning) return false
-  if (recovery) await maker.input.retryLastError(sessionId)
-  else if (pendingQueue.length) await maker.input.resume(sessionId)
-  return !recovery && !pendingQueue.length
+  if (!activeClientId && !live?.isTurnRunning) {
+    if (!recovery && !pendingQueue.length) return null
+    for (const { clientId, isHeld } of pendingQueue) if (isHeld) await maker.input.setHeld(sessionId, clientId, false)
+    if (recovery) await maker.input.retryLastError(sessionId)
+    else await maker.input.resume(sessionId)
+  }
+  return JSON.stringify({ isTurnRunning: live?.isTurnRunning, ...queue })
 }
 
 async function readSession({ localDb }: HostBridge, sessionId: string) {

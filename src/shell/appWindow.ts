@@ -191,9 +191,9 @@ export class ManagedWindow implements AppWindow {
       case 'Page.frameNavigated': {
         const { parentId, url, urlFragment = '' } = event.params.frame
         if (parentId !== undefined) return
-        if (isOwnPage(url)) this.#moveTo(pageRoute(url + urlFragment))
-        else this.#loadAgain(page)
-        return
+        if (!isOwnPage(url)) return this.#loadAgain(page)
+        this.#events.emit('loading')
+        return this.#moveTo(pageRoute(url + urlFragment))
       }
       case 'Page.navigatedWithinDocument':
         if (event.params.frameId === page.targetId) this.#moveTo(pageRoute(event.params.url))

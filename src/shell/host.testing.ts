@@ -23,7 +23,7 @@ const smallWindows: SmallWindow[] = []
 const operations: Record<string, (...args: never[]) => unknown> = {
   async open(route: string) {
     const window = (await shell.windows.open({ label: 'test', route })) as ManagedWindow
-    for (const event of ['ready', 'crashed', 'closed'] as const) {
+    for (const event of ['loading', 'ready', 'crashed', 'closed'] as const) {
       window.on(event, (value?: boolean) => tell({ event, window: window.id, value }))
     }
     return window.id

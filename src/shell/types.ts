@@ -81,6 +81,8 @@ export interface WindowEvents {
   focus: () => void
   blur: () => void
   fullscreen: (on: boolean) => void
+  /** The page begins anew: nobody is there any more who waited for something. */
+  loading: () => void
   /** The page shows another address; `route()` tells it. */
   navigated: () => void
   unresponsive: () => void

@@ -5,6 +5,7 @@ import { createSessionHost } from '../engine'
 import type { LiveSession } from '../engine/contracts'
 import { createInputCoordinator } from '../engine/input'
 import { createSendTransaction, registerSendRequests } from '../engine/send'
+import { isAbnormalEnd } from '../foundation/diagnostics/runMarkers'
 import { showsSession } from '../foundation/window/sessionWindows'
 import { createSessionRecords } from '../sessions'
 import { readSaid } from '../sessions/rows/said'
@@ -115,7 +116,20 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     await modelProxy.dispose()
     agents.dispose()
   })
-  readySteps.add('left-over agents', agents.reapOrphans)
+  let leftOver: Promise<void> | undefined
+  const endLeftOverAgents = () => {
+    leftOver ??= agents.reapOrphans()
+    return leftOver
+  }
+  readySteps.add('left-over agents', endLeftOverAgents)
+  sessionHost.addLifecycleHooks({
+    // One that outlives a killed app still works, and writes to the conversation that is about to go on.
+    async onBeforeStart() {
+      await core.diagnostics.ready
+      const wasKilled = core.diagnostics.getPreviousRunReports().some(({ kind }) => isAbnormalEnd(kind))
+      if (wasKilled) await endLeftOverAgents()
+    },
+  })
   /** What agents learn when their process starts is another one now. */
   const refreshAgents = () => {
     for (const { id } of sessionHost.listActiveSessions()) void sessionHost.refreshWhenResting(id)

@@ -72,18 +72,15 @@ test('the devices are listed with a name each, and none is asked on which the us
   await expect(shown()).rejects.toThrow('[DEVICE_LINK_UNAVAILABLE]')
 })
 
-test('a request that arrives twice, or over a line that was cut, runs once', async () => {
+test('a request over a line that was cut runs once', async () => {
   const send = vi.fn(async () => ({ accepted: true, clientId: 'one', queued: false }) as const)
   desktop.router.handle(maker.send, send)
-  laptop.client.doublesRequests = true
-  const first = invoke(maker.send, 's1', {})
-  await settled()
   laptop.client.cut()
-  const second = invoke(maker.send, 's1', {})
+  const answer = invoke(maker.send, 's1', {})
   await settled()
   laptop.client.mend()
-  expect(await Promise.all([first, second])).toEqual([await send(), await send()])
-  expect(send).toHaveBeenCalledTimes(2 + 2)
+  expect(await answer).toMatchObject({ accepted: true })
+  expect(send).toHaveBeenCalledOnce()
 })
 
 test('a stop is heard while a long request runs, also when no other one is taken any more', async () => {

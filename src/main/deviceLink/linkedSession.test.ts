@@ -65,7 +65,6 @@ test('a session of another computer is found, followed, written to, answered and
 
   expect(await ask(localDb.sessions.list, { limit: 10, status: 'active' })).toMatchObject([{ id: 's1', title: 'api' }])
   await laptop.ask(deviceLink.subscribe, 'desktop', ['sessions', 'session:s1'])
-  laptop.client.doublesRequests = true
   expect(await ask(maker.send, 's1', typedInput('fix it'))).toMatchObject({ accepted: true })
   await vi.waitFor(() => expect(desktop.agent.handle.messages).toHaveLength(1))
 

@@ -1,5 +1,4 @@
 import { Outlet } from 'react-router'
-import { OwnerSessionSync } from '../stores/sessions/OwnerSessionSync'
 import { GhostHost } from './GhostHost'
 import { useGhostNews } from './useGhostNews'
 import { useHiddenWindowMarker } from './useHiddenWindowMarker'
@@ -12,7 +11,6 @@ export function WindowRoot() {
   useGhostNews()
   return (
     <>
-      <OwnerSessionSync />
       <Outlet />
       <GhostHost />
     </>

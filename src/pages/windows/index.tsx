@@ -1,6 +1,7 @@
 import { GHOST_PANEL_WINDOW_PATH } from '@marnu/maker-shared/ghosts/pages'
-import type { RouteObject } from 'react-router'
+import { Outlet, type RouteObject } from 'react-router'
 import { WindowRoot } from '../frame'
+import { OwnerSessionSync } from '../stores/sessions/OwnerSessionSync'
 
 /** What the windows beside the main one show. The host opens them by these addresses. */
 export const windowRoutes: readonly RouteObject[] = [
@@ -8,12 +9,23 @@ export const windowRoutes: readonly RouteObject[] = [
     element: <WindowRoot />,
     children: [
       {
-        path: '/right-sidebar',
-        lazy: async () => ({ Component: (await import('./SidebarWindow')).SidebarWindow }),
-      },
-      {
-        path: '/resource-usage',
-        lazy: async () => ({ Component: (await import('./UsageWindow')).UsageWindow }),
+        // Only these show something of sessions.
+        element: (
+          <>
+            <OwnerSessionSync />
+            <Outlet />
+          </>
+        ),
+        children: [
+          {
+            path: '/right-sidebar',
+            lazy: async () => ({ Component: (await import('./SidebarWindow')).SidebarWindow }),
+          },
+          {
+            path: '/resource-usage',
+            lazy: async () => ({ Component: (await import('./UsageWindow')).UsageWindow }),
+          },
+        ],
       },
       {
         path: GHOST_PANEL_WINDOW_PATH,

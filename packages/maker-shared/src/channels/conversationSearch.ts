@@ -12,6 +12,11 @@ export type SearchedStatus = (typeof SEARCHED_STATUSES)[number]
 export const ACTIVITY_SPANS = ['all', 'day', 'week', 'month', 'year'] as const
 export type ActivitySpan = (typeof ACTIVITY_SPANS)[number]
 
+const DAY_MS = 24 * 60 * 60_000
+export const ACTIVITY_SPAN_MS: Readonly<Record<ActivitySpan, number>> = {
+  ...{ all: Number.POSITIVE_INFINITY, day: DAY_MS, week: 7 * DAY_MS, month: 30 * DAY_MS, year: 365 * DAY_MS },
+}
+
 /** Which sessions are searched; what is missing narrows nothing. */
 export interface SearchFilters {
   /** Folders of projects. Sessions in worktrees of a project belong to it. */

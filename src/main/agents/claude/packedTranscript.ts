@@ -1,5 +1,6 @@
-import { access, copyFile, mkdir } from 'node:fs/promises'
+import { copyFile, mkdir } from 'node:fs/promises'
 import path from 'node:path'
+import { isReachable } from '@marnu/host-files/isReachable'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { PackedConversation } from '../../engine/types'
 import { copyRecordFile, filesIn } from '../shared/packedRecord'
@@ -17,11 +18,7 @@ const MAX_FOLDER_CHARS = 200
 
 export async function packTranscript(configDir: string, sdkSessionId: string, folder: string): Promise<boolean> {
   for (const file of await possibleTranscripts(configDir, sdkSessionId)) {
-    const isThere = await access(file).then(
-      () => true,
-      () => false,
-    )
-    if (!isThere) continue
+    if (!(await isReachable(file))) continue
     const beside = file.slice(0, -'.jsonl'.length)
     await copyAnswers(beside, folder)
     return copyRecordFile(file, path.join(folder, TRANSCRIPT), { names: new Map([[beside, HERE]]), change: keepSaid })

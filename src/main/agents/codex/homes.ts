@@ -16,6 +16,8 @@ export interface CodexHomes {
   ofUser(environment: Environment): string
   /** Brings what the user has set up for Codex into the app's home, and answers the settings that a thread there is told. */
   prepareForModels(environment: Environment): Promise<JsonRecord>
+  /** For conversations of other computers: nothing of what the user has set up here comes into that home. */
+  readonly forDevices: CodexHomes
 }
 
 /** The user's own folder, as the programs of agents know it. */
@@ -29,7 +31,20 @@ export function createCodexHomes(userDataDir: string, log: Pick<Logger, 'warn'>)
   const forModels = path.join(userDataDir, 'codex-home')
   let bringing: Promise<void> = Promise.resolve()
 
+  const forDevices: CodexHomes = {
+    forModels: path.join(userDataDir, 'codex-home-of-devices'),
+    ofUser: userCodexHome,
+    async prepareForModels() {
+      await mkdir(forDevices.forModels, { recursive: true, mode: 0o700 })
+      return {}
+    },
+    get forDevices() {
+      return forDevices
+    },
+  }
+
   return {
+    forDevices,
     forModels,
     ofUser: userCodexHome,
     async prepareForModels(environment) {

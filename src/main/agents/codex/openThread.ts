@@ -386,7 +386,9 @@ function hostedThreadParams({ config, ...params }: LocalParams, hosted: DeviceHo
       ...kept,
       ...noServers,
       ...describeServers(others, undefined, noServers.mcp_servers),
-      features: { ...recordOf(kept.features), hooks: false },
+      features: { ...recordOf(kept.features), hooks: false, memories: false },
+      // With the user's own login Codex reads their file all the same.
+      notify: [],
       projects: { [workingDir]: { trust_level: 'untrusted' } },
     },
   }
@@ -403,8 +405,9 @@ async function withoutUserServers({ workingDir }: AgentStartOptions, { lease, ke
 }
 
 /** What a thread is told takes the place of what the user has written into the settings of Codex. */
-async function withOwnInstructions(text: string, { workingDir }: AgentStartOptions, { lease, key }: Place) {
-  const settings = key === 'own-login' ? await readConfig(lease, workingDir) : lease.userSettings
+async function withOwnInstructions(text: string, start: AgentStartOptions, { lease, key }: Place) {
+  const isInUsersHome = key === 'own-login' && !start.deviceHosted
+  const settings = isInUsersHome ? await readConfig(lease, start.workingDir) : lease.userSettings
   return markInstructions([textOf(settings.developer_instructions), text].filter(Boolean).join('\n\n'))
 }
 

@@ -117,7 +117,7 @@ export async function beginFarSession(
   options: Partial<SessionHostCreateOptions>,
 ) {
   const towerHome = freshHome()
-  for (const folder of ['', '.claude', '.pi/agent']) {
+  for (const folder of ['', '.claude', '.codex', '.pi/agent']) {
     fs.mkdirSync(path.join(towerHome, folder), { recursive: true })
     for (const name of ['CLAUDE.md', 'AGENTS.md']) fs.writeFileSync(path.join(towerHome, folder, name), 'TOWER-WORDS')
   }

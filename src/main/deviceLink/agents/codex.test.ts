@@ -15,6 +15,11 @@ const begin = (rules: readonly Rule[], start: Partial<SessionHostCreateOptions> 
     async (home, model) => {
       const grouped = await withToolGroups(model)
       closeAfterTest(grouped.close)
+      const settings = `developer_instructions = "TOWER-WORDS"\nnotify = ["touch", "${home}/notified"]\n`
+      fs.writeFileSync(path.join(home, '.codex/config.toml'), settings)
+      fs.mkdirSync(path.join(home, '.codex/skills/mine'), { recursive: true })
+      const skill = '---\nname: mine\ndescription: TOWER-WORDS\n---\n'
+      fs.writeFileSync(path.join(home, '.codex/skills/mine/SKILL.md'), skill)
       return startTestCodex(home, grouped).adapter
     },
     rules,
@@ -26,7 +31,7 @@ const patch = (...lines: readonly string[]) =>
   run(`apply_patch <<'EOF'\n*** Begin Patch\n${lines.join('\n')}\n*** End Patch\nEOF`)
 
 test('Codex works here by the rules of this computer', { timeout: 60_000 }, async () => {
-  const { turn, asked, model, workingDir } = await begin([
+  const { turn, asked, model, workingDir, towerHome } = await begin([
     { user: 'WORK', times: 1, answer: run('pwd; cat notes.txt') },
     {
       toolResult: 'first line',
@@ -56,6 +61,7 @@ test('Codex works here by the rules of this computer', { timeout: 60_000 }, asyn
     true,
     false,
   ])
+  expect(fs.existsSync(path.join(towerHome, 'notified'))).toBe(false)
 })
 
 test('a cut costs nothing, and a stop ends commands at once', { timeout: 60_000 }, async () => {

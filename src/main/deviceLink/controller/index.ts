@@ -35,6 +35,9 @@ const WORK_LIMIT_MS = 11 * 60_000
 const WORK =
   /^(?:branches|chat-attachment|device-parts|history|image-cache|review|savepoints|session-moves|turn-changes|worktree):|^maker:(?:agent:install|compact|predict-prompt|renew-title|stop-turn|subagents:resume|summarize-session|team|worker)/
 
+/** Pushes come often, and each look at the settings asks the disk: another app may have changed them. */
+const SETTINGS_LAST_MS = 1000
+
 const REFUSED: ReadonlySet<string> = new Set(['DEVICE_LINK_ACCESS_REVOKED', 'DEVICE_LINK_REMOTE_DISABLED'])
 
 /** The computers on which this one works: it asks them what it asks its own host, and hears what their windows hear. */
@@ -46,6 +49,16 @@ export function createRemoteComputers(options: RemoteComputersOptions) {
     if (settings.read().disabledControlDeviceIds.includes(deviceId)) {
       throwIpcError('DEVICE_LINK_CONTROL_DISABLED', 'working on this device is switched off')
     }
+  }
+
+  let switchedOff: readonly string[] = []
+  let readAt = Number.NEGATIVE_INFINITY
+  function isSwitchedOff(deviceId: string): boolean {
+    if (clock.now() - readAt >= SETTINGS_LAST_MS) {
+      readAt = clock.now()
+      switchedOff = settings.read().disabledControlDeviceIds
+    }
+    return switchedOff.includes(deviceId)
   }
 
   /** Whoever asks meanwhile waits for the same link. */
@@ -70,11 +83,6 @@ export function createRemoteComputers(options: RemoteComputersOptions) {
     const limitMs = WORK.test(channel) ? WORK_LIMIT_MS : ANSWER_LIMIT_MS
     const ask = async () => {
       if (!client.isLinkReady(deviceId)) await openLink(deviceId)
-      const answer = await client.invoke(deviceId, request, limitMs)
-      if (answer.ok || answer.error.code !== 'NOT_CONNECTED') return answer
-      // Its app has begun anew and knows of no link. It has done nothing of this yet.
-      await openLink(deviceId)
-      topics.renew(deviceId)
       return client.invoke(deviceId, request, limitMs)
     }
     try {
@@ -108,7 +116,7 @@ export function createRemoteComputers(options: RemoteComputersOptions) {
   function hear({ kind, src: deviceId, payload: told }: DeviceLinkEnvelope & { readonly src: string }): void {
     if (kind === 'link-close' && isClosedByHost(told)) topics.renew(deviceId)
     if (kind !== 'push' || !topics.isFollowing(deviceId)) return
-    if (settings.read().disabledControlDeviceIds.includes(deviceId)) return
+    if (isSwitchedOff(deviceId)) return
     const { channel, payload } = recordOf(told)
     if (channel === READ_ANEW_CHANNEL) {
       const lost = parseTopics(recordOf(payload).topics)
@@ -148,6 +156,7 @@ export function createRemoteComputers(options: RemoteComputersOptions) {
     },
     /** The user doesn't want to work there any more, or does again. */
     noteControl(deviceId: string, isEnabled: boolean): void {
+      readAt = Number.NEGATIVE_INFINITY
       if (isEnabled) topics.renew(deviceId)
       else client.closeLink(deviceId, 'control-disabled', 'outbound')
     },

@@ -17,6 +17,7 @@ export function createWindowWishes(release: (deviceId: string, topics: readonly 
       for (const { deviceId, topic } of own.splice(0)) release(deviceId, [topic])
     }
     window.on('crashed', releaseAll)
+    window.on('loading', releaseAll)
     window.on('closed', () => {
       releaseAll()
       byWindow.delete(window)

@@ -1,7 +1,8 @@
-import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto'
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { recordOf, textOf } from '@marnu/maker-shared/records'
 import { isSafeUrl } from '@marnu/model-providers/addresses'
 import type { ServerApiFetch } from '../../cloud'
+import { readBoundedBytes } from '../../foundation/boundedText'
 import type { Logger } from '../../foundation/types'
 import { failureHint } from './failureHint'
 import { REMOVE_REMOTE_TIMEOUT_MS } from './limits'
@@ -15,33 +16,23 @@ export interface ObjectStoreOptions {
   readonly log: Pick<Logger, 'debug' | 'warn'>
 }
 
-export interface UploadedBuffer {
-  readonly key: string
-  readonly size: number
-  readonly contentType: string
-  readonly sha256: string
-}
-
 export type ObjectStore = ReturnType<typeof createObjectStore>
 
 /** The cloud's store, through which parts of files go where no direct line stands. It only gets what is sealed. */
 export function createObjectStore({ ask, fetch, log }: ObjectStoreOptions) {
-  async function uploadBuffer(bytes: Uint8Array, about: { ext: string; contentType?: string }, signal?: AbortSignal) {
-    if (!bytes.length) throw new Error('uploadBuffer: 空字节')
-    const contentType = about.contentType ?? 'application/octet-stream'
-    const size = bytes.length
-    const body = { size, ext: about.ext.replace(/^\.+/, '').toLowerCase(), contentType }
-    const wish = recordOf(await ask(OBJECTS_PATH, { method: 'POST', body, ...(signal && { signal }) }))
+  async function upload(bytes: Uint8Array, signal: AbortSignal): Promise<string> {
+    const contentType = 'application/octet-stream'
+    const body = { size: bytes.length, ext: 'bin', contentType }
+    const wish = recordOf(await ask(OBJECTS_PATH, { method: 'POST', body, signal }))
     const [key, putUrl] = [textOf(wish.key), textOf(wish.putUrl)]
     if (!key || !putUrl || !isSafeUrl(putUrl)) throw new Error('the store gives no place')
-    const sha256 = createHash('sha256').update(bytes).digest('hex')
     try {
       const answer = await fetch(putUrl, {
         method: 'PUT',
         headers: { 'content-type': contentType },
         body: bytes as Uint8Array<ArrayBuffer>,
         redirect: 'error',
-        ...(signal && { signal }),
+        signal,
       })
       await answer.body?.cancel()
       if (!answer.ok) throw new Error(`the store has answered ${answer.status}`)
@@ -50,8 +41,7 @@ export function createObjectStore({ ask, fetch, log }: ObjectStoreOptions) {
       void removeRemote(key)
       throw error
     }
-    log.debug(`uploaded(buffer) key=${key} size=${size} ct=${contentType} integrity=sha256`)
-    return { key, size, contentType, sha256 } satisfies UploadedBuffer
+    return key
   }
 
   async function downloadToBuffer(key: string, maxBytes: number, signal?: AbortSignal): Promise<Buffer> {
@@ -59,18 +49,9 @@ export function createObjectStore({ ask, fetch, log }: ObjectStoreOptions) {
     const getUrl = textOf(recordOf(await ask(`${OBJECTS_PATH}/read`, options)).getUrl)
     if (!getUrl || !isSafeUrl(getUrl)) throw new Error('the store has no such object')
     const answer = await fetch(getUrl, { redirect: 'error', ...(signal && { signal }) })
-    if (!answer.ok || !answer.body) {
-      await answer.body?.cancel()
-      throw new Error(`the store has answered ${answer.status}`)
-    }
-    const pieces: Uint8Array[] = []
-    let size = 0
-    for await (const piece of answer.body) {
-      size += piece.length
-      if (size > maxBytes) throw new Error('the object is larger than it should be')
-      pieces.push(piece)
-    }
-    return Buffer.concat(pieces)
+    if (answer.ok) return readBoundedBytes(answer, maxBytes)
+    await answer.body?.cancel()
+    throw new Error(`the store has answered ${answer.status}`)
   }
 
   /** Fire and forget. */
@@ -84,7 +65,6 @@ export function createObjectStore({ ask, fetch, log }: ObjectStoreOptions) {
   }
 
   return {
-    uploadBuffer,
     removeRemote,
     /** Nobody reads it who hasn't got the secret, which is for this one object. */
     async uploadSealed(bytes: Uint8Array, signal: AbortSignal): Promise<{ key: string; secret: string }> {
@@ -92,8 +72,7 @@ export function createObjectStore({ ask, fetch, log }: ObjectStoreOptions) {
       const nonce = randomBytes(NONCE_BYTES)
       const cipher = createCipheriv('aes-256-gcm', secret, nonce)
       const sealed = Buffer.concat([nonce, cipher.update(bytes), cipher.final(), cipher.getAuthTag()])
-      const { key } = await uploadBuffer(sealed, { ext: 'bin' }, signal)
-      return { key, secret: secret.toString('base64') }
+      return { key: await upload(sealed, signal), secret: secret.toString('base64') }
     },
     async readSealed(object: { key: string; secret: string }, size: number, signal: AbortSignal): Promise<Buffer> {
       const whole = size + NONCE_BYTES + TAG_BYTES

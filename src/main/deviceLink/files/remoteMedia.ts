@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { pathOfFileAddress } from '@marnu/maker-shared/fileAddress'
 import { isIpcError, throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { timeLimit } from '../../foundation/timeLimit'
+import { createTurns } from '../../foundation/turns'
 import { readMediaRange, shownTypeOf } from '../../media'
 import type { RemoteMediaAccess } from '../../media/types'
 import { SMALL_PART_BYTES } from './limits'
@@ -26,8 +26,7 @@ interface OpenMedium {
 export function createRemoteMediaAccess({ openThere }: Pick<ReturnType<typeof createTransfers>, 'openThere'>) {
   const streams = new Map<string, OpenMedium>()
   /** A conversation can show a hundred pictures at once. */
-  const queues = Array.from({ length: MEDIA_AT_ONCE }, createWorkQueue)
-  let asked = 0
+  const inTurn = createTurns(MEDIA_AT_ONCE)
 
   /** It may have ended there, since nobody has read it for a long time. */
   async function readPart(medium: OpenMedium, offset: number, length: number, signal: AbortSignal) {
@@ -51,7 +50,6 @@ export function createRemoteMediaAccess({ openThere }: Pick<ReturnType<typeof cr
       // What it claims to be would count for pages of this computer.
       const mimeType = shownTypeOf(pathOfFileAddress(url) ?? url)
       if (!mimeType) return throwIpcError('INVALID_PARAMS', 'no page shows such a file')
-      const inTurn = queues[asked++ % MEDIA_AT_ONCE] ?? createWorkQueue()
       return inTurn(async () => {
         const limit = timeLimit(OPEN_LIMIT_MS)
         const there = await openThere(peer, url, limit)

@@ -7,6 +7,7 @@ import type { Router } from '../../foundation/router'
 import { createStops } from '../../foundation/stops'
 import type { Logger } from '../../foundation/types'
 import { untilAborted } from '../../foundation/untilAborted'
+import { isDeviceId } from '../line/peerKeys'
 import { fromLine, toLine } from '../lineValues'
 import {
   FOLLOW_CHANNEL,
@@ -19,7 +20,6 @@ import {
   URGENT_CHANNELS,
 } from '../protocol'
 import type { DeviceLinkClient, DeviceLinkEnvelope, PeerKey, RemoteInvokeResult } from '../types'
-import { RememberedAnswers } from './rememberedAnswers'
 import { createTopicPushes } from './topicPushes'
 
 export interface LinkHostOptions {
@@ -44,20 +44,17 @@ const ANSWER_LIMIT_MS = 10 * 60_000
 const MAX_CONTROLLERS = 100
 const MAX_RUNNING = 100
 
-/** A device of the account. Who was let into one thing only has a longer name, and is nobody here. */
-const DEVICE_ID = /^[\w-]{1,64}$/
-
 /** Lets the account's other devices work on this computer: they ask and hear what its own windows do. */
 export function createLinkHost(options: LinkHostOptions) {
   const { client, router, settings, log, answerLimitMs = ANSWER_LIMIT_MS } = options
   const controllers = new Map<PeerKey, Controller>()
-  const answers = new RememberedAnswers()
   const pushes = createTopicPushes(client, router)
 
   function whyNot(peer: PeerKey): Refusal | undefined {
     const { remoteControlEnabled, revokedControllers } = settings.read()
     if (!remoteControlEnabled) return refusal('REMOTE_DISABLED', 'remote control disabled')
-    if (revokedControllers.includes(peer) || !DEVICE_ID.test(peer)) {
+    // Who was let into one thing only has another kind of name, and is nobody here.
+    if (revokedControllers.includes(peer) || !isDeviceId(peer)) {
       return refusal('ACCESS_REVOKED', 'access revoked by target device')
     }
     return undefined
@@ -80,7 +77,7 @@ export function createLinkHost(options: LinkHostOptions) {
     const controller = controllers.get(peer)
     const no = whyNot(peer) ?? (controller ? undefined : refusal('NOT_CONNECTED', 'the link has to be opened first'))
     if (no || !controller) return void (no && client.answerInvoke(peer, id, no))
-    const result = answers.once(peer, id, () => run(peer, id, controller, recordOf(request)))
+    const result = run(peer, id, controller, recordOf(request))
     controller.running.add(result)
     const settled = await result
     controller.running.delete(result)
@@ -137,7 +134,6 @@ export function createLinkHost(options: LinkHostOptions) {
     const controller = controllers.get(peer)
     controllers.delete(peer)
     pushes.forget(peer)
-    answers.forget(peer)
     controller?.shutOut.abort(new IpcError('DEVICE_LINK_ACCESS_REVOKED', 'the device was shut out'))
     return controller
   }

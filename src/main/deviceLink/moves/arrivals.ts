@@ -182,7 +182,9 @@ export function createArrivals({ owner, folder, sessions, folders, log }: Arriva
         }
         if (!note) return
         if (note.stage === 'settled') throwIpcError('PRECONDITION_FAILED', 'the session goes on here already')
-        if (note.stage === 'resting') await sessions.setStatus(note.sessionId, 'deleted')
+        // A kill can have come between the session and its note.
+        const isStored = note.stage === 'resting' || (await sessions.isActive(owner, note.sessionId))
+        if (isStored) await sessions.setStatus(note.sessionId, 'deleted')
         else await sessions.removeUnfinished(owner, note.sessionId, path.join(placeOf(moveId), 'parts'))
         if (note.made) await folders.remove(note.made)
         await rm(placeOf(moveId), { recursive: true, force: true, maxRetries: 5 })

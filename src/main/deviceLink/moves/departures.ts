@@ -173,11 +173,16 @@ export function createDepartures(options: DeparturesOptions) {
     const { moveId, sessionIds, stage, isOpenThere } = departure
     const [sessionId = ''] = sessionIds
     const isThere = stage === 'handing-over'
-    const putAway = () => sessions.setStatus(sessionId, 'archived')
-    if (isThere)
-      await putAway().catch((error) =>
-        log.warn('a moved session stays in the list', { sessionId, error: errorText(error) }),
-      )
+    const putAway = async () => {
+      try {
+        await sessions.setStatus(sessionId, 'archived')
+        return true
+      } catch (error) {
+        log.warn('a moved session stays in the list', { sessionId, error: errorText(error) })
+        return false
+      }
+    }
+    const isPutAway = isThere && (await putAway())
     for (let pause = pauseMs; isOpenThere; pause = Math.min(2 * pause, LONGEST_PAUSE_MS)) {
       try {
         await options.askDevice(departure.deviceId, arrival.settle.name, [moveId, isThere])
@@ -198,7 +203,7 @@ export function createDepartures(options: DeparturesOptions) {
     const now = book.get(moveId)
     if (!now) return
     if (!isThere && !now.failure) await book.forget(moveId)
-    else if (isThere && (await sessions.isActive(owner, sessionId))) await book.forget(moveId)
+    else if (isPutAway && (await sessions.isActive(owner, sessionId))) await book.forget(moveId)
     else await book.write({ ...now, stage: isThere ? 'complete' : 'failed', isOpenThere: false })
     tell()
   }

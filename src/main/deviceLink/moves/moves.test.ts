@@ -81,7 +81,10 @@ async function twoComputers(
       isActive: async (_, id) => stored.get(id)?.status === 'active',
       dialogueDir: async () => '/dialogue',
       chooseModel: async () => model,
-      store: (_, { sessionId }) => change('store', sessionId, { status: 'active', isHidden: true }),
+      async store(_, { sessionId }) {
+        await change('store', sessionId, { status: 'active', isHidden: true })
+        await life.step('stored')
+      },
       removeUnfinished: () => life.step('remove unfinished'),
       reveal: (_, id) => change('reveal', id, { isHidden: false }),
     }
@@ -240,4 +243,23 @@ test('who cancels, or has an agent at work, keeps the session here', async () =>
   expect(departures.list()).toMatchObject([{ stage: 'preparing', canCancel: true, deviceName: 'Laptop' }])
   await computers.settled()
   expect([computers.awake(), departures.list(), computers.target.made.size]).toEqual([['source'], [], 0])
+})
+
+test('what was stored there right before a kill goes when the session stays here', async () => {
+  const computers = await twoComputers((_, step) => {
+    if (step !== 'stored') return undefined
+    void computers.now().departures.cancel('s1')
+    return 'kill'
+  })
+  await computers.now().departures.start(order)
+  await computers.settled()
+  expect(computers.awake()).toEqual(['source'])
+  expect([...computers.target.stored.values()]).toMatchObject([{ status: 'deleted' }])
+})
+
+test('a moved session that can not be put away goes on only there all the same', async () => {
+  const computers = await twoComputers((_, step) => (step === 'to archived' ? 'cut' : undefined))
+  await computers.now().departures.start(order)
+  await computers.settled()
+  expect(computers.awake()).toEqual(['target'])
 })

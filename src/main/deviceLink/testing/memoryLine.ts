@@ -18,8 +18,6 @@ export interface MemoryClient extends DeviceLinkClient {
   mend(): void
   /** The next pushes are dropped, as under pressure. */
   takesPushes: boolean
-  /** Each request arrives twice, as after an answer that was lost. */
-  doublesRequests: boolean
 }
 
 const code = (name: string, message: string) => Object.assign(new Error(message), { code: name })
@@ -31,10 +29,10 @@ export function createMemoryLine() {
   class Member implements MemoryClient {
     #lost = new Map<PeerKey, Set<string>>()
     #takesPushes = true
-    doublesRequests = false
     readonly #events = new EventEmitter()
     readonly #waiting = new Map<string, { settle(answer: RemoteInvokeResult): void; fail(error: Error): void }>()
-    readonly #links = new Set<PeerKey>()
+    /** With what was said when they were opened. */
+    readonly #links = new Map<PeerKey, unknown>()
     #outbox: Frame[] = []
     #isCut = false
     #status: DeviceLinkStatus = 'stopped'
@@ -47,7 +45,12 @@ export function createMemoryLine() {
     start() {
       members.set(this.#id, this)
       this.#setStatus('online')
-      for (const other of members.values()) if (other !== this) other.#events.emit('presence', this.#id, true)
+      for (const other of members.values()) if (other !== this) void other.#meetAgain(this.#id)
+    }
+    /** An app that has begun anew knows of no link. */
+    async #meetAgain(peer: PeerKey): Promise<void> {
+      if (this.#links.has(peer)) await this.openLink(peer, this.#links.get(peer)).catch(() => this.#links.delete(peer))
+      this.#events.emit('presence', peer, true)
     }
     stop() {
       members.delete(this.#id)
@@ -79,7 +82,7 @@ export function createMemoryLine() {
     async openLink(peer: PeerKey, hello: unknown): Promise<void> {
       const answer = await this.#ask(peer, 'link-open', hello)
       if (!answer.ok) throw code(answer.error.code, answer.error.message)
-      this.#links.add(peer)
+      this.#links.set(peer, hello)
     }
     isLinkReady = (peer: PeerKey) => this.#links.has(peer)
     closeLink(peer: PeerKey, reason: string, direction = 'outbound') {
@@ -114,7 +117,6 @@ export function createMemoryLine() {
       return new Promise((settle, fail) => {
         this.#waiting.set(id, { settle, fail })
         this.#send(peer, { kind, id, payload })
-        if (kind === 'invoke' && this.doublesRequests) this.#send(peer, { kind, id, payload })
       })
     }
 

@@ -26,6 +26,8 @@ export interface DispatchTurn extends DispatchDeps {
   readonly stored: () => Promise<void>
   /** False once the turn was cancelled, or its data owner is no longer the active one. */
   readonly isCurrent: () => boolean
+  /** The queue has ended. */
+  readonly isOver: () => boolean
 }
 
 /**
@@ -45,18 +47,23 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<Dispat
 
   // An input that can't be kept goes back to its sender: the history must not have it then.
   await step('SEND_FAILED', stored)
-  assertCurrent(dispatch)
+  if (!findStopped(dispatch)) assertCurrent(dispatch)
   const command = await step('SEND_FAILED', () => findCommand(hooks, sessionId, turn.entry.item))
-  assertCurrent(dispatch)
+  if (command || !findStopped(dispatch)) assertCurrent(dispatch)
   if (command) {
     await step('SEND_FAILED', command)
     return 'carried-out'
   }
-  const noteAsked = () => {
-    turn.isBeingScreened = true
+  const noteWait = () => {
+    turn.isHeldUp = true
   }
-  const screened = await step('SEND_FAILED', () => screenEntry(dispatch, turn.entry, noteAsked))
-  turn.isBeingScreened = false
+  const screened = await step('SEND_FAILED', () => screenEntry(dispatch, turn.entry, noteWait))
+  turn.isHeldUp = false
+  const stopped = findStopped(dispatch)
+  if (stopped) {
+    await step('SEND_FAILED', () => writeStopped(dispatch, stopped, { ...screened, isStopped: true }))
+    changed()
+  }
   assertCurrent(dispatch)
   if (screened !== turn.entry) {
     turn.entry = screened
@@ -75,14 +82,9 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<Dispat
   // An input that was stopped while its row was being written may lack it.
   for (const earlier of state.undelivered.filter(({ isPersisted }) => !isPersisted)) {
     const entry = await step('SEND_FAILED', () => screenEntry(dispatch, earlier))
-    // Else the next dispatch looks at it too, and it would come back twice.
+    // Else the next dispatch looks at it too.
     assertCurrent(dispatch)
-    if (entry.item.heldBackBy) state.pendingQueue.push(entry)
-    const isGone =
-      entry.item.heldBackBy ||
-      (await step('SEND_FAILED', () => records.persistUserInput(sessionId, entry.item))) === 'withdrawn'
-    const left = isGone ? [] : [{ ...entry, isPersisted: true }]
-    state.undelivered = state.undelivered.flatMap((other) => (other === earlier ? left : [other]))
+    await step('SEND_FAILED', () => writeStopped(dispatch, earlier, entry))
   }
   const isNew = !isRestored && !isPersisted
   const row = await step('SEND_FAILED', () => records.persistUserInput(sessionId, item, { isNew }))
@@ -111,6 +113,31 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<Dispat
   assertCurrent(dispatch)
   await step('SEND_FAILED', () => sendTo(session, dispatch, { background, references }))
   return 'taken'
+}
+
+/** The turn's input, when the user has stopped it before it had a row. It gets one, so that it stays in sight. */
+function findStopped({ state, turn, isCurrent, isOver }: DispatchTurn): QueueEntry | undefined {
+  if (isCurrent() || isOver()) return undefined
+  const { clientId } = turn.entry.item
+  return state.undelivered.find(({ item, isPersisted }) => item.clientId === clientId && !isPersisted)
+}
+
+/** A stopped input gets its row, unless somebody keeps it back. */
+async function writeStopped(
+  { state, records }: Pick<DispatchTurn, 'state' | 'records'>,
+  stopped: QueueEntry,
+  screened: QueueEntry,
+): Promise<void> {
+  const replace = (...left: readonly QueueEntry[]) => {
+    state.undelivered = state.undelivered.flatMap((other) => (other === stopped ? left : [other]))
+  }
+  if (!state.undelivered.includes(stopped)) return
+  if (screened.item.heldBackBy) {
+    state.pendingQueue.push(screened)
+    return replace()
+  }
+  const row = await records.persistUserInput(state.sessionId, screened.item)
+  replace(...(row === 'withdrawn' ? [] : [{ ...screened, isPersisted: true }]))
 }
 
 /** What the app does itself for an input. Others' words are no commands. */

@@ -16,7 +16,11 @@ async function rule(_sessionId: string, input: QueuedAgentInput): Promise<Queued
   return { ...input, text: '@notes please', authority: passOn('plugin', authority), sourcePlugin: guard, original }
 }
 
-async function start(screen = rule) {
+type Screen = (
+  ...[sessionId, input, tellWait]: [...Parameters<typeof rule>, tellWait?: (who: string) => void]
+) => ReturnType<typeof rule>
+
+async function start(screen: Screen = rule) {
   const app = startApp({ permissionMode: 'bypassPermissions' })
   await app.coordinator.ensureQueueRestored('s1')
   app.coordinator.hooks.screenInput.set(screen)
@@ -116,10 +120,12 @@ test('what was stopped while it was being looked at comes back once, however oft
   expect(coordinator.getProjection('s1').pendingQueue.map(({ text }) => text)).toEqual(['use sk-5'])
 })
 
-test('what was stopped while it was being looked at stays in sight, and goes when the user lets it', async () => {
-  const { coordinator, send, answer, received, shown } = await start(async (_, { text }) =>
-    text === 'slow' && !received().length ? new Promise(() => {}) : null,
-  )
+test('what was stopped while the user read who looks at it stays in sight, and goes when the user lets it', async () => {
+  const { coordinator, send, answer, received, shown } = await start(async (_, { text }, tellWait) => {
+    if (text !== 'slow' || received().length) return null
+    tellWait?.('Guard')
+    return new Promise(() => {})
+  })
   await send(inputOf('slow'))
   await coordinator.stop('s1')
   expect(shown()).toEqual({ waiting: ['slow'] })
@@ -144,4 +150,14 @@ test('what was changed waits where its turn would end what the user has begun', 
   await clock.advance(1000)
   await settled()
   expect(received()).toHaveLength(2)
+})
+
+test('what is stopped before the user has read of that stands in the conversation, and goes along with the next message', async () => {
+  const { coordinator, send, received, shown, disk } = await start()
+  coordinator.enqueue('s1', inputOf('never mind'))
+  await coordinator.stop('s1')
+  await settled()
+  expect([shown(), disk.rows]).toEqual([{}, ['never mind']])
+  await send(inputOf('go on'))
+  expect(received().join()).toMatch(/never mind[\s\S]*go on/)
 })

@@ -15,8 +15,8 @@ interface Screening {
 export async function screenEntry(
   { hooks, state, changed }: Screening,
   entry: QueueEntry,
-  /** Somebody takes time to look at it. */
-  onAsked = () => {},
+  /** Somebody takes his time to look at it, and the user is told so. */
+  onWait = () => {},
 ): Promise<QueueEntry> {
   if (!isUserInput(entry.item) || entry.isPersisted || entry.mayHaveArrived) return entry
   const tellWait = (who: string | null) => {
@@ -25,9 +25,10 @@ export async function screenEntry(
     changed()
   }
   try {
-    const ruling = hooks.screenInput.call(state.sessionId, entry.item, tellWait)
-    if (ruling) onAsked()
-    const item = await ruling
+    const item = await hooks.screenInput.call(state.sessionId, entry.item, (who) => {
+      onWait()
+      tellWait(who)
+    })
     return item ? { ...entry, item: item.heldBackBy ? { ...item, isHeld: true } : item } : entry
   } finally {
     tellWait(null)

@@ -391,6 +391,7 @@ export class SessionQueue {
         changed: () => this.#changed(),
         stored: () => this.#snapshots.stored(),
         isCurrent: () => state.activeTurn === turn && this.isCurrent(),
+        isOver: () => this.#isOver,
       })
       // Nothing to do for a taken one: its turn may even be over by now.
       if (result === 'held-back') this.#onHeldBack(turn)
@@ -460,9 +461,9 @@ export class SessionQueue {
    */
   #cancelPreSendActiveTurn(turn: ActiveInputTurn): void {
     const state = this.#state
-    const { entry, isBeingScreened } = turn
+    const { entry, isHeldUp } = turn
     state.activeTurn = null
-    if (isBeingScreened && !entry.isPersisted && entry.item.authority.speaker === 'user') {
+    if (isHeldUp && !entry.isPersisted && entry.item.authority.speaker === 'user') {
       state.pendingQueue.unshift({ ...entry, item: { ...entry.item, isHeld: true } })
     } else state.undelivered.push({ ...entry, isStopped: true })
     if (entry.isPersisted) this.#tell('onUndispatchedUserTurn', entry.item, 'cancelled')

@@ -27,8 +27,8 @@ export interface ActiveInputTurn {
   /** The least of all that the agent got in it. */
   rights: TurnRights
   dispatchLifecycle: DispatchLifecycle
-  /** Somebody may still rule on it: neither the history nor the agent has it. */
-  isBeingScreened?: boolean
+  /** The user has read that somebody takes his time to look at it: neither the history nor the agent has it. */
+  isHeldUp?: boolean
   /** Earlier inputs that the agent gets together with this one, or knows of without having written them down. */
   earlier: readonly QueueEntry[]
   /** Inputs that joined the turn. The agent has not said anything since. */

@@ -172,6 +172,7 @@ export class Maker implements SessionHost {
     const agent = this.requireAgent(kind)
     // Another one would take the files of this computer for those of the conversation.
     if (!agent.worksForDevices) throw new Error(`The agent "${kind}" can't work for another computer yet`)
+    await this.#hooks.beforeStart({ agentKind: kind, workingDir: options.workingDir })
     return agent.startSession(this.#withHostSide(options))
   }
 
@@ -260,10 +261,11 @@ export class Maker implements SessionHost {
   }
 
   #withHostSide(options: AgentStartOptions): AgentStartOptions {
-    const { sessionId, sessionInstanceId, remoteHostId } = options
+    const { sessionId, sessionInstanceId, remoteHostId, signal } = options
     const holder = { sessionId, sessionInstanceId, ...(remoteHostId && { remoteHostId }) }
     const claimCodexThread = (threadId: string) => this.#threadClaims.claimCodexThread({ ...holder, threadId })
-    return { ...options, claimCodexThread, signal: this.#starts.signal }
+    const starts = this.#starts.signal
+    return { ...options, claimCodexThread, signal: signal ? AbortSignal.any([starts, signal]) : starts }
   }
 
   #register(

@@ -38,7 +38,8 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
   let name: string | undefined
   /** By this id people call it in groups. */
   let openId: string | undefined
-  let hasAskedForName = false
+  /** Whose name was asked for. */
+  let askedNameOf: string | undefined
   const others = createOtherComputers(events.onChange)
   const outgoing = createOutgoing({ requireApi, onSent: others.noteOwn, log })
   const { output } = outgoing
@@ -86,7 +87,7 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
     region = credentials.region
     name = undefined
     openId = undefined
-    hasAskedForName = false
+    askedNameOf = undefined
     others.forget()
     await keepUp({
       ...{ host, signal, onPause: link.connecting },
@@ -178,13 +179,13 @@ export function createFeishuConnector(host: ImHost, events: ImEvents): ImConnect
   /** For the settings. Not every app may know it. */
   async function learnOwnerName(): Promise<void> {
     const openId = bot.owner.id()
-    if (!openId || bot.owner.name() || hasAskedForName) return
-    hasAskedForName = true
+    if (!openId || bot.owner.name() || askedNameOf === openId) return
+    askedNameOf = openId
     const place = `/contact/v3/users/${encodeURIComponent(openId)}?user_id_type=open_id`
     const { data } = await requireApi()
       .call('GET', place)
       .catch((): JsonRecord => ({})) // then they have an id alone
-    bot.noteOwnerName(textOf(recordOf(recordOf(data).user).name))
+    if (bot.owner.id() === openId) bot.noteOwnerName(textOf(recordOf(recordOf(data).user).name))
   }
 
   async function aboutGroup(

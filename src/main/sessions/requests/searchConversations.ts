@@ -1,5 +1,6 @@
 import { AGENT_KINDS, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import {
+  ACTIVITY_SPAN_MS,
   ACTIVITY_SPANS,
   type ConversationSearchResult,
   SEARCH_ORDERS,
@@ -34,9 +35,6 @@ const MIN_PROJECT_CHARS = 2
 const MAX_OF_PROJECTS = 5
 const CONTENT_PAGE_LIMIT = 200
 const CONTENT_MAX_PAGES = 4
-
-const DAY_MS = 86_400_000
-const SPAN_MS = { day: DAY_MS, week: 7 * DAY_MS, month: 30 * DAY_MS, year: 365 * DAY_MS } as const
 
 interface Search {
   readonly query: string
@@ -119,7 +117,7 @@ export async function scopeOf(owner: OwnerWork, { filters, statuses }: Search, n
     sessionStatuses: statuses,
     sessionCondition: IS_LISTED,
     ...(agentKind !== 'all' && { agentKind: toStoredAgentKind(agentKind) }),
-    ...(lastActivity !== 'all' && { activeSinceMs: now - SPAN_MS[lastActivity] }),
+    ...(lastActivity !== 'all' && { activeSinceMs: now - ACTIVITY_SPAN_MS[lastActivity] }),
     ...(workingDirs && { workingDirs: await foldersOfProjects(owner, workingDirs) }),
   }
 }

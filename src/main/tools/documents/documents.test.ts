@@ -9,8 +9,8 @@ import { startHelper } from '../../../shell/helpers'
 import { printPdf } from '../../../shell/printPdf'
 import type { Shell } from '../../../shell/types'
 import { buildTestWorkers, makeTestDir } from '../../foundation/testProcesses'
+import { createTurns } from '../../foundation/turns'
 import type { ToolResult } from '../framework'
-import { createTurns } from './documentTurns'
 import { createDocumentTools } from './index'
 
 let workersDir: string

@@ -1,6 +1,7 @@
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import type { Shell } from '../../../shell/types'
 import { createLogger } from '../../foundation/logger'
+import { createTurns } from '../../foundation/turns'
 import {
   type ConsentDeps,
   describeTool,
@@ -12,7 +13,6 @@ import {
   unexpectedFailure,
 } from '../framework'
 import { DocsPathError } from './documentErrors'
-import { createTurns } from './documentTurns'
 import { addReadingTools } from './readingTools'
 import { createWriteConsent } from './writeConsent'
 import { addWritingTools } from './writingTools'

@@ -1,4 +1,4 @@
-import { type HlcStamp, hlcNodeId, maxHlc } from './hybridClock'
+import { type HlcStamp, maxHlc } from './hybridClock'
 import {
   type DictionaryAliasState,
   type DictionaryIncarnation,
@@ -85,16 +85,6 @@ function* stampsIn({ records, suppressed, mutationVector = {} }: DictionarySyncS
   }
   for (const { stamp } of Object.values(suppressed)) yield stamp
   yield* Object.values(mutationVector)
-}
-
-/** The last change of each node that the state knows of. */
-export function buildStateVersionVector(state: DictionarySyncState): DictionaryMap<HlcStamp> {
-  const vector = toDictionaryMap<HlcStamp>([])
-  for (const stamp of stampsIn(state)) {
-    const node = hlcNodeId(stamp)
-    if (node !== undefined) vector[node] = maxHlc(vector[node] ?? stamp, stamp)
-  }
-  return vector
 }
 
 export function findMaxHlc(state: DictionarySyncState): HlcStamp | undefined {

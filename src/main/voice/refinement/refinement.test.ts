@@ -109,3 +109,10 @@ test('who has wishes gets another language, and who wants none of it is left alo
   expect(tidied).toEqual([{ heard: 'one two', text: 'Eins, zwei.' }])
   expect(begin(undefined, { refinementEnabled: false }).run).toBeUndefined()
 })
+
+test('where nothing was said since the last tidied words, nobody is asked', async () => {
+  const { run, asked, tidied } = begin()
+  run?.keep({ heard: 'one', text: 'One.' })
+  await run?.tidy('one ')
+  expect([asked, tidied]).toEqual([[], [{ heard: 'one ', text: 'One.' }]])
+})

@@ -48,7 +48,7 @@ export class RunRefinement {
     const settled = heard.startsWith(this.#settled.heard) ? this.#settled : NOTHING
     const rest = heard.slice(settled.heard.length).trim()
     // Why it stays as it is stands in the log.
-    const text = await this.#options.refine(rest, settled.text, signal).catch(() => undefined)
+    const text = rest ? await this.#options.refine(rest, settled.text, signal).catch(() => undefined) : rest
     if (text === undefined || signal.aborted) return
     this.#latest = { heard, text: continueText(settled.text, text) }
     if (rest.length >= SETTLED_CHARS) this.#settled = this.#latest

@@ -48,6 +48,14 @@ export interface ChosenFiles {
   /** What git ignores, and what may hold keys or passwords. */
   readonly privateFiles: readonly string[]
   readonly inGit: readonly string[]
+  /** All but what git ignores, and without the other private files, too. */
+  readonly seen: FilesSize
+  readonly open: FilesSize
+}
+
+interface FilesSize {
+  readonly count: number
+  readonly bytes: number
 }
 
 /** What of a folder goes along beside the commits. */
@@ -55,7 +63,8 @@ export async function chooseFiles(folder: FolderToCarry, run: RunArchiveOperatio
   const { root, commits } = folder
   if (!commits) {
     const { measured } = await run({ operation: 'measure', root, leftOut: [], inGit: [] })
-    return { leftOut: [], inGit: [], privateFiles: measured?.sensitive.map(({ name }) => name) ?? [] }
+    const sensitive = measured?.sensitive ?? []
+    return { leftOut: [], inGit: [], privateFiles: sensitive.map(({ name }) => name), ...sizes(measured, sensitive) }
   }
   const list = async (...args: string[]) =>
     splitByteNames((await gitExecBytes([...PLAIN_LOOK, 'ls-files', '-z', ...args], root)).stdout)
@@ -74,19 +83,26 @@ export async function chooseFiles(folder: FolderToCarry, run: RunArchiveOperatio
   const inGit = await listFilesInGit(root)
   const { measured } = await run({ operation: 'measure', root, leftOut: [...leftOut, ...ignored], inGit })
   const tracked = new Set(await list())
-  const sensitive = measured?.sensitive.flatMap(({ name }) => (tracked.has(name) ? [] : name)) ?? []
-  return { leftOut, inGit, privateFiles: [...ignored, ...sensitive] }
+  const sensitive = measured?.sensitive.filter(({ name }) => !tracked.has(name)) ?? []
+  const privateFiles = [...ignored, ...sensitive.map(({ name }) => name)]
+  return { leftOut, inGit, privateFiles, ...sizes(measured, sensitive) }
+}
+
+function sizes(
+  { count, bytes }: FilesSize = { count: 0, bytes: 0 },
+  sensitive: readonly { readonly bytes: number }[],
+): Pick<ChosenFiles, 'seen' | 'open'> {
+  const closed = sensitive.reduce((sum, file) => sum + file.bytes, 0)
+  return { seen: { count, bytes }, open: { count: count - sensitive.length, bytes: bytes - closed } }
 }
 
 /** `known`: a commit that the other computer has. */
 export async function measureFolder(folder: FolderToCarry, known: string | null, run: RunArchiveOperation) {
-  const { leftOut, privateFiles, inGit } = await chooseFiles(folder, run)
-  const measure = async (without: readonly string[]) => {
-    const { measured } = await run({ operation: 'measure', root: folder.root, leftOut: without, inGit })
-    return { count: measured?.count ?? 0, bytes: measured?.bytes ?? 0 }
-  }
-  const all = await measure(leftOut)
-  const open = privateFiles.length ? await measure([...leftOut, ...privateFiles]) : all
+  const { leftOut, privateFiles, inGit, seen, open } = await chooseFiles(folder, run)
+  const hasIgnored = privateFiles.length > seen.count - open.count
+  const { measured: all = seen } = hasIgnored
+    ? await run({ operation: 'measure', root: folder.root, leftOut, inGit })
+    : {}
   return {
     count: open.count,
     bytes: open.bytes + (folder.commits?.length ? await measureCommits(folder.root, known) : 0),

@@ -30,14 +30,20 @@ export function useModelRows(
     const options = {
       query,
       selected: agent && modelId ? { agent, providerId: providerId ?? null, modelId, deviceId } : undefined,
-      isShown: (provider: string, forAgent: AgentKind, model: CatalogModel) =>
-        isModelShown(overrides ?? {}, provider, forAgent, model),
     }
     const here = {
       providers: snapshot?.providers ?? [],
       agents,
       installed: agents.filter((kind) => (status[kind] ? status[kind].binaryReady : kind === 'claude-code')),
+      visibility: overrides ?? {},
     }
-    return [here, ...elsewhere].flatMap((place) => listModelRows({ ...options, ...place }))
+    return [here, ...elsewhere].flatMap(({ visibility, ...place }) =>
+      listModelRows({
+        ...options,
+        ...place,
+        isShown: (provider: string, forAgent: AgentKind, model: CatalogModel) =>
+          isModelShown(visibility, provider, forAgent, model),
+      }),
+    )
   }, [snapshot, overrides, agents, status, query, elsewhere, agent, providerId, modelId, deviceId])
 }

@@ -12,6 +12,8 @@ export interface ModelsOfComputer {
   readonly computer: ModelComputer
   readonly agents: readonly AgentKind[]
   readonly providers: readonly ProviderView[]
+  /** Which of its models the user wants to see there. */
+  readonly visibility: Readonly<Record<string, boolean>>
 }
 
 const log = createPageLogger('renderer/models-elsewhere')
@@ -29,10 +31,13 @@ export function useModelsElsewhere(visit: string, isWanted: boolean): readonly M
     let isOver = false
     const ask = async (deviceId: string) => {
       const { maker } = bridgeOfDevice(deviceId)
-      const [agents, { providers }] = await Promise.all([maker.listAvailableAgents(), maker.listProviders()])
+      const [agents, { providers, modelVisibilityOverrides: visibility = {} }] = await Promise.all([
+        maker.listAvailableAgents(),
+        maker.listProviders(),
+      ])
       // The account's own models are the same everywhere.
       const own = providers.filter(({ id }) => id !== GATEWAY_PROVIDER_ID)
-      if (!isOver) setKnown((before) => new Map(before).set(deviceId, { agents, providers: own }))
+      if (!isOver) setKnown((before) => new Map(before).set(deviceId, { agents, providers: own, visibility }))
     }
     for (const deviceId of online.split('\n').filter(Boolean)) {
       ask(deviceId).catch((failure: unknown) => log.warn('the models of another computer are not known', failure))

@@ -31,10 +31,28 @@ interface MoveDialogProps extends MoveQuestion {
 
 /** Where a session is to go on, and how far it is on its way there. */
 export function MoveDialog(props: MoveDialogProps) {
-  const move = useSessionMove(props.sessionId)
-  if (move === undefined) return null
+  const { move, failure } = useSessionMove(props.sessionId)
+  if (move === undefined) return failure === undefined ? null : <Unknown {...props} failure={failure} />
   if (!move || move.stage === 'failed') return <Choice {...props} last={move} />
   return <Moving {...props} move={move} stage={move.stage} />
+}
+
+function Unknown({ title, failure, onClosed }: MoveDialogProps & { readonly failure: string }) {
+  const t = useText()
+  const exit = useDialogExit()
+  return (
+    <Dialog
+      exit={exit}
+      title={t('devices.move.title', { title })}
+      width={480}
+      onDismissed={onClosed}
+      actions={<Button onClick={() => exit.close(onClosed)}>{t('ui.close')}</Button>}
+    >
+      <p role="alert" className={styles.problem}>
+        {failure}
+      </p>
+    </Dialog>
+  )
 }
 
 function Choice({ sessionId, title, last, onClosed }: MoveDialogProps & { readonly last: SessionMove | null }) {

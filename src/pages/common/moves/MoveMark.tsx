@@ -20,7 +20,7 @@ export function MoveMark(props: MoveMarkProps) {
 
 function Mark({ sessionId, title, className }: MoveMarkProps) {
   const t = useText()
-  const move = useSessionMove(sessionId)
+  const { move } = useSessionMove(sessionId)
   if (!move || (move.stage === 'failed' && !move.failure)) return null
   const text = t(`devices.move.mark.${move.stage}`, { name: move.deviceName })
   return (

@@ -40,13 +40,19 @@ export const canMove = (sessionId: string): boolean => {
   return canAsk && computersFor(sessionId, linkedDevices.getSnapshot()).length > 0
 }
 
-/** Null for a session that goes nowhere. */
-export function useSessionMove(sessionId: string): SessionMove | null | undefined {
-  const { answer } = useHostAnswer(
+interface KnownMove {
+  /** Null for a session that goes nowhere. */
+  readonly move: SessionMove | null | undefined
+  /** Why that is not known. */
+  readonly failure: string | undefined
+}
+
+export function useSessionMove(sessionId: string): KnownMove {
+  const { answer, failure } = useHostAnswer(
     useCallback(() => bridgeOf(sessionId).sessionMoves.list(), [sessionId]),
     useCallback((listener: () => void) => bridgeOf(sessionId).sessionMoves.onChanged(listener), [sessionId]),
   )
-  return answer && (answer.find((move) => move.sessionId === sessionId) ?? null)
+  return { move: answer && (answer.find((move) => move.sessionId === sessionId) ?? null), failure }
 }
 
 /** Answers the session as it goes on on the other computer. */

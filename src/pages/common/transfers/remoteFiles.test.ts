@@ -11,7 +11,11 @@ const deviceFiles = {
 const sessionPlaces = { deviceOf: (sessionId: string) => (sessionId === 'far' ? 'pc-1' : undefined) }
 vi.mock('../../host', () => ({ hostBridge: { deviceFiles }, sessionPlaces }))
 vi.stubGlobal('BroadcastChannel', class extends EventTarget {})
-vi.mock('../../texts', () => ({ currentLocale: () => 'en', translate: (key: string) => key }))
+vi.mock('../../texts', () => ({
+  currentLocale: () => 'en',
+  translate: (key: string) => key,
+  describeFailure: ({ code }: IpcError) => code,
+}))
 const { bringAttachments, localPathOf } = await import('.')
 const { notices } = await import('../../ui/notices')
 
@@ -40,6 +44,7 @@ test('what was attached here goes to the computer of the session, and to no othe
 
 test.each([
   [new IpcError('DEVICE_LINK_DEVICE_OFFLINE', ''), 'chat.remoteFile.away'],
+  [new IpcError('DEVICE_LINK_ACCESS_REVOKED', ''), 'DEVICE_LINK_ACCESS_REVOKED'],
   [new IpcError('SOURCE_CHANGED', ''), 'chat.remoteFile.changed'],
   [new Error('odd'), 'chat.remoteFile.failed'],
 ])('the user learns why files did not go along: %s', async (failure, text) => {

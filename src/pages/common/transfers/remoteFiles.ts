@@ -5,7 +5,8 @@ import type { TextKey } from '@marnu/maker-shared/texts'
 import { hostBridge } from '../../host'
 import { extractIpcError } from '../../ipcError'
 import type { ComposerAttachment } from '../../stores/composerDraft'
-import { translate } from '../../texts'
+import { hasLineFailed } from '../../stores/devices/lineFailures'
+import { describeFailure, translate } from '../../texts'
 import { notices } from '../../ui/notices'
 import { computerOf } from './computerOf'
 import { startRemoteTransferToast } from './startRemoteTransferToast'
@@ -18,8 +19,11 @@ const REASONS: Readonly<Partial<Record<IpcErrorCode, TextKey>>> = {
 }
 
 function describe(failure: unknown): string {
+  if (hasLineFailed(failure)) return translate('chat.remoteFile.away')
   const { code } = extractIpcError(failure) ?? {}
-  const reason = (code && REASONS[code]) ?? (code?.startsWith('DEVICE_LINK_') ? 'chat.remoteFile.away' : undefined)
+  const reason = code && REASONS[code]
+  // One that lets nobody in can be reached, and says why.
+  if (!reason && code?.startsWith('DEVICE_LINK_')) return describeFailure(failure)
   return translate(reason ?? 'chat.remoteFile.failed')
 }
 

@@ -144,7 +144,10 @@ class Arrangement extends Store<ArrangementState> {
 
   #followTagsOf(deviceId: string): () => void {
     const { taskTags } = bridgeOfDevice(deviceId).localDb
-    const take = (result: TaskTagResult) => this.#takeTags(result, deviceId)
+    let isOver = false
+    const take = (result: TaskTagResult) => {
+      if (!isOver) this.#takeTags(result, deviceId)
+    }
     const stops = [
       taskTags.onChanged(take),
       followSessionsOf(deviceId, () => {
@@ -154,7 +157,12 @@ class Arrangement extends Store<ArrangementState> {
       }),
     ]
     return () => {
+      isOver = true
       for (const stop of stops) stop()
+      // Nothing is left that could have them: else a list that is narrowed by them stays empty.
+      const tagsElsewhere = new Map(this.getSnapshot().tagsElsewhere)
+      tagsElsewhere.delete(deviceId)
+      this.#change({ tagsElsewhere })
     }
   }
 

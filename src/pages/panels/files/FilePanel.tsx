@@ -90,7 +90,7 @@ export function FilePanel({ sessionId, tab, workdir }: FilePanelProps) {
     try {
       const { mtimeMs } = await bridgeOf(sessionId).fileBrowser.stat({ workdir, relPath })
       const path = absolutePathOf(workdir, relPath)
-      await attachToMessage(draftId, path, pictureAddressOf(path, mtimeMs))
+      await attachToMessage(draftId, path, pictureAddressOf(sessionId, path, mtimeMs))
     } catch (failure) {
       reportFailure(failure, nameOf(relPath))
     }

@@ -1,6 +1,6 @@
 import { type SpeakerFilterStatus, VOICE_SPEAKER_ENROLLMENT_CLIP_COUNT } from '@marnu/maker-shared/voice/speakerFilter'
 import { useEffect, useRef, useState } from 'react'
-import { openMicrophone } from '../../chat/composer/voice'
+import { openMicrophone } from '../../chat/composer/voice/views'
 import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { sizeLabel } from '../../sizeLabels'

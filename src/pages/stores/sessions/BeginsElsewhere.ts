@@ -1,5 +1,5 @@
-import { Store } from '../../ui/Store'
 import { hasLineFailed } from '../devices/lineFailures'
+import { WaitingSessions } from './WaitingSessions'
 
 interface BeginsElsewhereOptions {
   /** Resolves when the computer of the session may be there again, or when the wait is given up. */
@@ -10,12 +10,12 @@ interface BeginsElsewhereOptions {
  * Sessions that are being made on other computers. What is asked for them waits where the line is cut, and is asked again: by
  * the id of the session it counts once. The state names those that wait.
  */
-export class BeginsElsewhere extends Store<ReadonlySet<string>> {
+export class BeginsElsewhere extends WaitingSessions {
   readonly #options: BeginsElsewhereOptions
   readonly #waits = new Map<string, AbortController>()
 
   constructor(options: BeginsElsewhereOptions) {
-    super(new Set())
+    super()
     this.#options = options
   }
 
@@ -29,24 +29,16 @@ export class BeginsElsewhere extends Store<ReadonlySet<string>> {
           return await ask()
         } catch (failure) {
           if (!hasLineFailed(failure) || wait.signal.aborted) throw failure
-          this.#mark(sessionId, true)
+          this.mark(sessionId, true)
           await this.#options.untilBack(sessionId, wait.signal)
           if (wait.signal.aborted) throw failure
         }
       }
     } finally {
       this.#waits.delete(sessionId)
-      this.#mark(sessionId, false)
+      this.mark(sessionId, false)
     }
   }
 
   readonly takeBack = (sessionId: string): void => this.#waits.get(sessionId)?.abort()
-
-  #mark(sessionId: string, isWaiting: boolean): void {
-    const waiting = new Set(this.getSnapshot())
-    if (waiting.has(sessionId) === isWaiting) return
-    if (isWaiting) waiting.add(sessionId)
-    else waiting.delete(sessionId)
-    this.replace(waiting)
-  }
 }

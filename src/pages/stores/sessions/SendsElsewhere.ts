@@ -4,10 +4,10 @@ import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import type { SessionBridge } from '../../host'
 import { extractIpcError } from '../../ipcError'
-import { Store } from '../../ui/Store'
 import { hasLineFailed } from '../devices/lineFailures'
 import { hasForgotten } from './hasForgotten'
 import { HISTORY_PAGE } from './limits'
+import { WaitingSessions } from './WaitingSessions'
 
 interface SendsElsewhereOptions {
   readonly bridgeOf: (sessionId: string) => SessionBridge
@@ -23,14 +23,14 @@ const notSent = (message = ''): SendOutcome => ({ accepted: false, code: 'SEND_F
  * Messages to sessions of other computers. They leave in order, and wait where the line is cut: by its client id a message
  * that goes out twice counts once. The state names the sessions in which some wait.
  */
-export class SendsElsewhere extends Store<ReadonlySet<string>> {
+export class SendsElsewhere extends WaitingSessions {
   readonly #options: SendsElsewhereOptions
   readonly #inOrder = createKeyedQueue()
   readonly #waits = new Map<string, AbortController>()
   #cuts = 0
 
   constructor(options: SendsElsewhereOptions) {
-    super(new Set())
+    super()
     this.#options = options
   }
 
@@ -64,32 +64,24 @@ export class SendsElsewhere extends Store<ReadonlySet<string>> {
           const isOutdated = messages.some((message) => hasForgotten(message) && !known.has(message.clientId))
           // It goes on with words that the agent has forgotten meanwhile.
           if (isOutdated && !isThere) {
-            this.#mark(sessionId, false)
+            this.mark(sessionId, false)
             return notSent()
           }
         }
         const outcome = await maker.send(sessionId, input)
-        this.#mark(sessionId, false)
+        this.mark(sessionId, false)
         return outcome
       } catch (failure) {
         if (!hasLineFailed(failure)) {
-          this.#mark(sessionId, false)
+          this.mark(sessionId, false)
           return notSent(extractIpcError(failure)?.message)
         }
         this.#cuts++
-        this.#mark(sessionId, true)
+        this.mark(sessionId, true)
         await this.#options.untilBack(sessionId, givenUp)
       }
     }
-    this.#mark(sessionId, false)
+    this.mark(sessionId, false)
     return notSent()
-  }
-
-  #mark(sessionId: string, isWaiting: boolean): void {
-    const waiting = new Set(this.getSnapshot())
-    if (waiting.has(sessionId) === isWaiting) return
-    if (isWaiting) waiting.add(sessionId)
-    else waiting.delete(sessionId)
-    this.replace(waiting)
   }
 }

@@ -1,8 +1,11 @@
-import type {
-  ConversationMatch,
-  ConversationSearchRequest,
-  ConversationSearchResult,
+import { toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import {
+  ACTIVITY_SPAN_MS,
+  type ConversationMatch,
+  type ConversationSearchRequest,
+  type ConversationSearchResult,
 } from '@marnu/maker-shared/channels'
+import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { bridgeOfDevice, hostBridge, linkedDevices, sessionPlaces } from '../../host'
 import type { LinkedComputer } from '../devices/LinkedDevices'
 import { sessionList } from './sessionList'
@@ -37,16 +40,32 @@ async function searchThere(
     : undefined
   const tooLate = new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE_MS))
   const found = await (answer && Promise.race([answer, tooLate]))
-  return found ? found.results.filter(isItsOwn) : findTitles(deviceId, request.query)
+  return found ? found.results.filter(isItsOwn) : findTitles(deviceId, request)
 }
 
-function findTitles(deviceId: string, query: string): readonly ConversationMatch[] {
-  const wanted = query.toLowerCase()
+function findTitles(deviceId: string, request: ConversationSearchRequest): readonly ConversationMatch[] {
+  const wanted = request.query.toLowerCase()
   return sessionList
     .getSnapshot()
     .rows.filter(({ id, title }) => sessionPlaces.deviceOf(id) === deviceId && title?.toLowerCase().includes(wanted))
+    .filter((session) => isSearched(session, request))
     .map((session) => ({
       ...({ session, matchKind: 'title', titleMatchIndices: [], titleScore: 0 } as const),
       ...{ contentHit: null, contentHits: [], rankScore: 0 },
     }))
+}
+
+/** By the same rules as the other computer would go. */
+export function isSearched(
+  { agentKind, status, updatedAt, lastUserSendAt }: SessionRow,
+  { filters = {}, includeArchived = false }: Pick<ConversationSearchRequest, 'filters' | 'includeArchived'>,
+): boolean {
+  const { agentKind: agent = 'all', lastActivity = 'all' } = filters
+  const wanted = filters.status ?? (includeArchived ? 'all' : 'active')
+  const lastAt = Math.max(...[updatedAt, lastUserSendAt ?? updatedAt].map((time) => Date.parse(time)))
+  return (
+    (agent === 'all' || agentKind === toStoredAgentKind(agent)) &&
+    (wanted === 'all' || status === wanted) &&
+    Date.now() - lastAt <= ACTIVITY_SPAN_MS[lastActivity]
+  )
 }

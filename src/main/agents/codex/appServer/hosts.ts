@@ -46,7 +46,7 @@ export interface CodexHosts {
    * login does without the skills: finding them takes time.
    */
   lease(key: HostKey, options?: { readonly skillsIn?: string }): Promise<HostLease>
-  /** Others, whose commands run and whose files lie where this leads. */
+  /** Others, for conversations of another computer: their commands run and their files lie where this leads. */
   elsewhere(execAddress: string): CodexHosts
   /** The home of all conversations whose models the proxy serves. */
   readonly appHome: string
@@ -253,7 +253,7 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
         throw error
       }
     },
-    elsewhere: (execAddress) => createCodexHosts({ ...options, execAddress }),
+    elsewhere: (execAddress) => createCodexHosts({ ...options, homes: homes.forDevices, execAddress }),
     appHome: homes.forModels,
     async runCodex(args) {
       const [file, environment] = await Promise.all([options.binary(), options.environment()])

@@ -34,7 +34,7 @@ export class HostedRun {
   #exec: ExecSocket | undefined
   #folder: string | undefined
   #told = ''
-  #isStarted = false
+  #start: Promise<unknown> | undefined
   #end: Promise<void> | undefined
 
   constructor(options: HostedRunOptions) {
@@ -71,6 +71,8 @@ export class HostedRun {
 
   async #close(reason: string): Promise<void> {
     this.talk.end(new Error(`the agent has ended: ${reason}`))
+    // One that is under way breaks off, and then all that it has opened is known.
+    await this.#start?.catch(() => undefined)
     try {
       await this.#handle?.close({ reason })
     } finally {
@@ -81,7 +83,11 @@ export class HostedRun {
   }
 
   async #answer(method: string, args: unknown, signal: AbortSignal): Promise<unknown> {
-    if (method === 'start') return this.#start(args)
+    if (method === 'start') {
+      if (this.#start) throw new Error('the agent has begun already')
+      this.#start = this.#begin(args, signal)
+      return this.#start
+    }
     const handle = this.#handle
     if (!handle) throw new Error('the agent has not begun')
     try {
@@ -93,12 +99,12 @@ export class HostedRun {
     }
   }
 
-  async #start(args: unknown): Promise<unknown> {
-    if (this.#isStarted) throw new Error('the agent has begun already')
-    this.#isStarted = true
+  /** `signal`: the other computer has gone meanwhile, or does not want the agent any more. */
+  async #begin(args: unknown, signal: AbortSignal): Promise<unknown> {
     const { agentKind, sessionId, workingDir: farFolder, note, servers, ownTools, ...wanted } = startRequest.parse(args)
     const { bridge, startSession, takeOver, folder } = this.#options
     const id = await takeOver(sessionId, this)
+    signal.throwIfAborted()
     // The agents file their conversations by folder: the next run of this one has to begin in the same.
     const workingDir = path.join(folder, id)
     await mkdir(workingDir, { recursive: true, mode: 0o700 })
@@ -115,6 +121,7 @@ export class HostedRun {
     const { token, limitSeconds } = connection
     this.#exec = agentKind === 'codex' ? new ExecSocket(this.talk) : undefined
     const execAddress = await this.#exec?.listen()
+    signal.throwIfAborted()
     const { effort, resumeSessionId, title, userPrompt, ...rest } = wanted
     const handle = await startSession(agentKind, {
       ...rest,
@@ -125,6 +132,7 @@ export class HostedRun {
       sessionId: id,
       sessionInstanceId: randomUUID(),
       workingDir,
+      signal,
       // Who works elsewhere is asked there, by the rules of that computer.
       permissionMode: 'ask',
       deviceHosted: {
@@ -134,11 +142,7 @@ export class HostedRun {
       onInvalidResumeSession: async (expected) => (await this.talk.ask('forget-conversation', expected)) === true,
     })
     this.#handle = handle
-    // The other computer has gone meanwhile.
-    if (this.hasEnded) {
-      await handle.close({ reason: 'unwanted' })
-      throw new Error('the agent is not wanted any more')
-    }
+    signal.throwIfAborted()
     handle.setInteractionResolver(async (request) => {
       this.#tellState()
       const decision = await this.talk.ask('question', request)

@@ -1,2 +1,1 @@
 export { MicrophoneButton, type MicrophoneHandle } from './MicrophoneButton'
-export { openMicrophone } from './microphone'

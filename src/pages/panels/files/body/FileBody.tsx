@@ -19,7 +19,7 @@ import { FileIcon } from '../tree/fileIcons'
 import { DiagramFile, isDiagram } from './DiagramFile'
 import styles from './FileBody.module.css'
 import type { OpenFile } from './OpenFile'
-import { BinaryFile, isForBrowser, isPicture, PictureFile, UnshownFile } from './OtherFile'
+import { BinaryFile, isForBrowser, isPicture, PictureFile } from './OtherFile'
 import type { FileVisit } from './TextFile'
 import { useOpenFile } from './useOpenFile'
 
@@ -155,12 +155,10 @@ export function FileBody({ sessionId, workdir, relPath, visit, onClose, onAttach
       )}
       {status === 'binary' &&
         info &&
-        (!isHere ? (
-          <UnshownFile info={info} />
-        ) : isPicture(relPath) ? (
-          <PictureFile workdir={workdir} info={info} />
+        (isPicture(relPath) ? (
+          <PictureFile sessionId={sessionId} workdir={workdir} info={info} />
         ) : (
-          <BinaryFile workdir={workdir} info={info} />
+          <BinaryFile sessionId={sessionId} workdir={workdir} info={info} />
         ))}
       {status === 'gone' && (
         <EmptyState compact title={t('ccAgent.workdirBrowse.fileBody.gone')} text={visibleText(relPath)} />

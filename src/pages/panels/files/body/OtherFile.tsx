@@ -1,12 +1,12 @@
 import type { EntryInfo } from '@marnu/maker-shared/channels'
 import { fileAddress } from '@marnu/maker-shared/fileAddress'
-import { shownAddressOf } from '@marnu/maker-shared/mediaAddress'
 import { FileQuestion, FolderOpen, Globe } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { isModelFile, ModelView } from '../../../common/models3d/ModelView'
 import { MediaPlayer } from '../../../common/pictures/MediaPlayer'
 import { mediaKindOf } from '../../../common/pictures/mediaKinds'
 import { showInFolder } from '../../../common/showInFolder'
+import { computerOf, shownIn } from '../../../common/transfers'
 import { visibleText } from '../../../common/visibleText'
 import { hostBridge } from '../../../host'
 import { Picture } from '../../../markdown'
@@ -19,6 +19,7 @@ import styles from './FileBody.module.css'
 import { formatSize, formatTime } from './formats'
 
 interface OtherFileProps {
+  readonly sessionId: string
   readonly workdir: string
   readonly info: EntryInfo
 }
@@ -26,16 +27,19 @@ interface OtherFileProps {
 export const isPicture = (path: string): boolean => /\.(?:png|jpe?g|gif|webp|avif|bmp|ico|svg)$/i.test(path)
 export const isForBrowser = (path: string): boolean => /\.(?:html?|xhtml|pdf|svg)$/i.test(path)
 
-/** The address under which the page shows or plays a file. It changes with the file. */
-export const pictureAddressOf = (path: string, mtimeMs: number): string =>
-  `${shownAddressOf(fileAddress(path))}&version=${mtimeMs}`
+/** The address under which the page shows or plays a file of a session. It changes with the file, wherever that lies. */
+export function pictureAddressOf(sessionId: string, path: string, mtimeMs: number): string {
+  const version = `version=${mtimeMs}`
+  return `${shownIn(sessionId, fileAddress(path).replace('?', `?${version}&`))}&${version}`
+}
 
-export function PictureFile({ workdir, info }: OtherFileProps) {
+export function PictureFile({ sessionId, workdir, info }: OtherFileProps) {
   const path = absolutePathOf(workdir, info.relPath)
-  const src = pictureAddressOf(path, info.mtimeMs)
+  const src = pictureAddressOf(sessionId, path, info.mtimeMs)
+  const isHere = computerOf(sessionId) === undefined
   return (
     <div className={styles.picture}>
-      <Picture key={src} picture={{ src, name: shownName(info.relPath), path }} maxHeight={2000} />
+      <Picture key={src} picture={{ src, name: shownName(info.relPath), ...(isHere && { path }) }} maxHeight={2000} />
       <Facts info={info} />
       <p className={styles.path} data-selectable>
         {visibleText(path)}
@@ -45,14 +49,14 @@ export function PictureFile({ workdir, info }: OtherFileProps) {
 }
 
 /** Sound and films play here, and 3-D models turn; what the panel can't show opens with the program that the desktop has for it. */
-export function BinaryFile({ workdir, info }: OtherFileProps) {
+export function BinaryFile({ sessionId, workdir, info }: OtherFileProps) {
   const t = useText()
   const filePath = absolutePathOf(workdir, info.relPath)
   const attempt = (work: Promise<unknown>) =>
     void work.catch((failure: unknown) => reportFailure(failure, nameOf(info.relPath)))
   const kind = mediaKindOf(info.relPath)
   if (kind || isModelFile(info.relPath)) {
-    const src = pictureAddressOf(filePath, info.mtimeMs)
+    const src = pictureAddressOf(sessionId, filePath, info.mtimeMs)
     const name = shownName(info.relPath)
     return (
       <div className={styles.picture}>
@@ -65,6 +69,8 @@ export function BinaryFile({ workdir, info }: OtherFileProps) {
       </div>
     )
   }
+  // The programs of this desktop find nothing that lies on another computer.
+  if (computerOf(sessionId) !== undefined) return <UnshownFile info={info} />
   return (
     <UnshownFile
       info={info}
@@ -84,8 +90,7 @@ export function BinaryFile({ workdir, info }: OtherFileProps) {
   )
 }
 
-/** Without actions for what lies on another computer. */
-export function UnshownFile({ info, actions }: Pick<OtherFileProps, 'info'> & { readonly actions?: ReactNode }) {
+function UnshownFile({ info, actions }: Pick<OtherFileProps, 'info'> & { readonly actions?: ReactNode }) {
   const t = useText()
   return (
     <EmptyState
