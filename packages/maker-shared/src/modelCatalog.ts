@@ -22,14 +22,23 @@ export interface ModelCatalog {
   readonly modelRegistry?: ModelRegistry
 }
 
+/** "shared": it is somebody else's, whose computer asks it. */
+export type ProviderSource = 'builtin' | 'user' | 'organization' | 'shared'
+
+export interface SharedBy {
+  readonly name: string
+  readonly isPaused: boolean
+}
+
 export interface CatalogProvider {
   readonly id: string
   readonly name: string
-  readonly source: 'builtin' | 'user' | 'organization'
+  readonly source: ProviderSource
   /** The registry's name for whom this provider reaches, where it isn't the provider's own id. */
   readonly catalogId?: string
   readonly agents: readonly AgentKind[]
   readonly auth: ProviderAuth
+  readonly sharedBy?: SharedBy
   readonly access?: ProviderAccess
   readonly routing: Readonly<Partial<Record<AgentKind, ProviderRouting>>>
   readonly models: Readonly<Partial<Record<AgentKind, readonly CatalogModel[]>>>

@@ -5,6 +5,7 @@ import { adviceFor } from './turnFailures'
 test.each([
   ['signIn', 'Not logged in · Please run /login', 'authentication_failed'],
   ['providerOut', 'API Error: 400 "Mine" is switched off in the settings. Switch it on.', 'unknown'],
+  ['sharePaused', 'API Error: 400 "Ours · Ada" is paused: its owner has done that. Ask them.', 'unknown'],
   ['noModel', 'no model is chosen', 'SEND_FAILED'],
   ['wrongAddress', 'API Error: 400 no model API (HTTP 404); check the address of the provider', 'unknown'],
   ['refused', 'API Error: 403 Your account may not use this model', 'authentication_failed'],

@@ -41,6 +41,8 @@ export interface CatalogLayers {
   /** Those that come with the owner's account, complete as they are. */
   readonly accountProviders: readonly CatalogProvider[]
   readonly userProviders: readonly CustomProviderConfig[]
+  /** Those of others, whose own computers know all about them. */
+  readonly sharedProviders?: readonly CatalogProvider[]
   readonly overrides: LocalOverrides
   readonly disabled: DisableOverrides
   /** A calendar date, for the prices in force. */
@@ -84,7 +86,7 @@ export function computeMerged(layers: CatalogLayers): {
   readonly catalog: ModelCatalog
   readonly warnings: readonly ModelPlaneWarning[]
 } {
-  const { document, accountProviders, userProviders } = layers
+  const { document, accountProviders, userProviders, sharedProviders = [], disabled } = layers
   const { problems } = indexRegistry(document.modelRegistry)
   const warnings: ModelPlaneWarning[] = problems.map(({ id, reason }) => ({ source: 'registry', modelId: id, reason }))
   const merge = (provider: CatalogProvider) => mergeProvider(provider, layers, warnings)
@@ -94,7 +96,8 @@ export function computeMerged(layers: CatalogLayers): {
   const own = userProviders
     .filter(({ id }) => !taken.has(id))
     .map((config) => merge(projectXaiApiImageModels(customProviderToCatalog(config, document, layers.today), builtin)))
-  return { catalog: { ...document, providers: [...builtin, ...own] }, warnings }
+  const shared = sharedProviders.map((provider) => withDisabledModels(provider, disabled))
+  return { catalog: { ...document, providers: [...builtin, ...own, ...shared] }, warnings }
 }
 
 function mergeProvider(

@@ -1,6 +1,7 @@
 import { hostname } from 'node:os'
 import path from 'node:path'
 import { deviceLinkChannels } from '@marnu/maker-shared/channels'
+import { createHook } from '@marnu/maker-shared/hook'
 import type { Cloud } from '../cloud'
 import type { DeviceLine } from '../deviceLink'
 import type { ObjectStoreOptions } from '../deviceLink/files/objectStore'
@@ -24,6 +25,7 @@ export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (()
   const baseUrl = () => network.getClientEndpoint('deviceLinkApiBaseUrl')
   const ask: ObjectStoreOptions['ask'] = async (path, options) =>
     (await cloud?.())?.serverApiFetch(path, { ...options, baseUrl, cache: 'no-store' })
+  const serveGuests = createHook<(client: DeviceLinkClient) => () => void>(() => () => {})
   const deviceLink = createOnDemand(core)(
     'device link',
     deviceLinkChannels,
@@ -33,6 +35,7 @@ export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (()
         ...{ router, captureOwner, dialogs: shell.dialogs, text: texts.t, line: lineOf() },
         hello: () => ({ controllerName: hostname(), platform, appVersion }),
         askDirectory: (path, options = {}) => ask(path, options),
+        serveGuests: serveGuests.call,
         knownDevicesFile: () => accounts.ownerScopedUserDataPath('linked-devices.json'),
         ownerDir: accounts.ownerScopedUserDataPath,
         beginningsFile: accounts.ownerScopedUserDataPath('begun-elsewhere.json'),
@@ -54,7 +57,7 @@ export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (()
       if (isOpen) await (await deviceLink()).begin()
     }),
   )
-  return { link: deviceLink, ask, isLinked: () => lineOf() !== null }
+  return { link: deviceLink, ask, isLinked: () => lineOf() !== null, serveGuests }
 }
 
 export type LinkedDevices = ReturnType<typeof connectDeviceLink>

@@ -41,6 +41,7 @@ import type { Models } from './models'
 import { createOnDemand } from './onDemand'
 import { connectPrivacy } from './privacy'
 import { connectProgramInput } from './programInput'
+import { connectProviderShares } from './providerShares'
 import { connectRelay } from './relay'
 import { connectRemoteMedia } from './remoteMedia'
 import { serveSavepointReturn } from './savepoints'
@@ -138,6 +139,7 @@ export function serveOnDemand(
   connectDeviceFiles(core, data, devices, remoteMedia)
   connectDeviceAgents(core, sessions, devices)
   connectDeviceModels(core, models, sessions, devices)
+  connectProviderShares(core, data, models, devices, cloud)
   connectSessionMoves(core, data, sessions, devices)
   connectVoice(core, data, models, sessions, { cloud, requestText, devices, lookWhatIsInUse, showInWindow })
   return { onScheduleNews, tellChats }

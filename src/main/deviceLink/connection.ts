@@ -17,6 +17,8 @@ export interface ConnectionOptions {
   readonly text: HostText
   /** What this computer says of itself. */
   readonly hello: () => LinkHello
+  /** Lets in who was let into one thing only. The answer ends it. */
+  readonly serveGuests?: (client: DeviceLinkClient) => () => void
   /** Where the devices are noted that have worked here before. */
   readonly knownDevicesFile: () => string
 }
@@ -61,6 +63,7 @@ export function connectDevices(
     computers.dispose,
     host.dispose,
     firstLinks.dispose,
+    options.serveGuests?.(client) ?? (() => {}),
     client.onStatusChange(options.onStatusChange),
     client.onPresence((deviceId) => {
       refusing.delete(deviceId)

@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { shareIdOf } from '@marnu/maker-shared/channels/providerShares'
 import { readDeviceMember } from '@marnu/maker-shared/deviceMembers'
 import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { sendJson } from '@marnu/model-bridges/shared/answers'
@@ -14,22 +15,23 @@ import type { SendUpstream } from './upstream'
 /** Where requests for providers on other computers seem to go. No server has such a name. */
 const SHARED = 'https://shared.invalid/'
 
-/** Whether another computer answers for the provider. */
-export const isSomebodyElses = ({ route }: Pick<Caller, 'route'>): boolean =>
-  readDeviceMember(route.providerId ?? '') !== undefined
+/** Whether another computer answers for the provider, be it one of the account or somebody else's. */
+export const isSomebodyElses = ({ route: { providerId } }: Pick<Caller, 'route'>): boolean =>
+  readDeviceMember(providerId ?? '') !== undefined || shareIdOf(providerId ?? '') !== undefined
 
 /** Also reaches the computers that answer for others' providers. */
 export function reachingOthers(
   send: SendUpstream,
   { agent, sessionId }: Caller,
-  { groups }: Pick<ModelProxyOptions['providers'], 'groups'>,
+  { groups, answerElsewhere }: Pick<ModelProxyOptions['providers'], 'groups' | 'answerElsewhere'>,
 ): SendUpstream {
   return async (address, init) => {
     if (!address.startsWith(SHARED)) return send(address, init)
     const [, id = '', path = ''] = /^([^/]*)(.*)$/s.exec(address.slice(SHARED.length)) ?? []
     const { headers, body = '', signal } = init
     const request = { agent, sessionId, providerId: decodedPart(id) ?? '', path, headers }
-    const answer = await groups.answer({ ...request, body: Buffer.from(body).toString('utf8') }, signal)
+    const ask = shareIdOf(request.providerId) === undefined ? groups.answer : answerElsewhere.call
+    const answer = await ask({ ...request, body: Buffer.from(body).toString('utf8') }, signal)
     // The other computer sends none of its credentials, and its answer ends with the request.
     return { ...answer, hideCredentials: (text) => text, discard() {} }
   }

@@ -14,6 +14,7 @@ export const workingProviders: RouteCredentials = {
   reportLoginAccepted() {},
   reportProviderUpstreamError() {},
   describesImages: () => true,
+  answerElsewhere: { call: async () => Promise.reject(new Error('there is nobody else')) },
   groups: {
     prepare: async () => {},
     pick: () => undefined,

@@ -4,7 +4,7 @@ import type { ModelCatalog } from '@marnu/maker-shared/modelCatalog'
 import type { ImageCodec } from '@marnu/model-bridges/images/codec'
 import type { Accounts } from '../accounts/types'
 import type { Network } from '../foundation/network'
-import type { NeededServer, ProviderGroups } from '../providers'
+import type { AnswerElsewhere, NeededServer, ProviderGroups } from '../providers'
 import type { ModelAnswer, OthersRequest } from './forOthers'
 import type { PiModelsFile } from './pi/modelsFile'
 
@@ -34,6 +34,8 @@ export interface RouteCredentials {
   reportProviderUpstreamError(providerId: string, agent: AgentKind, refused: { status: number; bodyText: string }): void
   /** The user lets another model of the provider describe pictures to one that sees none. */
   describesImages(): boolean
+  /** Asks the computer that answers for a provider of somebody else. */
+  readonly answerElsewhere: { call: AnswerElsewhere }
   /** Who stands in for a provider that has reached a limit. */
   readonly groups: Pick<ProviderGroups, 'prepare' | 'pick' | 'answer' | 'noteRequest' | 'noteLimit' | 'noteFailure'>
 }

@@ -14,18 +14,20 @@ export interface AccountProviders {
   replace(scope: OwnerScopeKey, providers: readonly CatalogProvider[]): void
 }
 
-/** The providers that come with the owner's account. Their keys lie with the other secrets. */
+/** The providers that come with the owner's account, or from others. Their keys lie with the other secrets, or elsewhere. */
 export function createAccountProviders({
   accounts,
-  catalog,
+  file,
+  setProviders,
   log,
 }: {
   readonly accounts: Pick<Accounts, 'isOwnerScopeCurrent' | 'ownerScopedUserDataPath'>
-  readonly catalog: Pick<ModelCatalogStore, 'setAccountProviders'>
+  readonly file: string
+  readonly setProviders: ModelCatalogStore['setAccountProviders']
   readonly log: Logger
 }): AccountProviders {
   let stored: readonly CatalogProvider[] = []
-  const filePath = () => accounts.ownerScopedUserDataPath('account-providers.json')
+  const filePath = () => accounts.ownerScopedUserDataPath(file)
 
   function read(): readonly CatalogProvider[] {
     try {
@@ -40,11 +42,11 @@ export function createAccountProviders({
   return {
     load() {
       stored = read()
-      catalog.setAccountProviders(stored)
+      setProviders(stored)
     },
     replace(scope, providers) {
       if (!accounts.isOwnerScopeCurrent(scope)) return
-      catalog.setAccountProviders(providers)
+      setProviders(providers)
       if (isDeepStrictEqual(providers, stored)) return
       stored = providers
       try {

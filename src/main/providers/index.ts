@@ -34,7 +34,7 @@ import { createRouteMutations } from './routeMutations'
 import { createRunningAnswers } from './runningAnswers'
 import { createServiceLogins } from './serviceLogins'
 import { createSubscriptionUsages } from './subscriptionUsage'
-import type { AccountService, LoginProgram, Providers } from './types'
+import type { AccountService, AnswerElsewhere, LoginProgram, Providers } from './types'
 import { createUpstreamProblems } from './upstreamProblems'
 import { createAuxiliaryModelSettings } from './utilityModel/utilityModelSettings'
 
@@ -87,7 +87,15 @@ export function createProviders(options: ProvidersOptions): Providers {
   const loginPrograms = createHook<(providerId: string) => LoginProgram | null>(() => null)
   const localServers = createHook<Providers['startServer']>(async () => undefined)
   const accountService = createHook<() => AccountService | null>(() => null)
-  const accountProviders = createAccountProviders({ accounts, catalog, log })
+  const answerElsewhere = createHook<AnswerElsewhere>(async () => {
+    throw new Error('nobody answers for others yet')
+  })
+  const accountProviders = createAccountProviders({
+    ...{ accounts, file: 'account-providers.json', setProviders: catalog.setAccountProviders, log },
+  })
+  const sharedProviders = createAccountProviders({
+    ...{ accounts, file: 'shared-providers.json', setProviders: catalog.setSharedProviders, log },
+  })
   const canRenewCodexLogin = () => loginPrograms.call('openai')?.renew !== undefined
   const signedIn = new Map<string, SubscriptionAccount | null>()
   const askedCodexAccount = () => signedIn.get('openai')
@@ -105,7 +113,8 @@ export function createProviders(options: ProvidersOptions): Providers {
   const findProvider = (providerId: string) => catalog.getActiveCatalog().providers.find(({ id }) => id === providerId)
 
   function isConnected(provider: CatalogProvider): boolean {
-    const { id, source, auth } = provider
+    const { id, source, auth, sharedBy } = provider
+    if (sharedBy) return !sharedBy.isPaused
     if (auth.method === 'oauth') {
       const hasNativeLogin = () =>
         auth.native !== undefined && nativeLogins.isLoggedIn(auth.native) && loginBindings.mayUse(id)
@@ -241,6 +250,8 @@ export function createProviders(options: ProvidersOptions): Providers {
         ? ((await accountService.call()?.renewKey(providerId, refusedKey)) ?? null)
         : null,
     replaceAccountProviders: accountProviders.replace,
+    replaceSharedProviders: sharedProviders.replace,
+    answerElsewhere,
     changeRoute: mutations.run,
     noteNewKey: noteNewLogin,
     customProviders,
@@ -335,6 +346,7 @@ export function createProviders(options: ProvidersOptions): Providers {
       // What somebody signs in to is his.
       programLogins.cancelAll()
       accountProviders.load()
+      sharedProviders.load()
       void catalog.refresh()
       await loginBindings
         .takeFromLocalOwner()

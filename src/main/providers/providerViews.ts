@@ -34,7 +34,7 @@ export function listProviderViews(sources: ProviderViewSources): ProviderView[] 
   const disabled = catalog.disableOverrides.read()
   const limitOf = contextLimits.reader()
   return catalog.getActiveCatalog().providers.map((provider, sortOrder) => {
-    const { id, source, agents, auth, access, models } = provider
+    const { id, source, agents, auth, access, models, sharedBy } = provider
     const { name = provider.name } = source === 'builtin' ? catalog.presentations.readProviderPresentation(id) : {}
     const routing = agents.map((agent) => [agent, withoutHeaders(provider.routing[agent])])
     const connected = isConnected(provider)
@@ -51,6 +51,7 @@ export function listProviderViews(sources: ProviderViewSources): ProviderView[] 
       ...(connected && problem ? { problem } : {}),
       auth,
       ...(access ? { access } : {}),
+      ...(sharedBy ? { sharedBy } : {}),
       ...(subscriptionAccount ? { subscriptionAccount } : {}),
       ...(auth.method === 'oauth' && hasCodeLogin(id) ? { hasCodeLogin: true } : {}),
       models: limitOf ? withLimits(provider, limitOf) : models,

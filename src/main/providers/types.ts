@@ -153,6 +153,10 @@ export interface Providers {
   replaceAccountProviders(scope: OwnerScopeKey, providers: readonly CatalogProvider[]): void
   /** Its models, or those of who stands in for it, belong to somebody else, whose computer sees all that they read. */
   isReadByOthers(providerId: string): boolean
+  /** The same for those that others let the owner use. */
+  replaceSharedProviders(scope: OwnerScopeKey, providers: readonly CatalogProvider[]): void
+  /** Supplied by whoever reaches the computers that answer for providers of others. */
+  readonly answerElsewhere: Hook<AnswerElsewhere>
   /** Somebody has stored another key for the provider, or taken it away. */
   noteNewKey(providerId: string): void
   /** The provider has no route until the work is done. */

@@ -68,8 +68,8 @@ export class PriceList {
   ): ModelPrice | undefined {
     const provider = this.#provider(providerId)
     if (!provider) return undefined
-    // It runs on this computer.
-    if (runtimeOfProvider(providerId)) return toPrice({ input: 0, output: 0 })
+    // It runs on this computer, or somebody else pays for it.
+    if (runtimeOfProvider(providerId) || provider.source === 'shared') return toPrice({ input: 0, output: 0 })
     // Who stands in for another provider may have its own name for the model.
     const offered = findSameModel(provider.models[agentKind], model)
     const { modelRegistry } = this.#catalog.getActiveCatalog()

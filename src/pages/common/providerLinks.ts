@@ -10,3 +10,6 @@ class ProviderLinkStore extends Store<string | null> {
  * address and no storage. The settings ask what to do with it.
  */
 export const providerLinks = new ProviderLinkStore(null)
+
+/** The same for a link by which somebody shares a provider. */
+export const shareLinks = new ProviderLinkStore(null)

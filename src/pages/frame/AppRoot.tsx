@@ -25,6 +25,7 @@ import { useHiddenWindowMarker } from './useHiddenWindowMarker'
 import { useHostNotices } from './useHostNotices'
 import { useScheduleProposals } from './useScheduleProposals'
 import { useSelectAll } from './useSelectAll'
+import { useShareNotices } from './useShareNotices'
 import { useSuppressNativeContextMenu } from './useSuppressNativeContextMenu'
 import { useUsageReporting } from './useUsageReporting'
 import { useWindowTitle } from './useWindowTitle'
@@ -65,6 +66,7 @@ export function AppRoot() {
   const openAbout = useCallback(() => void navigate(settingsPath('about')), [navigate])
   const openSchedules = useCallback(() => void navigate(SCREENS.schedules.path), [navigate])
   useHostNotices(openAbout, openSchedules)
+  useShareNotices()
   useGhostNews()
   useScheduleProposals(openSchedules)
   useDeepLinks()

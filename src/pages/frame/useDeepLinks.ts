@@ -4,7 +4,7 @@ import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
 import { NEW_SESSION_PATH, PLUGINS_PATH, pluginPath } from '../common/places'
 import { installFromPackage } from '../common/plugins/installPlugin'
-import { providerLinks } from '../common/providerLinks'
+import { providerLinks, shareLinks } from '../common/providerLinks'
 import { sessionFiles } from '../common/sessionFiles/sessionFiles'
 import { settingsPath } from '../common/settingsPath'
 import { useOpenSessionLink } from '../common/useOpenSessionLink'
@@ -38,6 +38,9 @@ export function useDeepLinks(): void {
         }
         case 'provider-import':
           providerLinks.offer(action.link)
+          return void navigate(settingsPath('providers'))
+        case 'provider-share':
+          shareLinks.offer(action.link)
           return void navigate(settingsPath('providers'))
         case 'plugin-install':
           void navigate(PLUGINS_PATH)

@@ -43,6 +43,7 @@ import { piPackageChannels } from './piPackages'
 import { privacyChannels } from './privacy'
 import { programInputChannels } from './programInput'
 import { providerKeyChannels } from './providerKeys'
+import { providerShareChannels } from './providerShares'
 import { providerChannels } from './providers'
 import { referenceChannels } from './references'
 import { resourceUsageChannels } from './resourceUsage'
@@ -116,6 +117,7 @@ export * from './piPackages'
 export * from './privacy'
 export * from './programInput'
 export * from './providerKeys'
+export * from './providerShares'
 export * from './providers'
 export * from './references'
 export * from './resourceUsage'
@@ -152,6 +154,7 @@ const families = [
   databaseChannels,
   providerChannels,
   providerKeyChannels,
+  providerShareChannels,
   sessionChannels,
   sessionActivityChannels,
   draftChannels,

@@ -8,6 +8,8 @@ import type {
   ProviderAuth,
   ProviderPreset,
   ProviderRouting,
+  ProviderSource,
+  SharedBy,
   UserModelConfig,
   WireProtocol,
 } from '../modelCatalog'
@@ -18,7 +20,7 @@ import { forDevices, push, request } from './define'
 export interface ProviderView {
   readonly id: string
   readonly name: string
-  readonly source: 'builtin' | 'user' | 'organization'
+  readonly source: ProviderSource
   readonly agents: readonly AgentKind[]
   /** The provider has working credentials. */
   readonly connected: boolean
@@ -29,6 +31,7 @@ export interface ProviderView {
   /** What the last request came back with, until one succeeds. */
   readonly problem?: UpstreamProblem
   readonly auth: ProviderAuth
+  readonly sharedBy?: SharedBy
   readonly access?: ProviderAccess
   /** Whose subscription it is, where the agent's own program tells it. */
   readonly subscriptionAccount?: SubscriptionAccount

@@ -12,6 +12,8 @@ export type DeepLinkAction =
   | { readonly type: 'settings'; readonly connect?: string; readonly tab?: 'voice' }
   /** The configuration of a provider, which the user has to agree to. The link may hold a key. */
   | { readonly type: 'provider-import'; readonly link: string }
+  /** Somebody shares a provider. The user has to agree to use it. */
+  | { readonly type: 'provider-share'; readonly link: string }
   | { readonly type: 'refused'; readonly reason: 'missing' | 'file' | 'link'; readonly name: string }
 
 export interface LoginItemSettings {

@@ -25,6 +25,7 @@ import permissionReview from '../../../../resources/texts/en/permissionReview.js
 import piPackages from '../../../../resources/texts/en/piPackages.json'
 import pluginViews from '../../../../resources/texts/en/pluginViews.json'
 import privacy from '../../../../resources/texts/en/privacy.json'
+import providerShares from '../../../../resources/texts/en/providerShares.json'
 import providers from '../../../../resources/texts/en/providers.json'
 import schedules from '../../../../resources/texts/en/schedules.json'
 import search from '../../../../resources/texts/en/search.json'
@@ -51,6 +52,7 @@ export default mergeTexts(
   settings,
   privacy,
   providers,
+  providerShares,
   sessions,
   chat,
   composer,

@@ -25,6 +25,7 @@ import permissionReview from '../../../../resources/texts/ja/permissionReview.js
 import piPackages from '../../../../resources/texts/ja/piPackages.json'
 import pluginViews from '../../../../resources/texts/ja/pluginViews.json'
 import privacy from '../../../../resources/texts/ja/privacy.json'
+import providerShares from '../../../../resources/texts/ja/providerShares.json'
 import providers from '../../../../resources/texts/ja/providers.json'
 import schedules from '../../../../resources/texts/ja/schedules.json'
 import search from '../../../../resources/texts/ja/search.json'
@@ -51,6 +52,7 @@ export default [
   settings,
   privacy,
   providers,
+  providerShares,
   sessions,
   chat,
   composer,

@@ -25,6 +25,7 @@ import permissionReview from '../../../../resources/texts/ko/permissionReview.js
 import piPackages from '../../../../resources/texts/ko/piPackages.json'
 import pluginViews from '../../../../resources/texts/ko/pluginViews.json'
 import privacy from '../../../../resources/texts/ko/privacy.json'
+import providerShares from '../../../../resources/texts/ko/providerShares.json'
 import providers from '../../../../resources/texts/ko/providers.json'
 import schedules from '../../../../resources/texts/ko/schedules.json'
 import search from '../../../../resources/texts/ko/search.json'
@@ -51,6 +52,7 @@ export default [
   settings,
   privacy,
   providers,
+  providerShares,
   sessions,
   chat,
   composer,

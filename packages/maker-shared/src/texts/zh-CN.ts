@@ -25,6 +25,7 @@ import permissionReview from '../../../../resources/texts/zh-CN/permissionReview
 import piPackages from '../../../../resources/texts/zh-CN/piPackages.json'
 import pluginViews from '../../../../resources/texts/zh-CN/pluginViews.json'
 import privacy from '../../../../resources/texts/zh-CN/privacy.json'
+import providerShares from '../../../../resources/texts/zh-CN/providerShares.json'
 import providers from '../../../../resources/texts/zh-CN/providers.json'
 import schedules from '../../../../resources/texts/zh-CN/schedules.json'
 import search from '../../../../resources/texts/zh-CN/search.json'
@@ -51,6 +52,7 @@ export default [
   settings,
   privacy,
   providers,
+  providerShares,
   sessions,
   chat,
   composer,

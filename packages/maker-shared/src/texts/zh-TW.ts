@@ -25,6 +25,7 @@ import permissionReview from '../../../../resources/texts/zh-TW/permissionReview
 import piPackages from '../../../../resources/texts/zh-TW/piPackages.json'
 import pluginViews from '../../../../resources/texts/zh-TW/pluginViews.json'
 import privacy from '../../../../resources/texts/zh-TW/privacy.json'
+import providerShares from '../../../../resources/texts/zh-TW/providerShares.json'
 import providers from '../../../../resources/texts/zh-TW/providers.json'
 import schedules from '../../../../resources/texts/zh-TW/schedules.json'
 import search from '../../../../resources/texts/zh-TW/search.json'
@@ -51,6 +52,7 @@ export default [
   settings,
   privacy,
   providers,
+  providerShares,
   sessions,
   chat,
   composer,

@@ -22,7 +22,10 @@ export function selectSubagentModels(
   sessionProviderId: string | null,
 ): readonly SubagentModel[] {
   const reached = connectedProvidersForAgent(providers, 'codex').filter(
-    ({ loginRefused, routing }) => !loginRefused && routing.codex?.authStrategy !== 'oauth-passthrough',
+    ({ id, source, loginRefused, routing }) =>
+      !loginRefused &&
+      routing.codex?.authStrategy !== 'oauth-passthrough' &&
+      (source !== 'shared' || id === sessionProviderId),
   )
   const inOrder = reached.toSorted((a, b) => Number(b.id === sessionProviderId) - Number(a.id === sessionProviderId))
   const ranked = inOrder.flatMap(({ id: providerId, source, models }) =>

@@ -54,6 +54,7 @@ export function linkedDevices(state: CloudState) {
     isMute: false,
     connections: 0,
     isOnline: (deviceId: string) => devices.get(deviceId)?.socket != null,
+    nameOf: (deviceId: string) => devices.get(deviceId)?.name ?? devices.get(deviceId)?.selfName,
     /** Cuts a device off, at once and for this long. */
     cut(deviceId: string, milliseconds = 0): void {
       keptOut.set(deviceId, Date.now() + milliseconds)

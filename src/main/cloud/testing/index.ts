@@ -11,6 +11,7 @@ import { createFaults, send } from './faults'
 import { createGatewayState, gatewayRoutes } from './gateway'
 import { createGatewayMediaState, gatewayMediaRoutes } from './gatewayMedia'
 import { objectStore } from './objects'
+import { providerShares } from './providerShares'
 import { releaseRoutes } from './releases'
 import { type AskedRequest, createCloudState, type Realm, type Routes, refuse } from './state'
 import { voiceRoutes } from './voice'
@@ -48,6 +49,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     ...speech.routes,
     ...devices.routes,
     ...objects.routes,
+    ...providerShares(state, devices).routes,
   })
 
   const media = createGatewayMediaState(gateway)

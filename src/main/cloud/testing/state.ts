@@ -110,7 +110,7 @@ export function createCloudState() {
     },
     /** Who asks; null for a token that is none, or none any more. */
     whoAsks({ headers }: Pick<AskedRequest, 'headers'>): Access | null {
-      const found = access.get(/^Bearer (.+)$/.exec(headers.authorization ?? '')?.[1] ?? '')
+      const found = access.get(/^(?:Bearer|ProviderShareGuest) (.+)$/.exec(headers.authorization ?? '')?.[1] ?? '')
       return found && found.expiresAt > state.now() ? found : null
     },
     /** Every access token of before is refused from now on. */

@@ -7,7 +7,7 @@ import type { Router } from '../../foundation/router'
 import { createStops } from '../../foundation/stops'
 import type { Logger } from '../../foundation/types'
 import { untilAborted } from '../../foundation/untilAborted'
-import { isDeviceId } from '../line/peerKeys'
+import { isDeviceId, parseScopedPeer } from '../line/peerKeys'
 import { fromLine, toLine } from '../lineValues'
 import {
   FOLLOW_CHANNEL,
@@ -124,6 +124,8 @@ export function createLinkHost(options: LinkHostOptions) {
   }
 
   function hear({ kind, src, id, payload }: DeviceLinkEnvelope & { readonly src: PeerKey }): void {
+    // Guests of a provider ask for models, and for nothing of this.
+    if (parseScopedPeer(src)?.scope === 'providerShare') return
     if (kind === 'link-open' && id) open(src, id, payload)
     else if (kind === 'invoke' && id) {
       answer(src, id, payload).catch((error) => log.warn('a linked device got no answer', { error: errorText(error) }))

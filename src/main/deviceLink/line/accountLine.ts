@@ -12,6 +12,10 @@ import { createDeviceLinkClient } from '.'
 
 const RELAY_PATH = '/api/device-link/ws'
 
+/** The relay of a service; empty for one where others could read along. A token goes there. */
+export const relayAddress = (base: string): string =>
+  isSafeUrl(base) ? base.replace(/^http/, 'ws').replace(/\/$/, '') + RELAY_PATH : ''
+
 export interface AccountLineOptions {
   readonly shell: Pick<Shell, 'facts'>
   readonly accounts: Pick<Accounts, 'ownerScopedUserDataPath'>
@@ -27,9 +31,7 @@ export function createAccountLine({ shell, accounts, network, cloud, settings }:
     ...{ network, tokens: cloud.tokens, log: createLogger('device-link') },
     url() {
       try {
-        const base = network.getClientEndpoint('deviceLinkApiBaseUrl')
-        // The account's token goes there.
-        return isSafeUrl(base) ? base.replace(/^http/, 'ws').replace(/\/$/, '') + RELAY_PATH : ''
+        return relayAddress(network.getClientEndpoint('deviceLinkApiBaseUrl'))
       } catch {
         return '' // the addresses of the account's realm are not known yet
       }

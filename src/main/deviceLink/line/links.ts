@@ -190,7 +190,8 @@ export function createLinks({ peers, outbox, requests, timing, clock, isOnline, 
         if (waiting.length) loseOutbound(peer, new DeviceLinkError(code, 'the other device has not accepted the link'))
       }
       const cancel = clock.setTimer(giveUp, timing.openMs)
-      if (isNew) request(peer)
+      // Of a device of another account the relay doesn't tell when it is back.
+      if (isNew || peer.restsUntil) request(peer)
       await opened.finally(cancel)
     },
 

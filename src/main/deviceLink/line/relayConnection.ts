@@ -24,6 +24,8 @@ const MANY_SHORT_ONES = 3
 export interface RelayOptions {
   readonly network: Pick<Network, 'connect'>
   readonly tokens: Pick<AccessTokens, 'ready'>
+  /** What kind of tokens they are; by default those of an account. */
+  readonly authorizationScheme?: string
   /** Empty while nobody knows where the relay is. */
   readonly url: () => string
   /** What this device says of itself. */
@@ -51,7 +53,7 @@ interface End {
 
 /** One connection to the relay at a time, kept up until it is stopped. */
 export function createRelayConnection(options: RelayOptions, { onFrame, onStatus, onRoom }: RelayEvents) {
-  const { network, tokens, url, hello, ownership, timing, clock, log } = options
+  const { network, tokens, authorizationScheme = 'Bearer', url, hello, ownership, timing, clock, log } = options
   let own: AbortController | undefined
   let status: DeviceLinkStatus = 'stopped'
   let issue: ConnectionIssue | undefined
@@ -121,7 +123,7 @@ export function createRelayConnection(options: RelayOptions, { onFrame, onStatus
     return new Promise((resolve) => {
       const address = url()
       const opened = new WebSocket(address, {
-        headers: { authorization: `Bearer ${token}` },
+        headers: { authorization: `${authorizationScheme} ${token}` },
         perMessageDeflate: false,
         maxPayload: MAX_FRAME_BYTES,
         followRedirects: false,

@@ -24,6 +24,7 @@ export function actionOfDeepLink(text: string): DeepLinkAction | null {
     const [, data] = /^[^:]+:\/\/import\/provider\/?(\?.*)$/.exec(link) ?? []
     return data ? { type: 'provider-import', link: `${DEEP_LINK_URL_PREFIX}import/provider${data}` } : refused
   }
+  if (view === 'provider-share') return { type: 'provider-share', link }
   if (view === 'session') return parseSessionHref(link) ? { type: 'session', href: link } : refused
   if (view !== 'settings') return refused
   const connect = parseSettingsConnectParam(link)

@@ -85,7 +85,12 @@ export function defaultProviderForModel(
   isConnected: (providerId: string) => boolean,
 ): ImplicitProvider {
   const known = catalog.providers.filter(
-    (provider) => provider.routing[agent] && !provider.routing[agent]?.disabled && findModel(provider, agent, modelId),
+    (provider) =>
+      // Nobody else hears of a session unless the user has chosen that.
+      provider.source !== 'shared' &&
+      provider.routing[agent] &&
+      !provider.routing[agent]?.disabled &&
+      findModel(provider, agent, modelId),
   )
   // The only one there is can say itself what it lacks.
   const offering = known.length > 1 ? known.filter(({ id }) => isConnected(id)) : known

@@ -1,4 +1,5 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { shareIdOf } from '@marnu/maker-shared/channels/providerShares'
 import { type CatalogModel, type ModelCatalog, withoutContextMark } from '@marnu/maker-shared/modelCatalog'
 import { exclusiveXaiCatalogModelId } from '@marnu/model-providers/bridgedModels'
 import { findModel } from './providerRouting'
@@ -31,4 +32,6 @@ function reasonOf({ disabled, status, availability, mode }: CatalogModel): keyof
 }
 
 export const describeMissingProvider = (providerId: string): string =>
-  `provider "${providerId}" is unavailable; select an available provider before sending`
+  shareIdOf(providerId)
+    ? 'This provider is no longer shared with you. Choose another model.'
+    : `provider "${providerId}" is unavailable; select an available provider before sending`

@@ -48,6 +48,7 @@ export function createModelCatalogStore(options: ModelCatalogStoreOptions): Mode
   let document = shipped
   let accountProviders: readonly CatalogProvider[] = []
   let userProviders: readonly CustomProviderConfig[] = []
+  let sharedProviders: readonly CatalogProvider[] = []
   let overrides: LocalOverrides = NO_LOCAL_OVERRIDES
   let merged: ReturnType<typeof computeMerged> | undefined
   let noticePending = false
@@ -71,6 +72,7 @@ export function createModelCatalogStore(options: ModelCatalogStoreOptions): Mode
       discoveredMedia,
       accountProviders,
       userProviders,
+      sharedProviders,
       overrides,
       disabled: disableOverrides.read(),
       today: new Date(now()).toISOString().slice(0, 10),
@@ -214,6 +216,11 @@ export function createModelCatalogStore(options: ModelCatalogStoreOptions): Mode
     setAccountProviders(providers) {
       if (isDeepStrictEqual(providers, accountProviders)) return
       accountProviders = providers
+      markChanged()
+    },
+    setSharedProviders(providers) {
+      if (isDeepStrictEqual(providers, sharedProviders)) return
+      sharedProviders = providers
       markChanged()
     },
     setUserProviders(configs) {

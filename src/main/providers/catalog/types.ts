@@ -67,6 +67,8 @@ export interface ModelCatalogStore extends ModelVisibilityStore {
   installActiveCatalog(document: ModelCatalog, options?: { readonly force?: boolean }): boolean
   /** Those that come with the active owner's account. */
   setAccountProviders(providers: readonly CatalogProvider[]): void
+  /** Those that others let the active owner use. */
+  setSharedProviders(providers: readonly CatalogProvider[]): void
   /** All providers that the active owner has added, in their order, their headers included. */
   setUserProviders(configs: readonly CustomProviderConfig[]): void
   /** What the login of a provider offers to an agent; an empty list returns to what ships. */

@@ -22,9 +22,12 @@ export interface OfferedModel extends ModelRoute {
   readonly entry: CatalogModel
 }
 
+/** What the user works on is no business of those whose provider serves another session. */
+const isOwn = ({ source }: ProviderView) => source !== 'shared'
+
 /** Every model that a small job may go to now, in the user's order of providers. */
 export const listOfferedModels = (providers: readonly ProviderView[], visibility: Visibility): OfferedModel[] =>
-  providers.flatMap((provider) => {
+  providers.filter(isOwn).flatMap((provider) => {
     const [offer] = offersOf(provider, visibility)
     return offer ? offer.models.map((entry) => offered(offer, entry)) : []
   })
@@ -48,7 +51,7 @@ export function findSmallModel(
 ): OfferedModel | undefined {
   const ownId =
     session && (session.providerId ?? effectiveSourceIdForModel(providers, null, session.model, session.agentKind))
-  for (const provider of session ? providers.filter(({ id }) => id === ownId) : providers) {
+  for (const provider of session ? providers.filter(({ id }) => id === ownId) : providers.filter(isOwn)) {
     const [offer] = offersOf(provider, visibility, session?.agentKind)
     if (!offer) continue
     const own = offer.models.find(({ id }) => id === session?.model)

@@ -14,7 +14,7 @@ export function RightsNotice({ sessionId }: { readonly sessionId: string }) {
   const providerId = useSession(sessionId, ({ row }) => row?.providerId)
   const { snapshot } = useProviderCatalog()
   if (!limit) return null
-  const isOthersModel = snapshot?.providers.some(({ id, source }) => id === providerId && String(source) === 'shared')
+  const isOthersModel = snapshot?.providers.some(({ id, source }) => id === providerId && source === 'shared')
   const reason = limit === 'earlier' && isOthersModel ? 'model' : limit
   const taskIds = reason === 'earlier' ? Object.keys(tasks) : []
   return (

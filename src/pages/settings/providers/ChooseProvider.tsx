@@ -2,8 +2,10 @@ import type { ProviderView } from '@marnu/maker-shared/channels'
 import { type ReactNode, useId, useState } from 'react'
 import { LOCAL_LOGINS, useLocalLogins } from '../../common/localLogins'
 import { addressesOf } from '../../common/ProviderLogo'
+import { account } from '../../stores/account'
 import { currentLocale, useText } from '../../texts'
 import { Button } from '../../ui/Button'
+import { useStore } from '../../ui/useStore'
 import { ANY_ADDRESS, serviceChoices } from './choices'
 import { type MarkKind, ProviderMark } from './ProviderMark'
 import styles from './providers.module.css'
@@ -23,12 +25,15 @@ interface ChooseProviderProps {
   readonly lastChoice: string | undefined
   readonly onChoose: (choice: string) => void
   readonly onImport: () => void
+  /** Uses a provider of somebody else. */
+  readonly onJoin: () => void
 }
 
 /** What can be connected, the likeliest first: what is there on this computer, then who sells keys, then any address. */
-export function ChooseProvider({ providers, onBack, lastChoice, onChoose, onImport }: ChooseProviderProps) {
+export function ChooseProvider({ providers, onBack, lastChoice, onChoose, onImport, onJoin }: ChooseProviderProps) {
   const t = useText()
   const presets = usePresets()
+  const hasAccounts = useStore(account, ({ isOffered }) => isOffered)
   const { rows: logins } = useLocalLogins()
   const running = useRunningServers(presets)
   const { services, localServers, logins: serviceLogins } = serviceChoices(presets ?? [], providers, currentLocale())
@@ -76,6 +81,13 @@ export function ChooseProvider({ providers, onBack, lastChoice, onChoose, onImpo
     kind: 'address',
     onSelect: onImport,
   }
+  const joinChoice: ChoiceProps = {
+    id: 'join',
+    name: t('providerShare.received.enterLink'),
+    text: t('providerShare.received.cardText'),
+    kind: 'address',
+    onSelect: onJoin,
+  }
   const heading = onBack ? 'h3' : 'h2'
   return (
     <>
@@ -108,7 +120,7 @@ export function ChooseProvider({ providers, onBack, lastChoice, onChoose, onImpo
       <Choices
         heading={heading}
         title={t('settings.providers.choose.own')}
-        choices={[anyAddress, importChoice, ...serverChoices.filter(isMissing)]}
+        choices={[anyAddress, importChoice, ...(hasAccounts ? [joinChoice] : []), ...serverChoices.filter(isMissing)]}
       />
     </>
   )

@@ -1,4 +1,4 @@
-import type { ProviderView } from '@marnu/maker-shared/channels'
+import { type ProviderView, shareIdOf } from '@marnu/maker-shared/channels'
 import { runtimeOfProvider } from '@marnu/maker-shared/channels/localModels'
 import { Ellipsis, LogOut, RotateCw, Trash2 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
@@ -26,6 +26,8 @@ import styles from './providers.module.css'
 import { StandIns } from './StandIns'
 import { SubpageHeader } from './SubpageHeader'
 import { SubscriptionLimits } from './SubscriptionLimits'
+import { leaveShare } from './shares/leaveShare'
+import { SharedWith } from './shares/SharedWith'
 import { useCustomProvider } from './useCustomProvider'
 import { useEscapeToParent } from './useProviderPlace'
 
@@ -71,11 +73,15 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
       <SubpageHeader
         title={provider.name}
         text={
-          login || provider.subscriptionAccount?.email
-            ? loginText(t, provider, login?.program ?? provider.name)
-            : provider.agents.length
-              ? hostOf(addressOf(provider))
-              : t('media.models.title')
+          provider.sharedBy
+            ? t(`providerShare.received.${provider.sharedBy.isPaused ? 'isPaused' : 'by'}`, {
+                name: provider.sharedBy.name,
+              })
+            : login || provider.subscriptionAccount?.email
+              ? loginText(t, provider, login?.program ?? provider.name)
+              : provider.agents.length
+                ? hostOf(addressOf(provider))
+                : t('media.models.title')
         }
         mark={<ProviderMark name={provider.name} kind={markOf(provider)} addresses={addressesOf(provider)} />}
         backLabel={t('settings.providers.all')}
@@ -101,8 +107,9 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
       {login && provider.connected && <SubscriptionLimits providerId={provider.id} />}
       {runtime ? <ManagedRuntime kind={runtime}>{models}</ManagedRuntime> : models}
       <StandIns provider={provider} />
-      <LendProvider provider={provider} />
-      {!isLocalLogin(provider) && !runtime && provider.auth.method !== 'managed' && (
+      {!provider.sharedBy && <LendProvider provider={provider} />}
+      {!provider.sharedBy && <SharedWith provider={provider} />}
+      {!isLocalLogin(provider) && !runtime && provider.auth.method !== 'managed' && !provider.sharedBy && (
         <ConnectionSettings provider={provider} custom={custom} />
       )}
     </>
@@ -119,6 +126,13 @@ function loginText(t: Translate, provider: ProviderView, program: string): React
     : t('settings.providers.choose.found', { program })
   return [signedIn, planName(provider)].filter(Boolean).join(' · ')
 }
+
+const leaveProvider = (t: Translate, providerId: string, onDone: () => void) =>
+  tellFailure(async () => {
+    const { received } = await hostBridge.providerShare.command({ action: 'list' })
+    const share = received.find(({ shareId }) => shareId === shareIdOf(providerId))
+    if (!share || (await leaveShare(t, share))) onDone()
+  })
 
 async function signOutOf(t: Translate, { id, name }: ProviderView, onDone: () => void): Promise<void> {
   const login = LOCAL_LOGINS.find(({ providerId }) => providerId === id)
@@ -140,6 +154,10 @@ function menuEntries(t: Translate, provider: ProviderView, refresh: () => void, 
     label: t('settings.providers.detail.refresh'),
     icon: <RotateCw size={14} />,
     onSelect: refresh,
+  }
+  if (provider.sharedBy) {
+    const leave = () => leaveProvider(t, provider.id, onRemoved)
+    return [{ label: t('providerShare.received.leave'), icon: <LogOut size={14} />, danger: true, onSelect: leave }]
   }
   // It comes with the account and goes with it.
   if (provider.auth.method === 'managed') return [refreshEntry]

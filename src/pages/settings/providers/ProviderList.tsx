@@ -73,8 +73,11 @@ function ProviderRow({ provider, onOpen }: { readonly provider: ProviderView; re
 function ProviderStatus({ provider }: { readonly provider: ProviderView }) {
   const t = useText()
   const overrides = useStore(modelVisibility)
-  const { agents, connected, suspended, source, loginRefused, problem } = provider
+  const { agents, connected, suspended, source, loginRefused, problem, sharedBy } = provider
   if (suspended) return <span className={styles.note}>{t('settings.providers.state.off')}</span>
+  if (sharedBy?.isPaused) {
+    return <span className={styles.warning}>{t('providerShare.received.isPaused', { name: sharedBy.name })}</span>
+  }
   if (!connected) {
     const state = source === 'user' ? 'keyMissing' : 'signedOut'
     return <span className={styles.warning}>{t(`settings.providers.state.${state}`)}</span>

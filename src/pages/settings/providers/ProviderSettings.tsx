@@ -1,7 +1,7 @@
 import { lazy, Suspense, useCallback, useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { NEW_SESSION_PATH } from '../../common/places'
-import { providerLinks } from '../../common/providerLinks'
+import { providerLinks, shareLinks } from '../../common/providerLinks'
 import { providerCatalog, useProviderCatalog } from '../../stores/providerCatalog'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -16,9 +16,12 @@ import { ProviderDetail } from './ProviderDetail'
 import { ProviderList } from './ProviderList'
 import { isInUse } from './providerState'
 import styles from './providers.module.css'
+import { WaitingShares } from './shares/WaitingShares'
 import { useProviderPlace } from './useProviderPlace'
 
 const ImportDialog = lazy(async () => ({ default: (await import('./import/ImportDialog')).ImportDialog }))
+
+const JoinDialog = lazy(async () => ({ default: (await import('./shares/JoinDialog')).JoinDialog }))
 
 /** The providers of models: which there are, adding one, and what one offers. */
 export function ProviderSettings() {
@@ -30,6 +33,8 @@ export function ProviderSettings() {
   const lastChoice = useRef<string>(undefined)
   const [isImporting, setImporting] = useState(false)
   const link = useStore(providerLinks)
+  const [isJoining, setJoining] = useState(false)
+  const shareLink = useStore(shareLinks)
   const toList = useCallback(() => go({ kind: 'list' }), [go])
   const toChoice = useCallback(() => go({ kind: 'choose' }), [go])
   // The user may have signed in as somebody else in a terminal.
@@ -86,6 +91,20 @@ export function ProviderSettings() {
       />
     </Suspense>
   )
+  const endJoining = () => {
+    shareLinks.take()
+    setJoining(false)
+  }
+  const dialogs = (
+    <>
+      {importDialog}
+      {(isJoining || shareLink !== null) && (
+        <Suspense>
+          <JoinDialog key={shareLink} link={shareLink} onClosed={endJoining} />
+        </Suspense>
+      )}
+    </>
+  )
   // Whoever has no provider yet comes to add one.
   if (place.kind === 'choose' || !used.length) {
     const choose = (choice: string) => {
@@ -100,8 +119,10 @@ export function ProviderSettings() {
           lastChoice={lastChoice.current}
           onChoose={choose}
           onImport={startImport}
+          onJoin={() => setJoining(true)}
         />
-        {importDialog}
+        <WaitingShares providers={providers} />
+        {dialogs}
       </>
     )
   }
@@ -118,8 +139,9 @@ export function ProviderSettings() {
         onAdd={toChoice}
         onImport={startImport}
       />
+      <WaitingShares providers={providers} />
       <MediaModelSettings />
-      {importDialog}
+      {dialogs}
     </>
   )
 }

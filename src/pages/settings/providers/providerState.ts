@@ -3,7 +3,8 @@ import { isLoopbackProviderUrl } from '@marnu/model-providers/addresses'
 import type { MarkKind } from './ProviderMark'
 
 /** Built-in providers show up once they are connected; those that the user added stay until they are removed. */
-export const isInUse = ({ connected, source, suspended }: ProviderView) => connected || suspended || source === 'user'
+export const isInUse = ({ connected, source, suspended }: ProviderView) =>
+  connected || suspended || source === 'user' || source === 'shared'
 
 export const addressOf = ({ routing }: ProviderView): string =>
   Object.values(routing).find(({ upstream }) => upstream)?.upstream ?? ''

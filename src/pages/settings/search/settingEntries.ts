@@ -101,7 +101,7 @@ const rows: readonly SettingsSearchEntry[] = [
   {
     tab: 'providers',
     titleKey: 'settings.providers.title',
-    aliases: ['api key', 'login', 'subscription', 'model', 'ollama', 'llama.cpp', 'local'],
+    aliases: ['api key', 'login', 'subscription', 'model', 'ollama', 'llama.cpp', 'local', 'share', 'guest'],
   },
   ...inSection('providers', 'media.models.title', [
     { titleKey: 'media.models.image', aliases: ['picture', 'photo', 'drawing'] },

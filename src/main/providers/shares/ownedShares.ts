@@ -1,0 +1,128 @@
+import type { OwnedShare, ShareRequest } from '@marnu/maker-shared/channels/providerShares'
+import type { ScopedPeer } from '../../deviceLink/types'
+import { type Clock, steadyNow } from '../../foundation/clock'
+import { errorText } from '../../foundation/errorCode'
+import type { Logger } from '../../foundation/types'
+import { GuestDenied } from './guestDenial'
+import { FAST_POLL_MS, HOT_MS, RECHECK_MS, SLOW_POLL_MS } from './limits'
+import type { ShareService } from './shareService'
+
+export interface GuestAccess {
+  readonly shareId: string
+  readonly memberId: string
+  readonly providerId: string
+}
+
+export interface OwnedSharesOptions {
+  readonly service: Pick<ShareService, 'listOwned'>
+  readonly selfDeviceId: string
+  readonly onChanged: () => void
+  readonly onRequested: (share: OwnedShare, request: ShareRequest) => void
+  /** A guest may ask for nothing more, until further notice or for good. */
+  readonly onRevoked: (memberId: string, reason: 'paused' | 'ended') => void
+  readonly clock: Clock
+  readonly log: Logger
+}
+
+/** Which providers of this computer others may use, and who they are. */
+export function createOwnedShares(options: OwnedSharesOptions) {
+  const { service, selfDeviceId, onChanged, onRequested, onRevoked, clock, log } = options
+  const knownRequests = new Set<string>()
+  let shares: readonly OwnedShare[] | undefined
+  let hotUntil = 0
+  let refreshing: Promise<void> | undefined
+  let refreshedAt = Number.NEGATIVE_INFINITY
+  let cancelNext = () => {}
+  let isOver = false
+
+  const statuses = (list: readonly OwnedShare[]) =>
+    new Map(list.flatMap(({ members }) => members.map(({ memberId, status }) => [memberId, status] as const)))
+
+  function apply(listed: readonly OwnedShare[]): void {
+    const next = listed.filter(({ hostDeviceId }) => hostDeviceId === selfDeviceId)
+    const before = shares ?? []
+    const now = statuses(next)
+    const isSame = shares !== undefined && JSON.stringify(next) === JSON.stringify(before)
+    shares = next
+    for (const [memberId, status] of statuses(before)) {
+      if (!now.has(memberId)) onRevoked(memberId, 'ended')
+      else if (status === 'active' && now.get(memberId) === 'paused') onRevoked(memberId, 'paused')
+    }
+    for (const share of next) {
+      for (const request of share.requests) {
+        if (knownRequests.has(request.requestId)) continue
+        knownRequests.add(request.requestId)
+        onRequested(share, request)
+      }
+    }
+    if (!isSame) onChanged()
+  }
+
+  function schedule(): void {
+    cancelNext()
+    // Who shares nothing needs not look; while that isn't known, somebody may be waiting at the door.
+    if (isOver || shares?.length === 0) return
+    const isHot = hotUntil > steadyNow() || shares?.some(({ requests }) => requests.length)
+    cancelNext = clock.setTimer(() => void refresh('poll'), isHot ? FAST_POLL_MS : SLOW_POLL_MS)
+  }
+
+  /** Never fails: what was known holds until there is an answer. */
+  function refresh(reason: string): Promise<void> {
+    refreshing ??= service
+      .listOwned()
+      .then((listed) => {
+        if (!isOver) apply(listed)
+      })
+      .catch((error) => {
+        if (!isOver) log.warn('provider share snapshot refresh failed', { reason, error: errorText(error) })
+      })
+      .finally(() => {
+        refreshing = undefined
+        refreshedAt = steadyNow()
+        schedule()
+      })
+    return refreshing
+  }
+
+  /** What was asked for before the change may say what was before it. */
+  async function refreshAnew(reason: string): Promise<void> {
+    await refreshing
+    await refresh(reason)
+  }
+
+  function look(peer: ScopedPeer): GuestAccess | GuestDenied {
+    if (isOver) return new GuestDenied('off')
+    if (peer.scope !== 'providerShare' || peer.role !== 'guest') return new GuestDenied('ended')
+    const { scopeId: shareId, memberId, deviceId } = peer
+    const share = deviceId === selfDeviceId ? undefined : shares?.find((one) => one.shareId === shareId)
+    const member = share?.members.find((one) => one.memberId === memberId)
+    if (!share || !member) return new GuestDenied('ended')
+    if (member.status !== 'active') return new GuestDenied('paused')
+    return { shareId, memberId, providerId: share.providerId }
+  }
+
+  return {
+    list: () => shares ?? [],
+    refresh: refreshAnew,
+    /** Somebody has a new link. */
+    expectGuests(): void {
+      hotUntil = steadyNow() + HOT_MS
+      schedule()
+    },
+    /** Throws `GuestDenied` for whoever may have nothing now. */
+    async checkGuestAccess(peer: ScopedPeer): Promise<GuestAccess> {
+      const found = look(peer)
+      if (!(found instanceof GuestDenied)) return found
+      const mayBeNew = found.reason === 'ended' || found.reason === 'paused'
+      if (!mayBeNew || steadyNow() - refreshedAt < RECHECK_MS) throw found
+      await refresh('unknown guest')
+      const now = look(peer)
+      if (now instanceof GuestDenied) throw now
+      return now
+    },
+    dispose(): void {
+      isOver = true
+      cancelNext()
+    },
+  }
+}
