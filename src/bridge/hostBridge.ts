@@ -42,11 +42,12 @@ function buildMembers(tree: ChannelTree, build: (channel: Channel) => Member): o
 }
 
 function buildRemoteMember(channel: Channel, line: DeviceLine): Member {
+  const isOffered = line.isOfSomebodyElse ? channel.callers === 'app-or-guest' : channel.callers !== 'app'
   if (channel.kind === 'push') {
-    if (channel.callers === 'app') return Object.assign(() => () => {}, { isRefused: true })
+    if (!isOffered) return Object.assign(() => () => {}, { isRefused: true })
     return (listener: Member) => subscribe(channel, line, listener as (...values: unknown[]) => void)
   }
-  if (channel.kind === 'request' && channel.callers !== 'app') return (...args) => line.request(channel.name, args)
+  if (channel.kind === 'request' && isOffered) return (...args) => line.request(channel.name, args)
   const refuse = async () => {
     throw new Error(`[DEVICE_LINK_CHANNEL_NOT_ALLOWED] ${channel.name} belongs to the computer itself`)
   }

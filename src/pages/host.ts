@@ -6,6 +6,7 @@ import type {
   localModelChannels,
   providerChannels,
 } from '@marnu/maker-shared/channels'
+import { isOfSomebodyElse } from '@marnu/maker-shared/deviceLink/sharedTasks'
 import { ownPushesOf } from './ownPushes'
 import { DeviceLines } from './stores/devices/DeviceLines'
 import { LinkedDevices } from './stores/devices/LinkedDevices'
@@ -68,6 +69,7 @@ interface OfSessions
     readonly sessions: Pick<LocalDb['sessions'], 'get' | 'rename' | 'setPinned' | 'setStatus'>
   }
   readonly pullRequests: Pick<HostBridge['pullRequests'], 'scan'>
+  readonly sharedTasks: Omit<HostBridge['sharedTasks'], 'joined'>
   readonly spending: Pick<HostBridge['spending'], 'readSessions'>
   readonly teams: Omit<HostBridge['teams'], 'readLimits' | 'setLimits'>
   readonly worktrees: Pick<
@@ -105,9 +107,13 @@ export const linkedDevices = new LinkedDevices(() => thisComputer.deviceLink)
 
 export const sessionPlaces = new SessionPlaces(ownerPreference('sessions.openedElsewhere', parseOpened))
 
+/** A device tells something of a session. False when it isn't its to tell. */
+export const claimSession = (deviceId: string, sessionId: string): boolean =>
+  linkedDevices.mayHave(deviceId, sessionId) && sessionPlaces.claim(deviceId, sessionId)
+
 const lines = new DeviceLines({
   host: () => thisComputer,
-  claim: (deviceId, sessionId) => sessionPlaces.claim(deviceId, sessionId),
+  claim: claimSession,
   onReturn: linkedDevices.onReturn,
 })
 
@@ -127,11 +133,18 @@ export function bridgeOf(sessionId: string | undefined): SessionBridge {
 export const isOffered = (sessionId: string | undefined, member: (bridge: SessionBridge) => object): boolean =>
   !('isRefused' in member(bridgeOf(sessionId)))
 
+/** Somebody else has let the user into the session, and can do more there. */
+export const isGuestIn = (sessionId: string | undefined): boolean =>
+  sessionId !== undefined && isOfSomebodyElse(sessionPlaces.deviceOf(sessionId))
+
 /** Runs for each linked computer, until that is gone or the answer is called. */
-export function withEachComputer(begin: (deviceId: string) => () => void): () => void {
+export function withEachComputer(
+  begin: (deviceId: string) => () => void,
+  which: 'computers' | 'withSessions' = 'computers',
+): () => void {
   const stops = new Map<string, () => void>()
   const look = () => {
-    const { computers } = linkedDevices.getSnapshot()
+    const computers = linkedDevices.getSnapshot()[which]
     for (const { deviceId } of computers) if (!stops.has(deviceId)) stops.set(deviceId, begin(deviceId))
     for (const [deviceId, stop] of stops) {
       if (computers.some((computer) => computer.deviceId === deviceId)) continue
@@ -150,12 +163,15 @@ export function withEachComputer(begin: (deviceId: string) => () => void): () =>
 /** A computer where sessions live. */
 export interface SessionComputer {
   readonly isHere: boolean
+  /** Whether the session is its to tell of. */
+  readonly has: (sessionId: string) => boolean
   /** Calls `read` once it tells what its sessions do, and again whenever some of that may have been missed. */
   readonly keepUp: (read: () => void) => () => void
 }
 
 const here: SessionComputer = {
   isHere: true,
+  has: () => true,
   keepUp(read) {
     read()
     return () => {}
@@ -165,8 +181,12 @@ const here: SessionComputer = {
 /** For whoever hears of all sessions: listens on each computer where some live, until the answer is called. */
 export function listenToSessions(listen: (bridge: SessionBridge, computer: SessionComputer) => () => void): () => void {
   const listenTo = (deviceId: string) =>
-    listen(lines.bridgeOf(deviceId), { isHere: false, keepUp: (read) => followSessionsOf(deviceId, read) })
-  const stops = [listen(thisComputer, here), withEachComputer(listenTo)]
+    listen(lines.bridgeOf(deviceId), {
+      isHere: false,
+      has: (sessionId) => claimSession(deviceId, sessionId),
+      keepUp: (read) => followSessionsOf(deviceId, read),
+    })
+  const stops = [listen(thisComputer, here), withEachComputer(listenTo, 'withSessions')]
   return () => {
     for (const stop of stops) stop()
   }

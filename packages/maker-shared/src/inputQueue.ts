@@ -83,7 +83,7 @@ export interface InterruptingError {
 /** What the user may change of an input that waits. */
 export type QueuedContent = Pick<
   QueuedAgentInput,
-  'text' | 'persistedContent' | 'chatMessage' | 'files' | 'sourceDevice'
+  'text' | 'persistedContent' | 'chatMessage' | 'files' | 'sourceDevice' | 'sharedTaskAuthor'
 >
 
 /** An input as a page has it: who wrote it, the host says. */
@@ -93,6 +93,12 @@ export interface SourcePlugin {
   /** Its key. */
   readonly pluginId: string
   readonly name: string
+}
+
+/** Somebody with another account, whom the user has let into the session. */
+export interface SharedTaskAuthor {
+  readonly memberId: string
+  readonly displayName: string
 }
 
 export interface HeldBack {
@@ -127,6 +133,8 @@ export interface QueuedAgentInput {
   readonly heldBackBy?: HeldBack
   /** The device on which the user wrote it, where that was another one. */
   readonly sourceDevice?: MessageSourceDevice
+  /** The guest who has written it. */
+  readonly sharedTaskAuthor?: SharedTaskAuthor
   readonly userName?: string
   readonly autoResume?: boolean
   readonly autoResumeInfo?: AutoResume
@@ -172,6 +180,10 @@ export interface InputQueueProjection {
   readonly activeClientId: string | null
   /** Since when it is no longer one that waits. */
   readonly activeSinceMs?: number
+  /** The guest to whom all of the turn belongs that is being dispatched or runs. */
+  readonly activeGuestId?: string
+  /** Of a guest's view: he has not begun the turn, and can't stop it. */
+  readonly isOthersTurn?: true
   /** The plug-in that is still looking at a message before it goes on. */
   readonly heldUpBy?: string
   /** As far as the running turn may go, whatever mode the user has chosen. */

@@ -5,12 +5,16 @@ import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand } from './onDemand'
 
+/** Right before a sign-in ends for good. The data of its owner is closed, and his services still answer. */
+export type OnSignOut = (accountKey: string) => Promise<void>
+
 /** The company's cloud, null where the app knows no address of one: nothing of it loads then, and pages are told so. */
 export function connectCloud(
   core: Core,
   { media }: Data,
   changeOwner: ChangeOwner,
   updateChannel: () => UpdateChannel | null,
+  onSignOut: OnSignOut,
 ): (() => Promise<Cloud>) | null {
   const { shell, router, accounts, network, texts, userDataDir, readySteps } = core
   const { readOwner, whenOpened } = appOwnerChannels.account
@@ -42,6 +46,7 @@ export function connectCloud(
     cloud.removeCopies.set(async (accountKey) => {
       const { removeMirror } = await import('../deviceLink/mirror/mirrorFiles')
       await removeMirror(accounts.ownerDir(accountKey))
+      await onSignOut(accountKey)
     })
     return cloud
   })

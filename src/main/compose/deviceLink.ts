@@ -5,6 +5,7 @@ import { createHook } from '@marnu/maker-shared/hook'
 import type { Cloud } from '../cloud'
 import type { DeviceLine } from '../deviceLink'
 import type { ObjectStoreOptions } from '../deviceLink/files/objectStore'
+import { letNobodyIn } from '../deviceLink/guests'
 import { createDeviceLinkSettings } from '../deviceLink/settings'
 import { createKeepAwake } from '../deviceLink/settings/keepAwake'
 import type { DeviceLinkClient } from '../deviceLink/types'
@@ -25,6 +26,9 @@ export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (()
   const baseUrl = () => network.getClientEndpoint('deviceLinkApiBaseUrl')
   const ask: ObjectStoreOptions['ask'] = async (path, options) =>
     (await cloud?.())?.serverApiFetch(path, { ...options, baseUrl, cache: 'no-store' })
+  /** Who comes into a session that the owner shares, each with an account of his own. */
+  const letGuestIn = createHook(letNobodyIn)
+  /** Guests of a provider have a road of their own. */
   const serveGuests = createHook<(client: DeviceLinkClient) => () => void>(() => () => {})
   const deviceLink = createOnDemand(core)(
     'device link',
@@ -34,6 +38,7 @@ export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (()
       return createDeviceLink({
         ...{ router, captureOwner, dialogs: shell.dialogs, text: texts.t, line: lineOf() },
         hello: () => ({ controllerName: hostname(), platform, appVersion }),
+        letGuestIn: letGuestIn.call,
         askDirectory: (path, options = {}) => ask(path, options),
         serveGuests: serveGuests.call,
         knownDevicesFile: () => accounts.ownerScopedUserDataPath('linked-devices.json'),
@@ -57,7 +62,7 @@ export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (()
       if (isOpen) await (await deviceLink()).begin()
     }),
   )
-  return { link: deviceLink, ask, isLinked: () => lineOf() !== null, serveGuests }
+  return { link: deviceLink, ask, baseUrl, isLinked: () => lineOf() !== null, letGuestIn, serveGuests }
 }
 
 export type LinkedDevices = ReturnType<typeof connectDeviceLink>

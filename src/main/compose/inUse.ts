@@ -10,6 +10,7 @@ import type { Data } from './data'
 import { hasChatBots } from './im'
 import { createOnDemand } from './onDemand'
 import { hasRelay } from './relay'
+import { sharesSessions } from './sharedTasks'
 
 /** What the owner has taken into use. Whoever can change that calls the answer. */
 export function serveInUse(core: Core, { captureOwner }: Data): () => Promise<void> {
@@ -26,6 +27,7 @@ export function serveInUse(core: Core, { captureOwner }: Data): () => Promise<vo
           accounts.secrets.list().some((key) => key.startsWith('ghost_')) ||
           (await hasOwnGhosts(accounts.ownerScopedUserDataPath())),
         chats: async () => hasChatBots(accounts.secrets) || (await hasRelay(core)),
+        sharing: (owner) => sharesSessions(core, owner),
         voice: async () => core.settings.voiceInput.read().service !== null,
         async computer() {
           const looks = [letsAgentsBrowseAsUser(core), isPhoneSetUp(core), isDriverThere()]

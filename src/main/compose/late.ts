@@ -4,6 +4,7 @@ import {
   resourceUsageChannels,
   reviewChannels,
 } from '@marnu/maker-shared/channels'
+import { createHook } from '@marnu/maker-shared/hook'
 import type { ChangeOwner } from '../cloud'
 import type { RequestText } from '../providers'
 import {
@@ -17,7 +18,7 @@ import { connectAndroid } from './android'
 import { serveArrangement } from './arrangement'
 import { connectBilling } from './billing'
 import { connectBrowser } from './browser'
-import { connectCloud } from './cloud'
+import { connectCloud, type OnSignOut } from './cloud'
 import { connectComputer } from './computer'
 import type { Core } from './core'
 import { serveCustomizations } from './customizations'
@@ -50,6 +51,7 @@ import type { SessionChoices } from './sessionChoices'
 import { connectSessionMoves } from './sessionMoves'
 import { serveSessionShare } from './sessionShare'
 import type { Sessions } from './sessions'
+import { connectSharedTasks } from './sharedTasks'
 import { serveSidebarTabs } from './sidebar'
 import { connectStorage } from './storage'
 import { connectSubagentRuns } from './subagentRuns'
@@ -98,7 +100,8 @@ export function serveOnDemand(
     const worker = createRepositoryThread(shell.paths.workers)
     return createReview({ router, dialogs: shell.dialogs, opener: shell.opener, text: texts.t, captureOwner, worker })
   })
-  const cloud = connectCloud(core, data, changeOwner, connectUpdates(core, data, sessions))
+  const onSignOut = createHook<OnSignOut>(async () => {})
+  const cloud = connectCloud(core, data, changeOwner, connectUpdates(core, data, sessions), onSignOut.call)
   connectPrivacy(core, data, cloud)
   connectHelp(core, data, sessions, requestText)
   const gateway = connectGateway(core, data, models, cloud)
@@ -141,6 +144,7 @@ export function serveOnDemand(
   connectDeviceModels(core, models, sessions, devices)
   connectProviderShares(core, data, models, devices, cloud)
   connectSessionMoves(core, data, sessions, devices)
+  connectSharedTasks(core, data, sessions, cloud, devices, { lookWhatIsInUse, onSignOut })
   connectVoice(core, data, models, sessions, { cloud, requestText, devices, lookWhatIsInUse, showInWindow })
   return { onScheduleNews, tellChats }
 }

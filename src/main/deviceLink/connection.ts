@@ -5,6 +5,7 @@ import type { Router } from '../foundation/router'
 import { createStops } from '../foundation/stops'
 import type { HostText, Logger } from '../foundation/types'
 import { createRemoteComputers } from './controller'
+import type { LetGuestIn } from './guests'
 import { createLinkHost } from './host'
 import { createFirstLinks } from './host/firstLinks'
 import type { Mirror } from './mirror'
@@ -15,6 +16,7 @@ export interface ConnectionOptions {
   readonly router: Pick<Router, 'dispatch' | 'onPush'>
   readonly dialogs: Pick<Shell['dialogs'], 'showMessageBox'>
   readonly text: HostText
+  readonly letGuestIn: LetGuestIn
   /** What this computer says of itself. */
   readonly hello: () => LinkHello
   /** Lets in who was let into one thing only. The answer ends it. */
@@ -39,12 +41,12 @@ export function connectDevices(
     readonly log: Logger
   },
 ) {
-  const { router, hello, mirror, log } = options
+  const { hello, mirror, log } = options
   /** Those that have shut this computer out, until they come or change: then they may have let it in again. */
   const refusing = new Set<string>()
   const tellDevices = () => owner.push(onDevicesChanged, undefined)
   const firstLinks = createFirstLinks(options)
-  const host = createLinkHost({ client, router, settings, onLinked: firstLinks.note, log })
+  const host = createLinkHost({ ...options, client, settings, onLinked: firstLinks.note })
   const computers = createRemoteComputers({
     ...{ client, settings, hello, mirror, log },
     onPush: (push) => owner.push(onRemotePush, push),

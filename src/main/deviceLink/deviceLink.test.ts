@@ -6,15 +6,15 @@ import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { MAX_CUT_RESULT_CHARS } from '@marnu/maker-shared/sessionRecords'
 import { EncodedValue } from '@marnu/maker-shared/wire'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { startLinkedComputer } from './testing/linkedComputer'
+import { type LinkedComputer, startLinkedComputer } from './testing/linkedComputer'
 import { createMemoryLine } from './testing/memoryLine'
 
 const { deviceLink } = deviceLinkChannels
 const { maker, localDb } = sessionChannels
 
 let line: ReturnType<typeof createMemoryLine>
-let desktop: ReturnType<typeof startLinkedComputer>
-let laptop: ReturnType<typeof startLinkedComputer>
+let desktop: LinkedComputer
+let laptop: LinkedComputer
 beforeEach(() => {
   line = createMemoryLine()
   desktop = startLinkedComputer({ client: line.join('desktop') })

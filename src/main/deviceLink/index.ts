@@ -10,10 +10,11 @@ import { type Connection, type ConnectionOptions, connectDevices } from './conne
 import { createBeginnings } from './controller/beginnings'
 import { type AskDirectory, listDevices, renameDevice } from './controller/directory'
 import { createWindowWishes } from './controller/windowWishes'
+import type { GuestPeer } from './guests'
 import { createMirror, type Mirror } from './mirror'
 import { MIRROR_FOLDER } from './mirror/mirrorFiles'
 import { type LinkSettings, type LinkSettingsFile, parseTopics } from './protocol'
-import type { DeviceLinkClient } from './types'
+import type { DeviceLinkClient, PeerKey } from './types'
 
 /** The way to the account's other devices. */
 export interface DeviceLine {
@@ -51,6 +52,7 @@ export function createDeviceLink(options: DeviceLinkOptions) {
   let connection: Connection | undefined
   let isOver = false
   const presenceListeners = new Set<(deviceId: string, isOnline: boolean) => void>()
+  const routeListeners = new Set<(peer: PeerKey) => void>()
 
   async function open({ open, settings }: DeviceLine, mirror: Mirror): Promise<Connection> {
     const opened = await open()
@@ -68,6 +70,9 @@ export function createDeviceLink(options: DeviceLinkOptions) {
       for (const listener of presenceListeners) listener(deviceId, isOnline)
     })
     opened.onStatusChange((status) => status === 'online' && beginnings.settle())
+    opened.onRouteChange((peer) => {
+      for (const listener of routeListeners) listener(peer)
+    })
     return connection
   }
 
@@ -224,6 +229,15 @@ export function createDeviceLink(options: DeviceLinkOptions) {
       onPresence((deviceId, isOnline) => isOnline && listener(deviceId)),
     /** The account's devices, this one as well. */
     devices: readDevices,
+    /** Calls the listener with each device to which the way is cut, or stands again. */
+    onRouteChange(listener: (peer: PeerKey) => void): () => void {
+      routeListeners.add(listener)
+      return () => routeListeners.delete(listener)
+    },
+    isReady: (peer: PeerKey): boolean => connection?.client.isLinkReady(peer) ?? false,
+    /** Holds at once: they hear nothing more, and nothing of what they have asked for begins any more. */
+    shutOutGuests: async (isMeant: (guest: GuestPeer) => boolean): Promise<void> =>
+      connection?.host.shutOutGuests(isMeant),
     /** Those that are there now and let this one ask. */
     async onlineComputers(): Promise<readonly string[]> {
       return (await readDevices()).flatMap(
@@ -246,7 +260,8 @@ export function createDeviceLink(options: DeviceLinkOptions) {
 }
 
 const closed = (device: DeviceEntry): DeviceEntry => ({ ...device, remoteControlEnabled: false })
-const requireDevice = (value: unknown): string => requireString(value, 'deviceId', { maxLength: 200 }).trim()
+/** That of somebody who has let this user into one thing is longer than others. */
+const requireDevice = (value: unknown): string => requireString(value, 'deviceId', { maxLength: 500 }).trim()
 const requireTopics = (value: unknown): readonly string[] =>
   parseTopics(value) ?? throwIpcError('INVALID_PARAMS', 'topics must be a list of topics')
 

@@ -6,14 +6,11 @@ import {
 } from '@marnu/maker-shared/channels'
 import type { PermissionRequest } from '@marnu/maker-shared/interactions'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { createSessionHost } from '../engine'
-import { createInputCoordinator } from '../engine/input'
-import { createSendTransaction, registerSendRequests } from '../engine/send'
-import { done, FakeAgent, say } from '../engine/testing/fakeAgent'
-import type { Caller } from '../foundation/router'
+import { done, say } from '../engine/testing/fakeAgent'
 import { addSession } from '../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../localDb/testing/testDatabase'
-import { silentLogger, startTestRecords, typedInput } from '../sessions/records.testing'
+import { typedInput } from '../sessions/records.testing'
+import { startDesktop as startDesktopApp } from './testing/desktopApp'
 import { startLinkedComputer } from './testing/linkedComputer'
 import { createMemoryLine, type MemoryClient } from './testing/memoryLine'
 
@@ -34,21 +31,10 @@ afterEach(() => {
   for (const end of ends.reverse()) end()
 })
 
-/** One run of the app at the desk: its sessions, its agent, and the link. */
 function startDesktop(client: MemoryClient) {
-  const app = startTestRecords(database.client)
-  const agent = new FakeAgent()
-  const { inputRecords, metaStore } = app.records
-  const host = createSessionHost({ adapters: [agent], storage: metaStore, logger: silentLogger })
-  const isDirectory = async () => true
-  const coordinator = createInputCoordinator({ host, records: inputRecords, isDirectory, logger: silentLogger })
-  app.records.attach(host, coordinator)
-  const transaction = createSendTransaction({ coordinator, records: inputRecords, logger: silentLogger })
-  registerSendRequests({ router: app.router, coordinator, transaction, host })
-  const window = { kind: 'window', window: { isAlive: () => true, on: () => () => {} } } as unknown as Caller
-  const link = startLinkedComputer({ client, at: { router: app.router, caller: window, heard: [] } })
-  ends.push(link.end)
-  return { ...app, agent, begun: link.begun, end: link.end }
+  const desktop = startDesktopApp(database, { client })
+  ends.push(desktop.end)
+  return desktop
 }
 
 test('a session of another computer is found, followed, written to, answered and stopped, over a line that breaks', async () => {

@@ -8,24 +8,31 @@ import { createOneWindow } from './testing/linkedComputer'
  * here, and a request that comes twice must do no more than once.
  */
 const REQUESTS = {
-  /** Besides, guests ask them about the one session into which they were let. */
+  /**
+   * Besides, guests ask them about the one session into which they were let. Each has its form for them in
+   * `sharedTasks/guestView.ts`, and its handler knows that a guest can be everybody.
+   */
   guests: `
-    local-db:messages:get-many local-db:messages:list local-db:sessions:get maker:input:get-projection
-    maker:list-pending-interactions maker:resolve-interaction maker:send`,
+    local-db:messages:get-many local-db:messages:list local-db:sessions:get maker:input:drop
+    maker:input:get-projection maker:input:update-content maker:list-pending-interactions maker:resolve-interaction
+    maker:send maker:stop-turn`,
+  /** Guests get of these what belongs to their session. */
+  listsForGuests: `agent-island:read-session-snapshots local-db:sessions:list maker:list-active`,
   sessions: `
-    agent-island:read-session-snapshots notification:clear-session-attention local-db:conversations:find local-db:conversations:search local-db:messages:dismiss-error
-    local-db:sessions:error-tail-pending local-db:sessions:get-many local-db:sessions:list local-db:sessions:rename
+    notification:clear-session-attention local-db:conversations:find local-db:conversations:search local-db:messages:dismiss-error
+    local-db:sessions:error-tail-pending local-db:sessions:get-many local-db:sessions:rename
     local-db:sessions:set-pinned local-db:sessions:set-status local-db:task-tags:execute
-    maker:create-session maker:list-active
+    maker:create-session
+    shared-tasks:end shared-tasks:invite shared-tasks:read shared-tasks:remove-guest
     history:delete-message history:fork history:preview-rewind history:rewind`,
   dictation: `voice-input:dictionary:receive`,
   agentsOfOthers: `
     device-agents:close device-agents:open device-agents:read device-agents:stop device-agents:write
     device-models:close device-models:open device-models:read device-models:write`,
   turns: `
-    maker:compact maker:stop-agent-task maker:stop-session-background-tasks maker:stop-turn
-    maker:input:clear-error maker:input:drop maker:input:move maker:input:resume maker:input:retry-last-error
-    maker:input:set-edit-lock maker:input:set-held maker:input:steer maker:input:update-content
+    maker:compact maker:stop-agent-task maker:stop-session-background-tasks
+    maker:input:clear-error maker:input:move maker:input:resume maker:input:retry-last-error
+    maker:input:set-edit-lock maker:input:set-held maker:input:steer
     maker:background-task:output-tail maker:subagents:get maker:subagents:list maker:subagents:resume
     maker:goal:clear maker:goal:get-status maker:goal:pause maker:goal:resume maker:goal:set maker:goal:update
     review-runs:start review-runs:stop`,
@@ -66,8 +73,8 @@ const REQUESTS = {
 
 const PUSHES = {
   guests: `
-    local-db:messages:created local-db:messages:deleted maker:event maker:input:projection
-    maker:interaction-dismissed maker:interaction-request`,
+    agent-island:session-snapshots local-db:messages:created local-db:messages:deleted local-db:sessions:patched
+    maker:event maker:input:projection maker:interaction-dismissed maker:interaction-request`,
   /** Whoever follows the list of sessions hears them, too. */
   sessions: `
     agent-island:session-snapshots local-db:sessions:created local-db:sessions:patched local-db:task-tags:changed
@@ -77,7 +84,7 @@ const PUSHES = {
   session: `
     local-db:sessions:patched maker:agent-switch:changed maker:command-notice maker:goal:status-changed
     maker:orca:worker-changed maker:subagents:runs-changed maker:turn-change-set:updated review-runs:step
-    savepoints:returned spending:changed worktree:create-progress`,
+    savepoints:returned shared-tasks:changed spending:changed worktree:create-progress`,
 }
 
 const wordsOf = (...texts: readonly string[]) => [...new Set(texts.join(' ').trim().split(/\s+/))].sort()
@@ -101,8 +108,9 @@ test('other computers ask and hear what is named here, and nothing else', () => 
     wordsOf(PUSHES.sessions),
   )
   expect(namesOf(({ kind, callers }) => kind === 'request' && callers === 'app-or-guest')).toEqual(
-    wordsOf(REQUESTS.guests),
+    wordsOf(REQUESTS.guests, REQUESTS.listsForGuests),
   )
+  expect(namesOf(({ kind, callers }) => kind === 'push' && callers === 'app-or-guest')).toEqual(wordsOf(PUSHES.guests))
 })
 
 test('each request is refused to whom it is not offered, and guests to any session but their own', () => {
@@ -118,6 +126,7 @@ test('each request is refused to whom it is not offered, and guests to any sessi
   const guest = { kind: 'guest', sessionId: 's1' }
   const asked = (who: object, ...args: unknown[]) => namesOf(({ name }) => mayAsk(who, name, ...args))
   expect(asked({ kind: 'device' })).toEqual(wordsOf(...Object.values(REQUESTS)))
-  expect(asked(guest, 's1')).toEqual(wordsOf(REQUESTS.guests))
-  expect([asked(guest, 's2'), asked(guest)]).toEqual([[], []])
+  const lists = wordsOf(REQUESTS.listsForGuests)
+  expect(asked(guest, 's1')).toEqual(wordsOf(REQUESTS.guests, REQUESTS.listsForGuests))
+  expect([asked(guest, 's2'), asked(guest)]).toEqual([lists, lists])
 })

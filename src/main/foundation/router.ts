@@ -11,6 +11,7 @@ import {
 } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
+import { recordOf } from '@marnu/maker-shared/records'
 import type { Sendable } from '@marnu/maker-shared/wire'
 import type { AppWindow, BridgeCall, Shell, Unsubscribe } from '../../shell/types'
 import { createLogger } from './logger'
@@ -20,7 +21,7 @@ import { createStops } from './stops'
 export type Caller =
   | { readonly kind: 'window'; readonly window: AppWindow }
   | (FromAfar & { readonly kind: 'device' })
-  | (FromAfar & { readonly kind: 'guest'; readonly sessionId: string })
+  | (FromAfar & { readonly kind: 'guest'; readonly sessionId: string; readonly memberId: string })
 
 interface FromAfar {
   readonly deviceId: string
@@ -105,14 +106,21 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
     }
     if (!channel || channel.kind === 'push') throwIpcError('NOT_FOUND', `no such request: ${channelName}`)
     if (channel.callers === 'app') assertTrustedAppRendererEvent(caller)
-    if (channel.kind === 'request' && heldBack && !heldBack.free.has(channelName)) {
+    const isCut = caller.kind === 'guest' && channel.kind === 'request' && channel.isList
+    if (isCut)
+      return Promise.resolve(answerInTurn(caller, channel, args)).then((list) => onlyOf(caller.sessionId, list))
+    return answerInTurn(caller, channel, args)
+  }
+
+  function answerInTurn(caller: Caller, { kind, name }: Channel, args: readonly unknown[]): unknown {
+    if (kind === 'request' && heldBack && !heldBack.free.has(name)) {
       const { until, isOver } = heldBack
       return until.then(() => {
         if (isOver()) throwIpcError('PRECONDITION_FAILED', 'the data owner has changed; ask again')
-        return answer(caller, channelName, args)
+        return answer(caller, name, args)
       })
     }
-    return answer(caller, channelName, args)
+    return answer(caller, name, args)
   }
 
   function answer(caller: Caller, channelName: string, args: readonly unknown[]): unknown {
@@ -203,12 +211,20 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
   }
 }
 
-/** By its declaration. Guests ask about their own session alone, which each of their requests names first. */
+/** By its declaration. Guests ask about their own session alone, which all but lists have as their first argument. */
 function isOpenTo(caller: Exclude<Caller, { kind: 'window' }>, channel: Channel | undefined, args: readonly unknown[]) {
   if (channel?.kind !== 'request') return false
   return caller.kind === 'device'
     ? channel.callers !== 'app'
-    : channel.callers === 'app-or-guest' && args[0] === caller.sessionId
+    : channel.callers === 'app-or-guest' && (channel.isList === true || args[0] === caller.sessionId)
+}
+
+function onlyOf(sessionId: string, list: unknown): readonly unknown[] {
+  const isOwn = (entry: unknown) => {
+    const { id, sessionId: named = id } = recordOf(entry)
+    return named === sessionId
+  }
+  return Array.isArray(list) ? list.filter(isOwn) : []
 }
 
 function assertStillLetIn(caller: Caller): void {

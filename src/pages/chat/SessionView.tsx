@@ -7,11 +7,14 @@ import { Pane } from '../common/ContentBoundary'
 import { useComputerOf } from '../common/computers'
 import { MoveMark } from '../common/moves/MoveMark'
 import { PullRequestLinks } from '../common/pullRequests'
+import { GuestMark } from '../common/sharedTasks/GuestMark'
 import { FindInConversation, HeaderContent, PaneMain } from '../frame'
+import { isGuestIn, linkedDevices, sessionPlaces } from '../host'
 import { sessionStore, useSession } from '../stores/sessions'
 import { subagentRecordId } from '../stores/sessions/subagents'
 import { taskFocus } from '../stores/sessions/taskFocus'
 import { useText } from '../texts'
+import { EmptyState } from '../ui/EmptyState'
 import { useStore } from '../ui/useStore'
 import { ChatMark } from './ChatMark'
 import { Composer, type ComposerBoxHandle, QuoteSelection } from './composer'
@@ -25,6 +28,21 @@ import { SessionTimeline } from './timeline'
 /** One session: its conversation, what the agent asks, and the composer. */
 export function SessionView() {
   const { sessionId = '' } = useParams()
+  const t = useText()
+  const isOut = useStore(
+    linkedDevices,
+    () => isGuestIn(sessionId) && linkedDevices.isClosed(sessionPlaces.deviceOf(sessionId)),
+  )
+  return isOut ? (
+    <PaneMain key={sessionId} className={styles.session}>
+      <EmptyState title={t('devices.share.out')} text={t('devices.share.outText')} />
+    </PaneMain>
+  ) : (
+    <OpenSession sessionId={sessionId} />
+  )
+}
+
+function OpenSession({ sessionId }: { readonly sessionId: string }) {
   const composer = useRef<ComposerBoxHandle>(null)
   const focused = useStore(taskFocus, (paths) => paths[sessionId])
   useEffect(() => sessionStore.activate(sessionId), [sessionId])
@@ -45,6 +63,7 @@ export function SessionView() {
       <HeaderContent>
         <SessionTitle sessionId={sessionId} />
         <MoveMark sessionId={sessionId} title={title} className={styles.mark} />
+        <GuestMark sessionId={sessionId} title={title} className={styles.mark} />
         <ChatMark sessionId={sessionId} />
         <PullRequestLinks sessionId={sessionId} />
       </HeaderContent>

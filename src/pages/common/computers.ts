@@ -8,7 +8,7 @@ type ComputerOf = (sessionId: string) => LinkedComputer | undefined
 
 /** On which other computer a session lives. Undefined as long as none is linked. */
 export function useComputers(): ComputerOf | undefined {
-  const computers = useStore(linkedDevices, (state) => state.computers)
+  const computers = useStore(linkedDevices, (state) => state.withSessions)
   return useMemo(() => {
     if (!computers.length) return undefined
     const byId = new Map(computers.map((computer) => [computer.deviceId, computer]))

@@ -7,6 +7,7 @@ import { NEW_SESSION_PATH, SCREENS, sessionPath } from '../common/places'
 import { PluginQuestions } from '../common/plugins/PluginQuestion'
 import { sessionFiles } from '../common/sessionFiles/sessionFiles'
 import { settingsPath } from '../common/settingsPath'
+import { sharing } from '../common/sharedTasks/sharing'
 import { useCommand } from '../common/shortcuts'
 import { hostBridge } from '../host'
 import { debugLog } from '../stores/debugLog'
@@ -38,6 +39,8 @@ const SessionFileDialog = lazy(async () => ({
 }))
 
 const MoveDialog = lazy(async () => ({ default: (await import('../common/moves/MoveDialog')).MoveDialog }))
+
+const ShareDialog = lazy(async () => ({ default: (await import('../common/sharedTasks/ShareDialog')).ShareDialog }))
 
 /** What holds in every screen of the main window: commands and the rules of the page. */
 export function AppRoot() {
@@ -75,6 +78,7 @@ export function AppRoot() {
   const isHelpOpen = useStore(helpPanel)
   const sessionFile = useStore(sessionFiles)
   const moving = useStore(moveQuestion)
+  const shared = useStore(sharing)
   const isDebugLogOn = useStore(debugLog)
   useEffect(() => {
     hostBridge.ccSetDebugNet(isDebugLogOn).catch(() => {}) // a host that is ending
@@ -97,6 +101,11 @@ export function AppRoot() {
       {moving && (
         <Suspense>
           <MoveDialog key={moving.sessionId} {...moving} onClosed={moveQuestion.close} />
+        </Suspense>
+      )}
+      {shared && (
+        <Suspense>
+          <ShareDialog key={shared.session?.id} {...shared} onClosed={sharing.close} />
         </Suspense>
       )}
       <GhostHost />

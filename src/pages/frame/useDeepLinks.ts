@@ -7,6 +7,7 @@ import { installFromPackage } from '../common/plugins/installPlugin'
 import { providerLinks, shareLinks } from '../common/providerLinks'
 import { sessionFiles } from '../common/sessionFiles/sessionFiles'
 import { settingsPath } from '../common/settingsPath'
+import { sharing } from '../common/sharedTasks/sharing'
 import { useOpenSessionLink } from '../common/useOpenSessionLink'
 import { hostBridge } from '../host'
 import { createPageLogger } from '../log'
@@ -30,6 +31,8 @@ export function useDeepLinks(): void {
           return void navigate(NEW_SESSION_PATH)
         case 'session':
           return openSessionLink(action.href)
+        case 'shared-session':
+          return sharing.join(action.link)
         case 'settings': {
           const { connect, tab } = action
           return void navigate(

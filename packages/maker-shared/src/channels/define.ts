@@ -16,6 +16,8 @@ type Callers = 'app' | 'app-or-device' | 'app-or-guest'
 export const forDevices = { callers: 'app-or-device' } as const
 /** Besides, their first argument is the session: by that a guest is held to his own. */
 export const forGuests = { callers: 'app-or-guest' } as const
+/** Besides, they answer a list with something of each session. A guest gets what it says of his own. */
+export const listForGuests = { callers: 'app-or-guest', isList: true } as const
 
 /** What a device follows to hear a push: the list of sessions, or the session that the payload names. */
 export type PushTopic = 'sessions' | 'session'
@@ -30,6 +32,7 @@ export interface RequestChannel<F extends Call = Call> {
   readonly kind: 'request'
   readonly name: string
   readonly callers: Callers
+  readonly isList?: boolean
   readonly types?: F
 }
 
@@ -69,10 +72,11 @@ export interface ChannelTree {
 
 interface CallOptions {
   readonly callers?: Callers
+  readonly isList?: boolean
 }
 
 export function request<F extends Call>(name: string, options: CallOptions = {}): RequestChannel<F> {
-  return { kind: 'request', name, callers: options.callers ?? 'app' }
+  return { kind: 'request', name, callers: 'app', ...options }
 }
 
 export function send<F extends Call>(name: string): SendChannel<F> {
@@ -83,7 +87,8 @@ export function sync<F extends Call>(name: string, parse: Parse<ReturnType<F>>, 
   return { kind: 'sync', name, callers: 'app', parse, empty }
 }
 
-interface PushOptions<Payload> extends CallOptions {
+interface PushOptions<Payload> {
+  readonly callers?: Callers
   readonly parse?: Parse<Payload>
   /** Without one no other computer hears it. */
   readonly topics?: readonly PushTopic[]

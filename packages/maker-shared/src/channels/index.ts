@@ -55,6 +55,7 @@ import { sessionMoveChannels } from './sessionMoves'
 import { sessionShareChannels } from './sessionShare'
 import { sessionChannels } from './sessions'
 import { settingsChannels } from './settings'
+import { sharedTaskChannels } from './sharedTasks'
 import { sidebarOrderChannels } from './sidebarOrder'
 import { sidebarWindowChannels } from './sidebarWindow'
 import { skillChannels } from './skills'
@@ -129,6 +130,7 @@ export * from './sessionMoves'
 export * from './sessionShare'
 export * from './sessions'
 export * from './settings'
+export * from './sharedTasks'
 export * from './sidebarOrder'
 export * from './sidebarWindow'
 export * from './skills'
@@ -173,6 +175,7 @@ const families = [
   pastSessionChannels,
   sessionShareChannels,
   sessionMoveChannels,
+  sharedTaskChannels,
   customizationChannels,
   piPackageChannels,
   privacyChannels,
@@ -249,6 +252,8 @@ export interface BridgeFacts {
 
 /** How a page asks and hears a linked device. */
 export interface DeviceLine {
+  /** It is that of somebody else, who has let the user into a session. */
+  readonly isOfSomebodyElse?: boolean
   request(channel: string, args: readonly unknown[]): Promise<unknown>
   on(channel: string, listener: (payload: unknown) => void): () => void
 }

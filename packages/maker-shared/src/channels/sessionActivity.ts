@@ -1,5 +1,5 @@
 import type { SessionActivity } from '../sessionActivity'
-import { forDevices, push, request } from './define'
+import { forDevices, forGuests, listForGuests, push, request } from './define'
 
 /** What all sessions do, and which of them have come to an end that nobody has seen. */
 export const sessionActivityChannels = {
@@ -10,8 +10,14 @@ export const sessionActivityChannels = {
   ),
   agentIsland: {
     /** Those that have something to show. */
-    readSessionSnapshots: request<() => readonly SessionActivity[]>('agent-island:read-session-snapshots', forDevices),
+    readSessionSnapshots: request<() => readonly SessionActivity[]>(
+      'agent-island:read-session-snapshots',
+      listForGuests,
+    ),
     /** Those that have changed. */
-    onSessionSnapshots: push<readonly SessionActivity[]>('agent-island:session-snapshots', { topics: ['sessions'] }),
+    onSessionSnapshots: push<readonly SessionActivity[]>('agent-island:session-snapshots', {
+      ...forGuests,
+      topics: ['sessions'],
+    }),
   },
 }

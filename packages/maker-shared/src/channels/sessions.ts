@@ -4,7 +4,7 @@ import type { AgentKind } from '../agentKinds'
 import type { InputQueueProjection, QueuedContent, SessionCreateOptions, WrittenInput } from '../inputQueue'
 import type { InteractionDecision, InteractionRequest } from '../interactions'
 import type { SessionMessage, SessionRow, SessionStatus } from '../sessionRecords'
-import { forDevices, forGuests, push, request } from './define'
+import { forDevices, forGuests, listForGuests, push, request } from './define'
 
 export interface CreateSessionRequest extends SessionCreateOptions {
   /** Chosen by the page, so that it can show the session before the host has answered. */
@@ -132,7 +132,7 @@ export const sessionChannels = {
     ),
     send: request<(sessionId: string, input: WrittenInput) => SendOutcome>('maker:send', forGuests),
     /** Stops the running turn; what waits in the queue stays there, paused. */
-    stopTurn: request<(sessionId: string) => InputQueueProjection>('maker:stop-turn', forDevices),
+    stopTurn: request<(sessionId: string) => InputQueueProjection>('maker:stop-turn', forGuests),
     stopAgentTask: request<(sessionId: string, taskId: string) => { ok: true }>('maker:stop-agent-task', forDevices),
     stopSessionBackgroundTasks: request<(sessionId: string) => { ok: true }>(
       'maker:stop-session-background-tasks',
@@ -143,7 +143,7 @@ export const sessionChannels = {
       'maker:compact',
       forDevices,
     ),
-    listActive: request<() => readonly ActiveSession[]>('maker:list-active', forDevices),
+    listActive: request<() => readonly ActiveSession[]>('maker:list-active', listForGuests),
     /** Shows the session in a window of its own, near this place; one that shows it already comes forward. */
     openSessionInNewWindow: request<(sessionId: string, place: ScreenPlace) => void>(
       'maker:open-session-in-new-window',
@@ -203,7 +203,7 @@ export const sessionChannels = {
       /** Takes a waiting input out of the queue; false when it was on its way already. */
       drop: request<(sessionId: string, clientId: string) => { dropped: boolean; projection: InputQueueProjection }>(
         'maker:input:drop',
-        forDevices,
+        forGuests,
       ),
       /** Changes what a waiting input says; false when it is on its way already. */
       updateContent: request<
@@ -212,7 +212,7 @@ export const sessionChannels = {
           clientId: string,
           content: QueuedContent,
         ) => { updated: boolean; projection: InputQueueProjection }
-      >('maker:input:update-content', forDevices),
+      >('maker:input:update-content', forGuests),
       /** To a place among the waiting inputs, counted before it is taken out. */
       move: request<(sessionId: string, clientId: string, position: number) => InputQueueProjection>(
         'maker:input:move',
@@ -258,7 +258,7 @@ export const sessionChannels = {
           status: SessionStatus
           before?: { updatedAt: string; id: string }
         }) => readonly SessionRow[]
-      >('local-db:sessions:list', forDevices),
+      >('local-db:sessions:list', listForGuests),
       rename: request<(sessionId: string, title: string) => SessionRow>('local-db:sessions:rename', forDevices),
       setStatus: request<(sessionId: string, status: SessionStatus) => SessionRow>(
         'local-db:sessions:set-status',
@@ -276,6 +276,7 @@ export const sessionChannels = {
         topics: ['sessions'],
       }),
       onPatched: push<{ sessionId: string; patch: Partial<SessionRow> }>('local-db:sessions:patched', {
+        ...forGuests,
         topics: ['sessions', 'session'],
       }),
     },

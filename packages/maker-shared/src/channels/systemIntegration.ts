@@ -8,6 +8,8 @@ export type DeepLinkAction =
   | { readonly type: 'plugin-install'; readonly filePath: string }
   | { readonly type: 'share-import'; readonly filePath: string }
   | { readonly type: 'session'; readonly href: string }
+  /** Somebody else's, to which the user was invited. He joins it by hand. */
+  | { readonly type: 'shared-session'; readonly link: string }
   /** `connect`: the provider to add, or empty for the choice of one. */
   | { readonly type: 'settings'; readonly connect?: string; readonly tab?: 'voice' }
   /** The configuration of a provider, which the user has to agree to. The link may hold a key. */

@@ -31,7 +31,8 @@ interface Device {
 /** One thing that a host shares with devices of other accounts. */
 export interface SharedScope {
   readonly hostDeviceId: string
-  readonly members: ReadonlyMap<string, string>
+  /** With the device of each, or with all of them. */
+  readonly members: ReadonlyMap<string, string | readonly string[]>
 }
 
 /** The list of an account's devices, and the relay that carries frames between them. */
@@ -122,7 +123,7 @@ export function linkedDevices(state: CloudState) {
     const target = recordOf(recordOf(frame[scope]).target)
     const placeOf = (deviceId: string) => {
       if (deviceId === shared?.hostDeviceId) return { role: 'host' }
-      const member = [...(shared?.members ?? [])].find(([, one]) => one === deviceId)
+      const member = [...(shared?.members ?? [])].find(([, own]) => [own].flat().includes(deviceId))
       return member ? { role: 'guest', memberId: member[0] } : null
     }
     const [source, meant] = [placeOf(from.deviceId), placeOf(to)]

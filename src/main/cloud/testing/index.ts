@@ -13,6 +13,7 @@ import { createGatewayMediaState, gatewayMediaRoutes } from './gatewayMedia'
 import { objectStore } from './objects'
 import { providerShares } from './providerShares'
 import { releaseRoutes } from './releases'
+import { sharedTasks } from './sharedTasks'
 import { type AskedRequest, createCloudState, type Realm, type Routes, refuse } from './state'
 import { voiceRoutes } from './voice'
 
@@ -34,6 +35,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
   const relays = chatRelays(state, addresses.endpoints, urls)
   const devices = linkedDevices(state)
   const objects = objectStore(state, urls)
+  const shared = sharedTasks(state, devices.scopes)
   const gateway = await createGatewayState(state)
   const billing = createBillingState()
   const baseUrlOf = ({ realm }: AskedRequest) => urls[realm] ?? ''
@@ -50,6 +52,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     ...devices.routes,
     ...objects.routes,
     ...providerShares(state, devices).routes,
+    ...shared.routes,
   })
 
   const media = createGatewayMediaState(gateway)
@@ -89,6 +92,7 @@ export async function startCloud({ realms = ['global'] }: { readonly realms?: re
     collectors: reports,
     chatRelays: relays,
     deviceLink: devices,
+    sharedTasks: shared.tasks,
     /** What linked devices have put into the store. */
     objects: objects.all,
     gateway,

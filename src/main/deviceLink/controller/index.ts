@@ -4,6 +4,7 @@ import { type Clock, systemClock } from '../../foundation/clock'
 import { errorText } from '../../foundation/errorCode'
 import { createStops } from '../../foundation/stops'
 import type { Logger } from '../../foundation/types'
+import { parseScopedPeer } from '../line/peerKeys'
 import { fromLine, toLine } from '../lineValues'
 import type { Mirror } from '../mirror'
 import { FOLLOW_CHANNEL, isClosedByHost, type LinkSettings, parseTopics, URGENT_CHANNELS } from '../protocol'
@@ -65,7 +66,9 @@ export function createRemoteComputers(options: RemoteComputersOptions) {
   function openLink(deviceId: string): Promise<void> {
     const known = opening.get(deviceId)
     if (known) return known
-    const link = client.openLink(deviceId, hello()).finally(() => opening.delete(deviceId))
+    // What this computer is called is nobody's business outside of the account.
+    const greeting = parseScopedPeer(deviceId) ? { ...hello(), controllerName: '' } : hello()
+    const link = client.openLink(deviceId, greeting).finally(() => opening.delete(deviceId))
     opening.set(deviceId, link)
     return link
   }

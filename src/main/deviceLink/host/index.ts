@@ -7,6 +7,7 @@ import type { Router } from '../../foundation/router'
 import { createStops } from '../../foundation/stops'
 import type { Logger } from '../../foundation/types'
 import { untilAborted } from '../../foundation/untilAborted'
+import { type Guest, type GuestPeer, isRefusal, type LetGuestIn, NO_LONGER_SHARED } from '../guests'
 import { isDeviceId, parseScopedPeer } from '../line/peerKeys'
 import { fromLine, toLine } from '../lineValues'
 import {
@@ -26,6 +27,7 @@ export interface LinkHostOptions {
   readonly client: Pick<DeviceLinkClient, 'onFrame' | 'answerLinkOpen' | 'answerInvoke' | 'closeLink' | 'push'>
   readonly router: Pick<Router, 'dispatch' | 'onPush'>
   readonly settings: { read(): LinkSettings }
+  readonly letGuestIn: LetGuestIn
   /** A device works on this computer from now on. */
   readonly onLinked: (device: { readonly deviceId: string; readonly name: string }) => void
   readonly log: Logger
@@ -36,6 +38,8 @@ export interface LinkHostOptions {
 interface Controller {
   name: string
   isPhone: boolean
+  /** Of somebody with another account. */
+  readonly guest?: Guest
   readonly shutOut: AbortController
   readonly running: Set<Promise<unknown>>
 }
@@ -44,13 +48,18 @@ const ANSWER_LIMIT_MS = 10 * 60_000
 const MAX_CONTROLLERS = 100
 const MAX_RUNNING = 100
 
-/** Lets the account's other devices work on this computer: they ask and hear what its own windows do. */
+/**
+ * Lets the account's other devices work on this computer: they ask and hear what its own windows do. Guests come in, too,
+ * whether or not the devices may.
+ */
 export function createLinkHost(options: LinkHostOptions) {
   const { client, router, settings, log, answerLimitMs = ANSWER_LIMIT_MS } = options
   const controllers = new Map<PeerKey, Controller>()
   const pushes = createTopicPushes(client, router)
+  let isOver = false
 
   function whyNot(peer: PeerKey): Refusal | undefined {
+    if (parseScopedPeer(peer)) return undefined // without a link, which it has only as a guest, it is refused anyway
     const { remoteControlEnabled, revokedControllers } = settings.read()
     if (!remoteControlEnabled) return refusal('REMOTE_DISABLED', 'remote control disabled')
     // Who was let into one thing only has another kind of name, and is nobody here.
@@ -60,7 +69,7 @@ export function createLinkHost(options: LinkHostOptions) {
     return undefined
   }
 
-  function open(peer: PeerKey, id: string, hello: unknown): void {
+  function open(peer: PeerKey, id: string, hello: unknown, guest?: Guest): void {
     const isFull = controllers.size >= MAX_CONTROLLERS && !controllers.has(peer)
     const no = whyNot(peer) ?? (isFull ? refusal('BACKPRESSURE', 'too many devices are linked') : undefined)
     client.answerLinkOpen(peer, id, no ?? { ok: true, result: null })
@@ -69,8 +78,18 @@ export function createLinkHost(options: LinkHostOptions) {
     const name = sanitizeSourceName(controllerName) || peer.slice(0, 8)
     const known = controllers.get(peer) ?? { shutOut: new AbortController(), running: new Set() }
     setMaxListeners(0, known.shutOut.signal) // all that it asks for listens to it
-    controllers.set(peer, { ...known, name, isPhone: platform === 'ios' || platform === 'android' })
-    options.onLinked({ deviceId: peer, name })
+    const isPhone = platform === 'ios' || platform === 'android'
+    controllers.set(peer, { ...known, name, isPhone, ...(guest && { guest }) })
+    if (!guest) options.onLinked({ deviceId: peer, name })
+  }
+
+  async function openToGuest(peer: PeerKey, id: string, hello: unknown): Promise<void> {
+    const who = parseScopedPeer(peer)
+    const guest = who?.role === 'guest' ? await options.letGuestIn(who) : NO_LONGER_SHARED
+    if (isOver) return
+    if (!isRefusal(guest)) return open(peer, id, hello, guest)
+    client.answerLinkOpen(peer, id, guest)
+    forget(peer)
   }
 
   async function answer(peer: PeerKey, id: string, request: unknown): Promise<void> {
@@ -82,14 +101,15 @@ export function createLinkHost(options: LinkHostOptions) {
     const settled = await result
     controller.running.delete(result)
     // Whoever was shut out meanwhile doesn't get to know what came of it.
-    client.answerInvoke(peer, id, whyNot(peer) ?? settled)
+    const isOut = controller.shutOut.signal.aborted
+    client.answerInvoke(peer, id, whyNot(peer) ?? (isOut ? NO_LONGER_SHARED : settled))
   }
 
   /** Begins at once, so that requests begin in the order in which they came. */
   async function run(
     peer: PeerKey,
     requestId: string,
-    { shutOut, running, name, isPhone }: Controller,
+    { shutOut, running, name, isPhone, guest }: Controller,
     { channel, args }: Readonly<Record<string, unknown>>,
   ): Promise<RemoteInvokeResult> {
     if (typeof channel !== 'string' || !Array.isArray(args)) return refusal('IPC_ERROR', '[INVALID_PARAMS] no request')
@@ -100,7 +120,12 @@ export function createLinkHost(options: LinkHostOptions) {
     const late = new AbortController()
     const timer = setTimeout(() => late.abort(), answerLimitMs).unref()
     try {
-      if (channel === FOLLOW_CHANNEL) return follow(peer, args[0])
+      if (channel === FOLLOW_CHANNEL) return follow(peer, args[0], guest)
+      if (guest) {
+        const { deviceId } = parseScopedPeer(peer) ?? { deviceId: '' }
+        const asked = Promise.resolve(guest.ask(channel, args, { deviceId, requestId, shutOut: shutOut.signal }))
+        return { ok: true, result: await untilAborted(untilAborted(asked, shutOut.signal), late.signal) }
+      }
       const device = { deviceId: peer, name, isPhone, requestId, shutOut: shutOut.signal }
       const work = Promise.resolve(router.dispatch({ kind: 'device', ...device }, channel, args.map(fromLine)))
       const result = await untilAborted(untilAborted(work, shutOut.signal), late.signal)
@@ -117,17 +142,20 @@ export function createLinkHost(options: LinkHostOptions) {
     }
   }
 
-  function follow(peer: PeerKey, value: unknown): RemoteInvokeResult {
+  function follow(peer: PeerKey, value: unknown, guest: Guest | undefined): RemoteInvokeResult {
     const topics = parseTopics(value)
     if (!topics) return refusal('IPC_ERROR', '[INVALID_PARAMS] topics must be a list of topics')
-    return { ok: true, result: { begun: pushes.follow(peer, topics) } }
+    return { ok: true, result: { begun: pushes.follow(peer, topics, guest) } }
   }
 
   function hear({ kind, src, id, payload }: DeviceLinkEnvelope & { readonly src: PeerKey }): void {
     // Guests of a provider ask for models, and for nothing of this.
     if (parseScopedPeer(src)?.scope === 'providerShare') return
-    if (kind === 'link-open' && id) open(src, id, payload)
-    else if (kind === 'invoke' && id) {
+    if (kind === 'link-open' && id) {
+      if (isDeviceId(src)) open(src, id, payload)
+      else
+        openToGuest(src, id, payload).catch((error) => log.warn('a guest got no answer', { error: errorText(error) }))
+    } else if (kind === 'invoke' && id) {
       answer(src, id, payload).catch((error) => log.warn('a linked device got no answer', { error: errorText(error) }))
     } else if (kind === 'link-close' && !isClosedByHost(payload)) forget(src)
   }
@@ -156,10 +184,21 @@ export function createLinkHost(options: LinkHostOptions) {
   return {
     /** Holds at once: it hears nothing more, and nothing of what it has asked for begins any more. */
     shutOut,
+    /** The devices of the account. */
     async shutOutAll(reason: ShutOutReason): Promise<void> {
-      await Promise.all([...controllers.keys()].map((peer) => shutOut(peer, reason)))
+      const devices = [...controllers].flatMap(([peer, { guest }]) => (guest ? [] : [peer]))
+      await Promise.all(devices.map((peer) => shutOut(peer, reason)))
+    },
+    /** The same for the guests who are meant. */
+    async shutOutGuests(isMeant: (guest: GuestPeer) => boolean): Promise<void> {
+      const guests = [...controllers.keys()].filter((peer) => {
+        const who = parseScopedPeer(peer)
+        return who?.role === 'guest' && isMeant(who)
+      })
+      await Promise.all(guests.map((peer) => shutOut(peer, 'revoked')))
     },
     dispose() {
+      isOver = true
       stops.dispose()
       for (const peer of [...controllers.keys()]) forget(peer)
     },

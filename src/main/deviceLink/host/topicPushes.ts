@@ -2,31 +2,33 @@ import { type PushChannel, type SessionEventPush, sessionChannels } from '@marnu
 import { recordOf } from '@marnu/maker-shared/records'
 import { MAX_CUT_RESULT_CHARS, type SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import type { Router } from '../../foundation/router'
+import type { Guest } from '../guests'
 import { toLine } from '../lineValues'
 import { SESSIONS_TOPIC, sessionTopic } from '../protocol'
 import type { DeviceLinkClient, PeerKey } from '../types'
 
 /** Tells linked devices what windows hear, as far as each follows it. */
 export function createTopicPushes(client: Pick<DeviceLinkClient, 'push'>, router: Pick<Router, 'onPush'>) {
-  const followers = new Map<PeerKey, ReadonlySet<string>>()
+  const followers = new Map<PeerKey, { readonly topics: ReadonlySet<string>; readonly guest?: Guest }>()
 
   function tell(channel: PushChannel, payload: unknown): void {
     if (followers.size === 0) return
     const topics = topicsOf(channel, payload)
     let told: unknown
-    for (const [peer, followed] of followers) {
+    for (const [peer, { topics: followed, guest }] of followers) {
       const wanted = topics.filter((topic) => followed.has(topic))
-      if (!wanted.length) continue
+      if (!wanted.length || (guest && channel.callers !== 'app-or-guest')) continue
       told ??= toLine(withoutDetails(channel, payload))
-      client.push(peer, channel.name, told, wanted)
+      const heard = guest ? guest.hear(channel.name, told) : told
+      if (!guest || heard !== undefined) client.push(peer, channel.name, heard, wanted)
     }
   }
 
   return {
     /** From now on the device hears of these, and of no others. Answers those that are new to it. */
-    follow(peer: PeerKey, topics: readonly string[]): readonly string[] {
-      const before = followers.get(peer)
-      if (topics.length) followers.set(peer, new Set(topics))
+    follow(peer: PeerKey, topics: readonly string[], guest?: Guest): readonly string[] {
+      const before = followers.get(peer)?.topics
+      if (topics.length) followers.set(peer, { topics: new Set(topics), ...(guest && { guest }) })
       else followers.delete(peer)
       return topics.filter((topic) => !before?.has(topic))
     },

@@ -28,9 +28,12 @@ interface ScriptedOptions extends Partial<Omit<LineOptions, 'tokens'>> {
   readonly answer?: (request: RemoteRequest, from: string) => unknown
 }
 
-export function scriptedDevice(cloud: TestCloud, person: Person, options: ScriptedOptions = {}): ScriptedDevice {
-  const { deviceId = randomUUID(), platform = 'ios', answer, ...line } = options
-  const hello: LinkHello = { controllerName: 'Phone', platform, appVersion: '1.0.0' }
+/** A device that stands on the real line: what it does there is up to the test. */
+export function joinCloud(
+  cloud: TestCloud,
+  person: Person,
+  { deviceId = randomUUID(), platform = 'linux', answer, ...line }: ScriptedOptions = {},
+) {
   const issue = () => cloud.state.issueAccess(person, undefined, deviceId)
   let token = issue()
   let renewals = 0
@@ -52,6 +55,13 @@ export function scriptedDevice(cloud: TestCloud, person: Person, options: Script
     log: silent,
     ...line,
   })
+  return { client, deviceId, renewals: () => renewals }
+}
+
+export function scriptedDevice(cloud: TestCloud, person: Person, options: ScriptedOptions = {}): ScriptedDevice {
+  const { answer, platform = 'ios', deviceId = randomUUID() } = options
+  const hello: LinkHello = { controllerName: 'Phone', platform, appVersion: '1.0.0' }
+  const { client, renewals } = joinCloud(cloud, person, { ...options, platform, deviceId })
   const pushes: ScriptedDevice['pushes'] = []
   const asked: RemoteRequest[] = []
   client.onFrame(async ({ kind, id = '', src, payload }) => {
@@ -73,7 +83,7 @@ export function scriptedDevice(cloud: TestCloud, person: Person, options: Script
   client.start()
   return {
     ...{ client, deviceId, hello, pushes, asked },
-    renewals: () => renewals,
+    renewals,
     whenOnline: () =>
       new Promise((resolve) => {
         const look = () => {

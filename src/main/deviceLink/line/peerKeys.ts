@@ -1,3 +1,4 @@
+import { MAX_DEVICE_ID_CHARS } from '@marnu/maker-shared/deviceLink/sharedTasks'
 import { parseJson } from '@marnu/maker-shared/records'
 import type { PeerKey } from '../types'
 
@@ -13,28 +14,26 @@ export type ScopedPeer = ScopeRole & {
   readonly deviceId: string
 }
 
-/** No id of a device is longer, so a key that is can't be taken for one. */
-const MAX_ID_CHARS = 128
 const MAX_KEY_CHARS = 2048
 const PROVIDER_SHARE_TAG = 'provider-share'
 
 export const isDeviceId = (value: unknown): value is string =>
-  typeof value === 'string' && value.length <= MAX_ID_CHARS && /^[A-Za-z0-9][\w.:-]*$/.test(value)
+  typeof value === 'string' && value.length <= MAX_DEVICE_ID_CHARS && /^[A-Za-z0-9][\w.:-]*$/.test(value)
 
 export const isScopeId = (value: unknown): value is string =>
-  typeof value === 'string' && value.length <= MAX_ID_CHARS && /^[A-Za-z0-9][\w-]*$/.test(value)
+  typeof value === 'string' && value.length <= MAX_DEVICE_ID_CHARS && /^[A-Za-z0-9][\w-]*$/.test(value)
 
 /** The one spelling of a peer's key. */
 export function peerKeyOf(peer: ScopedPeer): PeerKey {
   const { scope, scopeId, role, deviceId } = peer
   const parts = [scopeId, role, role === 'guest' ? peer.memberId : null, deviceId]
   const text = JSON.stringify(scope === 'providerShare' ? [PROVIDER_SHARE_TAG, ...parts] : parts)
-  return text.padEnd(Math.max(text.length, MAX_ID_CHARS) + 1, '~')
+  return text.padEnd(Math.max(text.length, MAX_DEVICE_ID_CHARS) + 1, '~')
 }
 
 /** Null for the id of a device, and for every other spelling. */
 export function parseScopedPeer(key: unknown): ScopedPeer | null {
-  if (typeof key !== 'string' || key.length <= MAX_ID_CHARS || key.length > MAX_KEY_CHARS) return null
+  if (typeof key !== 'string' || key.length <= MAX_DEVICE_ID_CHARS || key.length > MAX_KEY_CHARS) return null
   const parts = parseJson(key.slice(0, key.lastIndexOf(']') + 1))
   if (!Array.isArray(parts)) return null
   const isShare = parts.length === 5 && parts[0] === PROVIDER_SHARE_TAG

@@ -5,7 +5,9 @@ import type { MessageBox } from '../../../shell/types'
 import { type Caller, createRouter, type Router } from '../../foundation/router'
 import { createDeviceLink } from '..'
 import type { AskDirectory } from '../controller/directory'
+import { type LetGuestIn, NO_LONGER_SHARED } from '../guests'
 import type { LinkSettings } from '../protocol'
+import type { DeviceLinkClient } from '../types'
 import type { MemoryClient } from './memoryLine'
 
 /** A router with one window, which takes notes. */
@@ -21,8 +23,8 @@ export function createOneWindow() {
   return { router, heard, caller: { kind: 'window', window } as unknown as Caller }
 }
 
-interface ComputerOptions {
-  readonly client: MemoryClient
+export interface ComputerOptions<Client extends DeviceLinkClient = DeviceLinkClient> {
+  readonly client: Client
   /** Of an app that is there already. */
   readonly at?: {
     readonly router: Router
@@ -30,6 +32,7 @@ interface ComputerOptions {
     readonly heard: { channel: string; payload: unknown }[]
   }
   readonly settings?: Partial<LinkSettings>
+  readonly letGuestIn?: LetGuestIn
   /** The answer to each question of the app. */
   readonly answerBox?: (box: MessageBox) => Promise<number>
   readonly knownDevicesFile?: string
@@ -39,7 +42,7 @@ interface ComputerOptions {
 }
 
 /** A computer of the account as its own window sees it. */
-export function startLinkedComputer(options: ComputerOptions) {
+export function startLinkedComputer<Client extends DeviceLinkClient>(options: ComputerOptions<Client>) {
   const { client, answerBox = async () => 0 } = options
   const { router, caller, heard } = options.at ?? createOneWindow()
   let settings: LinkSettings = {
@@ -55,6 +58,7 @@ export function startLinkedComputer(options: ComputerOptions) {
         throw new Error('linked devices keep nothing in the database')
       },
     }),
+    letGuestIn: options.letGuestIn ?? (async () => NO_LONGER_SHARED),
     dialogs: { showMessageBox: answerBox },
     text: (key, values) => `${key} ${JSON.stringify(values)}`,
     hello: () => ({ controllerName: 'Laptop', platform: 'linux', appVersion: '1.0.0' }),
@@ -77,7 +81,7 @@ export function startLinkedComputer(options: ComputerOptions) {
   })
   const begun = settings.remoteControlEnabled && link.begin()
   return {
-    ...{ router, client, begun, end: link.dispose },
+    ...{ router, client, link, begun, end: link.dispose },
     /** Asks as the window does. */
     async ask<F extends (...args: never[]) => unknown>(
       channel: RequestChannel<F>,
@@ -90,4 +94,4 @@ export function startLinkedComputer(options: ComputerOptions) {
   }
 }
 
-export type LinkedComputer = ReturnType<typeof startLinkedComputer>
+export type LinkedComputer = ReturnType<typeof startLinkedComputer<MemoryClient>>

@@ -32,7 +32,10 @@ export function isAgentCommand(input: QueuedAgentInput): boolean {
  * that. It never takes rights from this one.
  */
 export function bringsAlong(input: QueuedAgentInput, earlier: QueuedAgentInput): boolean {
-  const [by, earlierBy] = [input, earlier].map(({ authority, origin }) => origin?.senderSessionId ?? authority.speaker)
+  const [by, earlierBy] = [input, earlier].map(
+    ({ authority, origin, sharedTaskAuthor }) =>
+      sharedTaskAuthor?.memberId ?? origin?.senderSessionId ?? authority.speaker,
+  )
   const isOneVoice = by === earlierBy || (isForUser(input) && isForUser(earlier))
   return (isOneVoice || input.autoResume === true) && mayJoin(input.authority, earlier.authority)
 }

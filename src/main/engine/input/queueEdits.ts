@@ -1,6 +1,6 @@
 import type { QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
 import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
-import { type AgentInputState, nextEntry, type QueueEntry } from './state'
+import { type AgentInputState, isOfGuest, nextEntry, type QueueEntry } from './state'
 
 // What the user does with inputs that wait. One that is joining the running turn can't be changed any more.
 
@@ -13,11 +13,12 @@ export function findEditable(state: AgentInputState, clientId: string): QueueEnt
 export function updateQueuedContent(
   state: AgentInputState,
   clientId: string,
-  { text, persistedContent, chatMessage, files, sourceDevice }: QueuedContent,
+  { text, persistedContent, chatMessage, files, sourceDevice, sharedTaskAuthor: guest }: QueuedContent,
 ): QueueEntry | undefined {
   const entry = findEditable(state, clientId)
-  // What somebody else wrote would become the user's word. What the agent may know already can't be unsaid.
-  if (!entry || !isUsersOwn(entry.item) || entry.mayHaveArrived || (!text.trim() && !files?.length)) return undefined
+  // What somebody else wrote would become the word of who changes it. What the agent may know already can't be unsaid.
+  const isOwn = entry && (guest ? isOfGuest(entry.item, guest.memberId) : isUsersOwn(entry.item))
+  if (!isOwn || entry.mayHaveArrived || (!text.trim() && !files?.length)) return undefined
   const { files: _, sourceDevice: __, heldBackBy, isHeld, ...old } = entry.item
   const { createdAt } = old.chatMessage
   const changed = {

@@ -1,10 +1,17 @@
 import type { TurnRights } from '@marnu/maker-shared/authority'
-import type { AutoResume, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
+import type { AutoResume } from '@marnu/maker-shared/inputQueue'
 import type { Clock } from '../../foundation/clock'
 import type { InputRecords, SessionHost } from '../contracts'
 import { RESUME_CHECK_MS } from '../limits'
 import type { QueuePartHost } from './queuePart'
-import { afterAppExit, afterOverflow, canRepeatAfresh, createContinuation, planResumption } from './resumptionPlan'
+import {
+  afterAppExit,
+  afterOverflow,
+  canRepeatAfresh,
+  createContinuation,
+  type Interrupted,
+  planResumption,
+} from './resumptionPlan'
 import { type ActiveInputTurn, nextEntry, type QueueEntry } from './state'
 import { letTurnGoOn, removeWaiting, showHeldError, type TurnResult } from './transitions'
 
@@ -48,13 +55,13 @@ export class Resumption {
     const { recovery } = this.#queue.state
     if (recovery?.kind !== 'active-turn' || !recovery.goesOnAfresh) return false
     const { entry, goesOnAfresh } = recovery
-    this.begin(entry.item.createOpts, afterOverflow(this.#deps.clock.now()), goesOnAfresh)
+    this.begin(entry.item, afterOverflow(this.#deps.clock.now()), goesOnAfresh)
     return true
   }
 
   /** `rights`: those of the turn that goes on. */
-  begin(createOpts: SessionCreateOptions, plan: AutoResume, rights: TurnRights): void {
-    letTurnGoOn(this.#queue.state, createContinuation(createOpts, plan, rights, this.#deps.clock.now()))
+  begin(interrupted: Interrupted, plan: AutoResume, rights: TurnRights): void {
+    letTurnGoOn(this.#queue.state, createContinuation(interrupted, plan, rights, this.#deps.clock.now()))
   }
 
   /** The end of the app has cut the last turn off: it goes on when the user says so. */
@@ -70,7 +77,7 @@ export class Resumption {
     const isBusy = state.activeTurn !== null || host.getSession(sessionId)?.isTurnRunning()
     // A message that did not arrive is tried again instead.
     if (!options || isBusy || state.recovery || this.#find()) return
-    this.begin(options, afterAppExit(clock.now()), rights)
+    this.begin({ createOpts: options }, afterAppExit(clock.now()), rights)
     state.queuePaused = true
     state.queuePausedByRestore = true
     changed()

@@ -79,9 +79,12 @@ const PROMPTS: Readonly<Record<string, string>> = {
   [CONTEXT_OVERFLOW_REASON]: CONTINUE_AFTER_OVERFLOW_PROMPT,
 }
 
+/** What goes on. A guest can stop it as he could before, and it ends when he leaves. */
+export type Interrupted = Pick<QueuedAgentInput, 'createOpts' | 'sharedTaskAuthor'>
+
 /** The input by which an interrupted turn goes on. */
 export function createContinuation(
-  createOpts: QueuedAgentInput['createOpts'],
+  { createOpts, sharedTaskAuthor }: Interrupted,
   autoResumeInfo: AutoResume,
   rights: TurnRights,
   now: number,
@@ -107,6 +110,7 @@ export function createContinuation(
       agentMeta: { autoResume: true, ...synthetic },
     },
     createOpts,
+    ...(sharedTaskAuthor && { sharedTaskAuthor }),
     ...synthetic,
     autoResume: true,
     autoResumeInfo,

@@ -516,7 +516,7 @@ export class SessionQueue {
     const resumption = isRepeated ? undefined : this.#resumption.plan(turn, outcome)
     settleTurn(this.#state, turn, isRepeated ? { ...outcome, mustRepeatInput: true } : outcome)
     if (isRepeated) repeatAfresh(this.#state, turn.entry)
-    else if (resumption) this.#resumption.begin(turn.entry.item.createOpts, resumption, turn.rights)
+    else if (resumption) this.#resumption.begin(turn.entry.item, resumption, turn.rights)
     // Whatever was in the way is over, evidently.
     else if (outcome.kind === 'done') this.#resumption.endWait()
     this.ends.noteTurnEnd(turn, outcome, resumption !== undefined)

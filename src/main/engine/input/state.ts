@@ -109,6 +109,9 @@ export function createInitialInputState(sessionId: string): AgentInputState {
 
 export const isUserInput = ({ authority }: QueuedAgentInput): boolean => isUserSpeaking(authority)
 
+export const isOfGuest = ({ sharedTaskAuthor }: QueuedAgentInput, memberId: string): boolean =>
+  sharedTaskAuthor?.memberId === memberId
+
 /** The input that goes to the agent next. */
 export function nextEntry({ pendingQueue, steering }: AgentInputState): QueueEntry | undefined {
   return pendingQueue.find(({ item }) => !item.isHeld && !steering.has(item.clientId))
@@ -198,10 +201,16 @@ export function projectState(
     errorReason: state.errorReason,
     clearBoundaryMs: null,
     activeClientId: state.activeTurn?.entry.item.clientId ?? null,
-    ...(state.activeTurn && { activeSinceMs: state.activeTurn.sinceMs }),
+    ...(state.activeTurn && { activeSinceMs: state.activeTurn.sinceMs, ...guestOf(state.activeTurn) }),
     ...(rights && { rights }),
     ...(state.heldUpBy !== null && { heldUpBy: state.heldUpBy }),
   }
+}
+
+function guestOf({ entry, steered }: ActiveInputTurn): Pick<InputQueueProjection, 'activeGuestId'> {
+  const activeGuestId = entry.item.sharedTaskAuthor?.memberId
+  const isAlone = activeGuestId !== undefined && steered.every(({ item }) => isOfGuest(item, activeGuestId))
+  return isAlone ? { activeGuestId } : {}
 }
 
 function projectRecovery(recovery: Recovery): InputRecovery {

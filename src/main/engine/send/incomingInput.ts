@@ -2,7 +2,7 @@ import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { authorityOf } from '@marnu/maker-shared/authority'
 import type { QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import type { MessageSourceDevice } from '@marnu/maker-shared/references/messageSource'
+import { encodePersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import * as z from 'zod'
 import type { Caller } from '../../foundation/router'
 import { MAX_INPUT_SIZE } from '../limits'
@@ -55,11 +55,12 @@ export function parseQueuedContent(caller: Caller, clientId: string, value: unkn
   if (JSON.stringify(parsed.data).length > MAX_INPUT_SIZE) {
     throwIpcError('INVALID_PARAMS', 'The message is too long. Save its text as a file and attach that instead.')
   }
-  if (parsed.data.files?.some(({ path }) => path === undefined)) {
+  const said = caller.kind === 'guest' ? wordsAlone(parsed.data) : parsed.data
+  if (said.files?.some(({ path }) => path === undefined)) {
     throwIpcError('INVALID_PARAMS', 'content: an attachment has no file on this computer')
   }
-  const chatMessage = { ...parsed.data.chatMessage, clientId }
-  return { ...parsed.data, ...sourceOf(caller), chatMessage } as QueuedContent
+  const chatMessage = { ...said.chatMessage, clientId }
+  return { ...said, ...sourceOf(caller), chatMessage } as QueuedContent
 }
 
 export function parseIncomingInput(caller: Caller, value: unknown): QueuedAgentInput {
@@ -68,16 +69,34 @@ export function parseIncomingInput(caller: Caller, value: unknown): QueuedAgentI
   if (parsed.data.chatMessage.clientId !== parsed.data.clientId) {
     throwIpcError('INVALID_PARAMS', 'input: the chat message has another client id')
   }
-  return {
-    ...parsed.data,
-    authority: authorityOf(speakerOf(caller)),
-    ...sourceOf(caller),
-    // A guest names no file of this computer.
-    ...(caller.kind === 'guest' && { files: parsed.data.files?.map(({ path: _, ...file }) => file) }),
-  } as QueuedAgentInput
+  const { userName: _, ...data } = parsed.data
+  const said = caller.kind === 'guest' ? { ...wordsAlone(data), createOpts: NO_WISHES } : parsed.data
+  return { ...said, authority: authorityOf(speakerOf(caller)), ...sourceOf(caller) } as QueuedAgentInput
 }
 
-function sourceOf(caller: Caller): { readonly sourceDevice?: MessageSourceDevice } {
+/** How the session is set up is not for a guest to say. */
+const NO_WISHES = { agentKind: 'claude-code', workingDir: '', model: '', effort: null, permissionMode: 'ask' } as const
+
+/**
+ * Of a guest's message only the text counts, which the conversation shows as the agent reads it: he refers to no other
+ * session, and names no file of this computer.
+ */
+function wordsAlone<T extends z.infer<typeof queuedContent>>({ text, chatMessage, files, ...others }: T) {
+  const persistedContent = encodePersistedUserContent({ text })
+  return {
+    ...others,
+    text,
+    persistedContent,
+    chatMessage: { ...chatMessage, role: 'user', content: text, persistedContent },
+    ...(files?.length && { files: files.map(({ kind }) => ({ kind, path: undefined })) }),
+  }
+}
+
+function sourceOf(caller: Caller): Pick<QueuedAgentInput, 'sourceDevice' | 'sharedTaskAuthor'> {
+  if (caller.kind === 'guest') {
+    const { memberId, name: displayName = '' } = caller
+    return { sharedTaskAuthor: { memberId, displayName } }
+  }
   if (caller.kind !== 'device') return {}
   const { deviceId, name, isPhone } = caller
   return { sourceDevice: { deviceId, platform: isPhone ? 'mobile' : 'desktop', ...(name && { name }) } }

@@ -76,7 +76,7 @@ test('what only the host may say falls away; a malformed input is refused', asyn
 })
 
 test('a guest writes as a guest, and names no file of this computer', async () => {
-  const { ask, coordinator } = serve({}, { kind: 'guest', deviceId: 'eve', sessionId: 's1' })
+  const { ask, coordinator } = serve({}, { kind: 'guest', deviceId: 'eve', sessionId: 's1', memberId: 'm1' })
   const files = [{ kind: 'file', path: '/etc/passwd' }] as const
   expect(await ask(maker.send, 's1', inputOf('one', { files }))).toMatchObject({ accepted: false })
   await ask(maker.send, 's1', inputOf('two'))

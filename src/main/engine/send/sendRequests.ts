@@ -5,6 +5,7 @@ import { requireString } from '../../foundation/arguments'
 import { errorText } from '../../foundation/errorCode'
 import type { Router } from '../../foundation/router'
 import type { InputCoordinator, SessionHost } from '../contracts'
+import { stopGuestTurn } from './guestTurns'
 import { parseIncomingInput, parseQueuedContent } from './incomingInput'
 import type { SendTransaction } from './sendTransaction'
 
@@ -29,8 +30,14 @@ export function registerSendRequests(deps: SendRequestDeps): Unsubscribe {
     {
       send: (caller, sessionId, sent) =>
         transaction.sendToAgentAccepted(requireSessionId(sessionId), parseIncomingInput(caller, sent)),
-      async stopTurn(_, sessionId) {
+      async stopTurn(caller, sessionId) {
         const id = requireSessionId(sessionId)
+        if (caller.kind === 'guest') {
+          if (coordinator.getProjection(id).activeGuestId !== caller.memberId) {
+            throwIpcError('PERMISSION_DENIED', 'only who has begun the turn can stop it')
+          }
+          return stopGuestTurn(coordinator, id, transaction.stop)
+        }
         await transaction.stop(id)
         return coordinator.getProjection(id)
       },
@@ -57,9 +64,14 @@ export function registerSendRequests(deps: SendRequestDeps): Unsubscribe {
           await coordinator.ensureQueueRestored(id).catch(() => {})
           return coordinator.getProjection(id)
         },
-        async drop(_, sessionId, clientId) {
+        async drop(caller, sessionId, clientId) {
           const id = requireSessionId(sessionId)
-          const dropped = coordinator.drop(id, requireString(clientId, 'clientId'))
+          const client = requireString(clientId, 'clientId')
+          const waiting = coordinator.getProjection(id).pendingQueue.find((input) => input.clientId === client)
+          if (caller.kind === 'guest' && waiting?.sharedTaskAuthor?.memberId !== caller.memberId) {
+            throwIpcError('PERMISSION_DENIED', 'only who has written it can take it back')
+          }
+          const dropped = coordinator.drop(id, client)
           // What can't be stored now is written with the queue's next change.
           await coordinator.whenStored(id).catch(() => {})
           return { dropped, projection: coordinator.getProjection(id) }

@@ -1,5 +1,6 @@
 import { DEEP_LINK_SCHEMES, DEEP_LINK_URL_PREFIX } from '@marnu/maker-shared/brandIdentity'
 import type { DeepLinkAction } from '@marnu/maker-shared/channels'
+import { parseInvitationLink } from '@marnu/maker-shared/deviceLink/sharedTasks'
 import { parseSessionHref } from '@marnu/maker-shared/references/hrefs'
 
 const MAX_LINK_CHARS = 16_384
@@ -25,6 +26,9 @@ export function actionOfDeepLink(text: string): DeepLinkAction | null {
     return data ? { type: 'provider-import', link: `${DEEP_LINK_URL_PREFIX}import/provider${data}` } : refused
   }
   if (view === 'provider-share') return { type: 'provider-share', link }
+  if (view === 'shared-task' || view === 'shared-session') {
+    return parseInvitationLink(link) ? { type: 'shared-session', link } : refused
+  }
   if (view === 'session') return parseSessionHref(link) ? { type: 'session', href: link } : refused
   if (view !== 'settings') return refused
   const connect = parseSettingsConnectParam(link)

@@ -34,6 +34,8 @@ test.each([
   expect(await readLaunch(args, root, 'start')).toEqual(actions)
 })
 
+const INVITATION = 'invitation=aaaaaaaaaaaaaaaaaaaa&server=https%3A%2F%2Fcloud.example'
+
 test.each([
   ['marnu://session/a%20b?message=m1', { type: 'session', href: 'marnu://session/a%20b?message=m1' }],
   ['MARNU://session/1', { type: 'session', href: 'marnu://session/1' }],
@@ -43,6 +45,11 @@ test.each([
   ['marnu://settings?connect=', { type: 'settings', connect: '' }],
   ['marnu://settings?x=1#?connect=a', { type: 'settings' }],
   ['marnu://focus/session', null],
+  [
+    `marnu://shared-task/join?${INVITATION}`,
+    { type: 'shared-session', link: `marnu://shared-task/join?${INVITATION}` },
+  ],
+  [`marnu://shared-session?${INVITATION}`, { type: 'shared-session', link: `marnu://shared-session?${INVITATION}` }],
   [
     'Tovra-Maker://import/provider/?data=eyJrIjoic2stMSJ9',
     { type: 'provider-import', link: 'marnu://import/provider?data=eyJrIjoic2stMSJ9' },
@@ -57,6 +64,10 @@ test.each([
   [`marnu://session/${'x'.repeat(20_000)}`, 'marnu://session'],
   [`marnu://import/provider?data=${'x'.repeat(20_000)}`, 'marnu://import'],
   ['marnu://import/other?key=sk-1', 'marnu://import'],
+  [`marnu://shared-task/join?${INVITATION}&invitation=bbbbbbbbbbbbbbbbbbbb`, 'marnu://shared-task'],
+  [`marnu://shared-task:80/join?${INVITATION}`, 'marnu://shared-task'],
+  [`marnu://shared-task/join?${INVITATION}#x`, 'marnu://shared-task'],
+  ['marnu://shared-task/join?invitation=short&server=https://cloud', 'marnu://shared-task'],
 ])('a link opens no folder and no file, a long one nothing, and no notice repeats what it holds: %#', (link, name) => {
   expect(actionOfDeepLink(link)).toEqual({ type: 'refused', reason: 'link', name })
 })

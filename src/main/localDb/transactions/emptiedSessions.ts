@@ -23,7 +23,6 @@ const OWNED_ROWS = {
   session_pr_refs: 'session_id',
   session_goals: 'session_id',
   ghost_cards: 'session_id',
-  shared_task_events: 'session_id',
   im_bindings: 'target_session_id',
   im_full_access: 'session_id',
 } as const

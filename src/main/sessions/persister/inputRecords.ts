@@ -234,11 +234,12 @@ export class StoredInputs implements InputRecords {
 
 function metaOf(input: QueuedAgentInput) {
   const { authority, autoResume, origin, userName, originalSyntheticTrigger, imSource, hookSource } = input
-  const { sourcePlugin, sourceDevice, original } = input
+  const { sourcePlugin, sourceDevice, sharedTaskAuthor, original } = input
   const told = { authority, autoResume, origin, userName, originalSyntheticTrigger, imSource, hookSource, sourcePlugin }
   return {
     ...told,
     sourceDevice,
+    sharedTaskAuthor,
     // Whatever a plug-in has made of them, these are the user's words.
     autoReviewUserText: typedWords({ ...input, ...original }),
     ...(original && sourcePlugin && { rewrite: rewriteOf(sourcePlugin, readableText(original.persistedContent)) }),

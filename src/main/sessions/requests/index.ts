@@ -115,7 +115,12 @@ export function registerSessionRequests(deps: SessionRequestDeps): Unsubscribe {
           return selectSession(owner.db, sessionId)
         },
         getMany: (_, ids) => selectSessionsByIds(captureOwner().db, requireSessionIds(ids)),
-        list: (_, options) => selectSessionListRows(captureOwner().db, parseSessionPage(options)),
+        async list(caller, options) {
+          const page = parseSessionPage(options)
+          if (caller.kind !== 'guest') return selectSessionListRows(captureOwner().db, page)
+          const rows = await selectSessionsByIds(captureOwner().db, [caller.sessionId])
+          return rows.filter(({ status }) => status === page.status)
+        },
         rename: (_, id, title) => renameSession(captureOwner(), requireString(id, 'sessionId'), title),
         setStatus(_, id, value) {
           const status = requireEnum(value, STATUSES, 'status')

@@ -1,8 +1,7 @@
 import { parseAgentKind, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
-import { parseBlobUrl, REMOTE_MEDIA_ROOT } from '@marnu/maker-shared/mediaAddress'
+import { harmlessInput } from '@marnu/maker-shared/harmlessInput'
+import { REMOTE_MEDIA_ROOT } from '@marnu/maker-shared/mediaAddress'
 import type { MessageRole } from '@marnu/maker-shared/messageRoles'
-import { baseName } from '@marnu/maker-shared/paths'
-import { encodePersistedUserContent, readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { isRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { MAX_ID_CHARS } from './limits'
 
@@ -74,21 +73,4 @@ function harmlessContent(role: string, content: string): string {
   // The agent that had the session before has no memory of it here.
   const line = parseJsonRecord(local)
   return line ? JSON.stringify({ ...line, fromSdkSessionId: null }) : local
-}
-
-/** Taken back and sent again, a message brings along what it names: no file, session or command of this computer. */
-function harmlessInput(content: string): string {
-  const said = readPersistedUserContent(content)
-  if (!said) return content
-  return encodePersistedUserContent({
-    ...said,
-    images: said.images.filter(({ url }) => parseBlobUrl(url)),
-    files: said.files.map(({ path, name, mimeType }) => {
-      const shown = baseName(textOf(name) ?? path)
-      return { path: shown, name: shown, ...(textOf(mimeType) && { mimeType }) }
-    }),
-    slashCommandRanges: [],
-    sessionReferences: [],
-    agentReferences: [],
-  })
 }

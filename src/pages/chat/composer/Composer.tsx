@@ -9,7 +9,7 @@ import { showFailure, tellFailure } from '../../common/tellFailure'
 import { bringAttachments } from '../../common/transfers'
 import { isPressed, keyLabel, MESSAGE_KEYS } from '../../common/viewKeys'
 import { usePaneInUse } from '../../frame'
-import { sessionPlaces } from '../../host'
+import { isGuestIn, sessionPlaces } from '../../host'
 import type { ComposerDocument, DraftSend } from '../../stores/composerDrafts'
 import { ComputerInView } from '../../stores/devices/ComputerInView'
 import { sendsElsewhere, sessionStore, useSession } from '../../stores/sessions'
@@ -46,8 +46,10 @@ export function Composer(props: ComposerProps) {
 
 function SessionComposer({ sessionId, box }: ComposerProps) {
   const t = useText()
+  const isGuest = isGuestIn(sessionId)
   const stored = useSession(sessionId, ({ row }) => row)
   const isRunning = useSession(sessionId, ({ status }) => status.isRunning)
+  const canStop = useSession(sessionId, ({ status, isOthersTurn }) => status.isRunning && !isOthersTurn)
   const [row, showPatch] = useOptimistic(
     stored,
     (known, patch: SessionSettingsPatch) => known && { ...known, ...patch },
@@ -68,7 +70,7 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
     void leaves({ sessionId, clientId: input.clientId })
     const problem = await sendInput(t, sessionId, input)
     // Without a running turn it is on its way already.
-    if (!problem && message.isUrgent) await sessionStore.sendQueuedNow(sessionId, input.clientId)
+    if (!problem && message.isUrgent && !isGuest) await sessionStore.sendQueuedNow(sessionId, input.clientId)
     return problem
   }
   useCommandNotices(sessionId)
@@ -80,7 +82,7 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
   useEscape((target) => {
     // Who leaves a sidebar or the header doesn't mean the agent.
     if (target !== document.body && !target.closest('main')) box.current?.focus()
-    else if (isRunning) stop()
+    else if (canStop) stop()
   })
 
   const canSteer = useSession(sessionId, (state) => state.canSteer)
@@ -88,7 +90,7 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
   const placeholder = !isRunning
     ? predicted
       ? t('promptPrediction.offer', { prompt: predicted })
-      : t('composer.placeholder')
+      : t(isGuest ? 'devices.share.reply' : 'composer.placeholder')
     : canSteer
       ? t('composer.placeholderSteering', { keys: keyLabel(MESSAGE_KEYS.sendNow) })
       : t('composer.placeholderRunning')
@@ -111,31 +113,35 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
         predicted={predicted}
         workingDir={row?.workingDir ?? ''}
         commandPlace={
-          row ? { agentKind: fromStoredAgentKind(row.agentKind), workingDir: row.workingDir, sessionId } : undefined
+          row && !isGuest
+            ? { agentKind: fromStoredAgentKind(row.agentKind), workingDir: row.workingDir, sessionId }
+            : undefined
         }
         session={
           settings ? { agentKind: settings.agent, providerId: settings.providerId, model: settings.model } : undefined
         }
         isLoading={!row}
         onSend={send}
-        onStop={isRunning ? stop : undefined}
+        onStop={canStop ? stop : undefined}
         listEarlier={() => earlierMessages(sessionId)}
-        leading={<PermissionControl {...controls} onChange={change} />}
+        leading={!isGuest && <PermissionControl {...controls} onChange={change} />}
         trailing={
-          <>
-            {settings && !deviceId && <SubscriptionNote {...settings} />}
-            <ContextMeter sessionId={sessionId} onClosed={controls.onClosed} />
-            {settings && agentDeviceId ? (
-              <ModelElsewhere
-                deviceId={agentDeviceId}
-                settings={settings}
-                onChange={change}
-                onClosed={controls.onClosed}
-              />
-            ) : (
-              <SessionModelControls {...controls} sessionId={sessionId} onChange={change} />
-            )}
-          </>
+          !isGuest && (
+            <>
+              {settings && !deviceId && <SubscriptionNote {...settings} />}
+              <ContextMeter sessionId={sessionId} onClosed={controls.onClosed} />
+              {settings && agentDeviceId ? (
+                <ModelElsewhere
+                  deviceId={agentDeviceId}
+                  settings={settings}
+                  onChange={change}
+                  onClosed={controls.onClosed}
+                />
+              ) : (
+                <SessionModelControls {...controls} sessionId={sessionId} onChange={change} />
+              )}
+            </>
+          )
         }
       />
     </div>

@@ -19,7 +19,7 @@ import { useFileDrop } from '../../common/useFileDrop'
 import { keyLabel, MESSAGE_KEYS } from '../../common/viewKeys'
 import { hasUserGoneOn } from '../../common/viewOpening'
 import { usePaneInUse } from '../../frame'
-import { sessionPlaces } from '../../host'
+import { isGuestIn, sessionPlaces } from '../../host'
 import {
   type ComposerAttachment,
   type ComposerDocument,
@@ -115,6 +115,7 @@ export function ComposerBox(props: ComposerBoxProps) {
   const t = useText()
   // Files and plug-ins of this computer are of no use on another one.
   const isHere = sessionPlaces.deviceOf(draftId) === undefined
+  const isGuest = isGuestIn(draftId)
   const draft = useDraft(draftId)
   const editor = useRef<ComposerEditor>(undefined)
   const place = useRef<HTMLDivElement>(null)
@@ -151,6 +152,7 @@ export function ComposerBox(props: ComposerBoxProps) {
   const change = (patch: Partial<ComposerDraft>) =>
     composerDrafts.setComposerDraft(draftId, { ...composerDrafts.get(draftId), ...patch })
   const addFiles = async (files: readonly File[]) => {
+    if (isGuest) return void notices.warning(t('devices.share.noFiles'))
     const { attachments, folders, failed } = await attachFiles(files)
     if (attachments.length)
       change({ attachments: addAttachments(composerDrafts.get(draftId).attachments, attachments) })
@@ -363,11 +365,13 @@ export function ComposerBox(props: ComposerBoxProps) {
             focus()
           }}
         />
-        <AddMenu
-          {...{ workingDir, isHere }}
-          onAttach={() => picker.current?.click()}
-          onChoose={(plugin) => editor.current?.addMention(mentionPlugin(plugin))}
-        />
+        {!isGuest && (
+          <AddMenu
+            {...{ workingDir, isHere }}
+            onAttach={() => picker.current?.click()}
+            onChoose={(plugin) => editor.current?.addMention(mentionPlugin(plugin))}
+          />
+        )}
         <div className={styles.leading}>{leading}</div>
         <div className={styles.trailing}>{trailing}</div>
         {canSpeak && (

@@ -4,6 +4,7 @@ import { projectReadableText } from '@marnu/maker-shared/references/agentReferen
 import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
 import { ArrowDown, ArrowUp, CornerDownRight, Ellipsis, Pause, Pencil, Play, X } from 'lucide-react'
 import { keyLabel, MESSAGE_KEYS } from '../../common/viewKeys'
+import { isGuestIn } from '../../host'
 import { useSession } from '../../stores/sessions'
 import { useText } from '../../texts'
 import { IconButton } from '../../ui/IconButton'
@@ -31,19 +32,22 @@ export function WaitingInput({ sessionId, input, isFirst, isLast, ...on }: Waiti
   const isJoining = useSession(sessionId, ({ steeringIds }) => steeringIds.includes(input.clientId))
   const isEdited = useSession(sessionId, ({ editingIds }) => editingIds.includes(input.clientId))
   const canGoNow = useSession(sessionId, ({ status, canSteer }) => !status.isRunning || canSteer)
+  const { origin, sourcePlugin, sharedTaskAuthor } = input
+  const isGuest = isGuestIn(sessionId)
+  const remove = { label: t('composer.waiting.remove'), icon: <X size={14} />, onSelect: on.onRemove }
   const state = isJoining ? 'joining' : input.isHeld ? 'onHold' : isEdited ? 'beingEdited' : undefined
   return (
     <>
-      <SenderChip agentMeta={{ origin: input.origin, sourcePlugin: input.sourcePlugin }} />
+      <SenderChip agentMeta={{ origin, sourcePlugin, sharedTaskAuthor }} />
       <span className={styles.text}>{previewOf(input)}</span>
       {(state || input.heldBackBy) && (
         <span className={styles.state}>
           {input.heldBackBy ? describeHeldBack(input.heldBackBy, t) : t(`composer.waiting.${state ?? 'onHold'}`)}
         </span>
       )}
-      {!isJoining && (
+      {!isJoining && (!isGuest || isUsersOwn(input)) && (
         <>
-          {canGoNow && (
+          {canGoNow && !isGuest && (
             <IconButton
               className={styles.action}
               label={t('composer.waiting.sendNow')}
@@ -65,29 +69,33 @@ export function WaitingInput({ sessionId, input, isFirst, isLast, ...on }: Waiti
           <Menu
             align="end"
             side="top"
-            entries={[
-              {
-                label: t('composer.waiting.moveUp'),
-                icon: <ArrowUp size={14} />,
-                shortcut: keyLabel(MESSAGE_KEYS.moveUp),
-                disabled: isFirst,
-                onSelect: on.onMoveUp,
-              },
-              {
-                label: t('composer.waiting.moveDown'),
-                icon: <ArrowDown size={14} />,
-                shortcut: keyLabel(MESSAGE_KEYS.moveDown),
-                disabled: isLast,
-                onSelect: on.onMoveDown,
-              },
-              {
-                label: t(input.isHeld ? 'composer.waiting.release' : 'composer.waiting.hold'),
-                icon: input.isHeld ? <Play size={14} /> : <Pause size={14} />,
-                onSelect: on.onHold,
-              },
-              { kind: 'separator' },
-              { label: t('composer.waiting.remove'), icon: <X size={14} />, onSelect: on.onRemove },
-            ]}
+            entries={
+              isGuest
+                ? [remove]
+                : [
+                    {
+                      label: t('composer.waiting.moveUp'),
+                      icon: <ArrowUp size={14} />,
+                      shortcut: keyLabel(MESSAGE_KEYS.moveUp),
+                      disabled: isFirst,
+                      onSelect: on.onMoveUp,
+                    },
+                    {
+                      label: t('composer.waiting.moveDown'),
+                      icon: <ArrowDown size={14} />,
+                      shortcut: keyLabel(MESSAGE_KEYS.moveDown),
+                      disabled: isLast,
+                      onSelect: on.onMoveDown,
+                    },
+                    {
+                      label: t(input.isHeld ? 'composer.waiting.release' : 'composer.waiting.hold'),
+                      icon: input.isHeld ? <Play size={14} /> : <Pause size={14} />,
+                      onSelect: on.onHold,
+                    },
+                    { kind: 'separator' },
+                    remove,
+                  ]
+            }
           >
             <IconButton
               className={styles.action}

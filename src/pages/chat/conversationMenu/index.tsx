@@ -4,6 +4,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { useComputerOf } from '../../common/computers'
 import { canMove, moveQuestion } from '../../common/moves/moves'
+import { sharingEntries } from '../../common/sharedTasks/sharingEntries'
 import { isOffered, sessionPlaces } from '../../host'
 import { useAgent } from '../../stores/agents'
 import { useSession } from '../../stores/sessions'
@@ -61,6 +62,7 @@ export function ConversationMenu({ sessionId }: { readonly sessionId: string }) 
                 },
               ]
             : []),
+          ...sharingEntries({ id: sessionId, title }),
           ...(canMove(sessionId)
             ? [
                 {

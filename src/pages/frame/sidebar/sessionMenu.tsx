@@ -16,8 +16,9 @@ import {
 import { canMove, moveQuestion } from '../../common/moves/moves'
 import { pullRequestEntries } from '../../common/pullRequests'
 import { sessionFiles } from '../../common/sessionFiles/sessionFiles'
+import { sharingEntries } from '../../common/sharedTasks/sharingEntries'
 import { keyLabel, SESSION_KEYS } from '../../common/viewKeys'
-import { isOffered, sessionPlaces } from '../../host'
+import { isGuestIn, isOffered, sessionPlaces } from '../../host'
 import { translate } from '../../texts'
 import type { MenuEntry } from '../../ui/Menu'
 import { arrangement } from './arrangement'
@@ -38,6 +39,22 @@ interface SessionMenuActions {
 
 /** What can be done with one session. */
 export function sessionMenu(row: SessionRow, actions: SessionMenuActions): readonly MenuEntry[] {
+  const beside = [
+    {
+      label: translate('sessionList.openBeside'),
+      icon: <Columns2 size={14} />,
+      shortcut: keyLabel(SESSION_KEYS.openBeside),
+      disabled: actions.isOpen,
+      onSelect: actions.openBeside,
+    },
+    {
+      label: translate('sessionList.openInNewWindow'),
+      icon: <AppWindow size={14} />,
+      onSelect: () => openInNewWindow(row.id),
+    },
+  ]
+  // All else is for its owner.
+  if (isGuestIn(row.id)) return [...beside, ...sharingEntries(row)]
   return [
     {
       label: translate('sessionList.rename'),
@@ -63,18 +80,7 @@ export function sessionMenu(row: SessionRow, actions: SessionMenuActions): reado
     },
     ...(row.pinnedAt ? moveEntries(actions.move) : []),
     ...tagMenus([row]),
-    {
-      label: translate('sessionList.openBeside'),
-      icon: <Columns2 size={14} />,
-      shortcut: keyLabel(SESSION_KEYS.openBeside),
-      disabled: actions.isOpen,
-      onSelect: actions.openBeside,
-    },
-    {
-      label: translate('sessionList.openInNewWindow'),
-      icon: <AppWindow size={14} />,
-      onSelect: () => openInNewWindow(row.id),
-    },
+    ...beside,
     ...(managedWorktreePlace(row.workingDir) && isOffered(row.id, ({ worktrees }) => worktrees.handOver)
       ? [
           {
@@ -96,6 +102,7 @@ export function sessionMenu(row: SessionRow, actions: SessionMenuActions): reado
             onSelect: () => sessionFiles.save(row),
           },
         ]),
+    ...sharingEntries(row),
     ...(canMove(row.id)
       ? [
           {

@@ -1,4 +1,5 @@
 import type { HostBridge } from '@marnu/maker-shared/channels'
+import { isOfSomebodyElse } from '@marnu/maker-shared/deviceLink/sharedTasks'
 import { isRecord } from '@marnu/maker-shared/records'
 
 type Listener = (payload: unknown) => void
@@ -29,6 +30,7 @@ export class DeviceLines {
     if (known) return known
     const { bridgeOver, deviceLink } = this.#options.host()
     const bridge = bridgeOver({
+      isOfSomebodyElse: isOfSomebodyElse(deviceId),
       request: (channel, args) => deviceLink.invoke(deviceId, channel, args),
       on: (channel, listener) => this.#on(keyOf(deviceId, channel), listener),
     })

@@ -1,5 +1,6 @@
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { DeviceEntry, DeviceLinkState, SeenComputer } from '@marnu/maker-shared/deviceLink/devices'
+import { isOfSomebodyElse, type JoinedSession } from '@marnu/maker-shared/deviceLink/sharedTasks'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { visibleText } from '@marnu/maker-shared/visibleText'
 import { Store } from '../../ui/Store'
@@ -20,13 +21,15 @@ export interface LinkedDevicesState {
   readonly devices: readonly DeviceEntry[]
   /** By name. */
   readonly computers: readonly LinkedComputer[]
+  /** Besides those, computers of others who have let the user into one session. */
+  readonly withSessions: readonly LinkedComputer[]
 }
 
 const AGAIN_MS = 2_000
 const SHORT_CUT_MS = 4_000
 const LIST_AGAIN_MS = 15_000
 const COMPUTERS = ['darwin', 'win32', 'linux']
-const nothing: LinkedDevicesState = { link: undefined, devices: [], computers: [] }
+const nothing: LinkedDevicesState = { link: undefined, devices: [], computers: [], withSessions: [] }
 
 /** The account's devices. Whoever has none costs one question. */
 export class LinkedDevices extends Store<LinkedDevicesState> {
@@ -44,6 +47,8 @@ export class LinkedDevices extends Store<LinkedDevicesState> {
   /** Nobody has to hear at each start that a computer is away, and then that it isn't. */
   #hasWaited = false
   #startTimer: ReturnType<typeof setTimeout> | undefined
+  /** Undefined until the host has told them. */
+  #ofOthers: readonly (LinkedComputer & Pick<JoinedSession, 'sessionId'>)[] | undefined
 
   constructor(host: () => HostBridge['deviceLink']) {
     super(nothing)
@@ -85,6 +90,7 @@ export class LinkedDevices extends Store<LinkedDevicesState> {
       this.#seen = []
       this.#isListed = false
       this.#hasWaited = false
+      this.#ofOthers = undefined
       clearTimeout(this.#startTimer)
       clearTimeout(this.#lineTimer)
       clearTimeout(this.#listTimer)
@@ -102,14 +108,29 @@ export class LinkedDevices extends Store<LinkedDevicesState> {
     if (link.linkStatus === 'online' && before?.linkStatus !== 'online') void this.#readDevices()
   }
 
+  /** Those who have let the user into a session of theirs. */
+  readonly takeJoined = (joined: readonly JoinedSession[]): void => {
+    this.#ofOthers = joined.map(({ deviceId, sessionId, ownerName, title, isOnline }) => ({
+      ...{ deviceId, sessionId, isOnline },
+      name: visibleText(ownerName.trim()) || visibleText(title),
+    }))
+    this.#showAnew()
+  }
+
+  /** Somebody else's computer has just the session into which the user was let, whatever it tells. */
+  readonly mayHave = (deviceId: string, sessionId: string): boolean =>
+    !isOfSomebodyElse(deviceId) ||
+    this.#ofOthers?.some((one) => one.deviceId === deviceId && one.sessionId === sessionId) === true
+
   readonly find = (deviceId: string | undefined): LinkedComputer | undefined =>
-    this.getSnapshot().computers.find((computer) => computer.deviceId === deviceId)
+    this.getSnapshot().withSessions.find((computer) => computer.deviceId === deviceId)
 
   readonly isOnline = (deviceId: string): boolean => this.find(deviceId)?.isOnline === true
 
   /** It has shut this computer out, or the user works on it no more: nothing of it may be read. */
   readonly isClosed = (deviceId: string | undefined): boolean => {
     const { link, devices } = this.getSnapshot()
+    if (isOfSomebodyElse(deviceId)) return this.#ofOthers !== undefined && !this.find(deviceId)
     const isListed = link?.linkStatus !== 'stopped' && devices.some((device) => device.deviceId === deviceId)
     return isListed && !this.find(deviceId)
   }
@@ -174,15 +195,18 @@ export class LinkedDevices extends Store<LinkedDevicesState> {
   }
 
   #show(link: DeviceLinkState | undefined, devices: readonly DeviceEntry[]): void {
-    const { computers: before } = this.getSnapshot()
+    const { computers: before, withSessions } = this.getSnapshot()
     const isUnsure = !this.#hasWaited && !(this.#isListed && this.#isLineUp)
     const known = this.#computers(link, devices)
     const computers = isUnsure ? known.map((one) => (one.isOnline ? one : { ...one, isUnsure })) : known
     if (this.#isListed) this.#seen = this.#seen.filter(({ deviceId }) => known.some((one) => one.deviceId === deviceId))
     const isSame = JSON.stringify(computers) === JSON.stringify(before)
-    const wereOnline = new Set(before.filter(({ isOnline }) => isOnline).map(({ deviceId }) => deviceId))
-    this.replace({ link, devices, computers: isSame ? before : computers })
-    for (const { deviceId, isOnline } of computers) {
+    const shown = isSame ? before : computers
+    const all = this.#ofOthers?.length ? [...shown, ...this.#ofOthers] : shown
+    const wereOnline = new Set(withSessions.filter(({ isOnline }) => isOnline).map(({ deviceId }) => deviceId))
+    const areSame = JSON.stringify(all) === JSON.stringify(withSessions)
+    this.replace({ link, devices, computers: shown, withSessions: areSame ? withSessions : all })
+    for (const { deviceId, isOnline } of all) {
       if (!isOnline || wereOnline.has(deviceId)) continue
       for (const listener of [...(this.#returns.get(deviceId) ?? [])]) listener()
     }

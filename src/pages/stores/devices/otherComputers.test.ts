@@ -174,3 +174,18 @@ test('who has no other device pays one question', async () => {
   const page = await openPage([device('self', { isSelf: true })], {}, [row('a', '1')])
   expect([page.titles(), page.asked]).toEqual([['a here'], []])
 })
+
+test('somebody else’s computer has just the session into which the user was let, for as long as that lasts', () => {
+  const linked = new LinkedDevices(() => expect.unreachable())
+  const deviceId = '["task","host",null,"desktop"]'.padEnd(129, '~')
+  const joined = { sharedTaskId: 'task', sessionId: 's1', title: 'api', ownerName: 'Ada', deviceId, isOnline: true }
+  linked.takeJoined([joined])
+  expect(['s1', 's2'].map((id) => linked.mayHave(deviceId, id))).toEqual([true, false])
+  expect([linked.find(deviceId)?.name, linked.getSnapshot().computers, linked.isClosed(deviceId)]).toEqual([
+    'Ada',
+    [],
+    false,
+  ])
+  linked.takeJoined([])
+  expect([linked.mayHave(deviceId, 's1'), linked.isClosed(deviceId)]).toEqual([false, true])
+})

@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
-import { linkedDevices, sessionPlaces } from '../../host'
+import { hostBridge, linkedDevices, sessionPlaces } from '../../host'
 import { createPageLogger } from '../../log'
+import { inUse } from '../inUse'
 import { sessionStore } from '.'
 import { sessionActivity } from './sessionActivity'
 import { sessionList } from './sessionList'
@@ -22,6 +23,25 @@ export function OwnerSessionSync() {
   return null
 }
 
+const log = createPageLogger('renderer/devices')
+
+/** Sessions of others, once the user is in one. */
+function followJoined(): () => void {
+  const { joined } = hostBridge.sharedTasks
+  let stop: (() => void) | undefined
+  const look = () => {
+    if (stop || !inUse().getSnapshot().sharing) return
+    stop = joined.onChanged(linkedDevices.takeJoined)
+    joined.list().then(linkedDevices.takeJoined, (failure) => log.warn('sessions of others are not known', failure))
+  }
+  look()
+  const stopLooking = inUse().subscribe(look)
+  return () => {
+    stopLooking()
+    stop?.()
+  }
+}
+
 function followOtherComputers(): () => void {
   const stops = [
     sessionStore.viewed.subscribe(() => {
@@ -34,7 +54,7 @@ function followOtherComputers(): () => void {
   let isOver = false
   // The sessions of this computer don't wait for it.
   void untilAtRest().then(() => {
-    if (!isOver) stops.push(linkedDevices.start(createPageLogger('renderer/devices').warn))
+    if (!isOver) stops.push(linkedDevices.start(log.warn), followJoined())
   })
   return () => {
     isOver = true

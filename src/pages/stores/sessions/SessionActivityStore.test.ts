@@ -40,7 +40,9 @@ async function openWindow(here: Told, there: Told) {
         read()
         return () => {}
       }
-      leave.push(...computers.map(({ bridge }, index) => listen(bridge, { isHere: index === 0, keepUp })))
+      leave.push(
+        ...computers.map(({ bridge }, index) => listen(bridge, { isHere: index === 0, has: () => true, keepUp })),
+      )
       return () => {}
     },
     hasFocus: () => window.hasFocus,

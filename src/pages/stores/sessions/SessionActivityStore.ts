@@ -54,11 +54,12 @@ export class SessionActivityStore extends Store<SessionPhases> {
   /** Whether ending all agents of this computer now would cut something off. */
   readonly hasAgentsAtWork = (): boolean => [...this.#atWork.values()].includes(true)
 
-  #listen({ agentIsland }: Pick<SessionBridge, 'agentIsland'>, { isHere, keepUp }: SessionComputer): () => void {
+  #listen({ agentIsland }: Pick<SessionBridge, 'agentIsland'>, { isHere, has, keepUp }: SessionComputer): () => void {
     const own = new Set<string>()
     let isStopped = false
-    const take = (told: readonly Told[]) => {
+    const take = (all: readonly Told[]) => {
       if (isStopped) return
+      const told = all.filter(({ sessionId }) => has(sessionId))
       for (const { sessionId } of told) own.add(sessionId)
       this.#take(told, isHere)
     }

@@ -27,6 +27,7 @@ export function emptySession(sessionId: string): SessionState {
     editingIds: [],
     canSteer: false,
     turnLimit: null,
+    isOthersTurn: false,
     continuation: null,
     queuePaused: false,
     queueAbortPending: false,

@@ -46,6 +46,7 @@ export function applyProjection(record: SessionRecord, projection: InputQueuePro
       editingIds: projection.editingClientIds ?? [],
       canSteer: projection.canSteer ?? false,
       turnLimit: rights ? { rights, isUsersOwn: underway !== null && isUsersOwn(underway) } : null,
+      isOthersTurn: projection.isOthersTurn === true,
       continuation: continuationOf(projection),
       queuePaused,
       queueAbortPending,

@@ -1,5 +1,13 @@
 import type { SessionStatus } from '@marnu/maker-shared/sessionRecords'
-import { bridgeOf, bridgeOfDevice, followSessionsOf, hostBridge, linkedDevices, sessionPlaces } from '../../host'
+import {
+  bridgeOf,
+  bridgeOfDevice,
+  claimSession,
+  followSessionsOf,
+  hostBridge,
+  linkedDevices,
+  sessionPlaces,
+} from '../../host'
 import { AllSessions } from './AllSessions'
 import { SessionListStore } from './SessionListStore'
 import { untilAtRest } from './untilAtRest'
@@ -28,10 +36,13 @@ const withOthers = (own: SessionListStore, status: Listed) =>
       return new SessionListStore({ ...common, list, pushes: sessionsPush, status })
     },
     seenOn: (deviceId) => (status === 'active' ? linkedDevices.seenOn(deviceId) : []),
-    computers: linkedDevices,
+    computers: {
+      subscribe: linkedDevices.subscribe,
+      getSnapshot: () => ({ computers: linkedDevices.getSnapshot().withSessions }),
+    },
     follow: followSessionsOf,
     deviceOf: sessionPlaces.deviceOf,
-    claim: (deviceId, sessionId) => sessionPlaces.claim(deviceId, sessionId),
+    claim: claimSession,
   })
 
 /** Those of this computer alone, for what can't reach further. */

@@ -32,6 +32,8 @@ export interface SessionState {
   readonly canSteer: boolean
   /** What the running turn is held to, whatever mode is chosen, and whether the user has begun it. */
   readonly turnLimit: { readonly rights: TurnRights; readonly isUsersOwn: boolean } | null
+  /** The user is a guest, and somebody else has begun the running turn. */
+  readonly isOthersTurn: boolean
   /** By what an interrupted turn goes on by itself. */
   readonly continuation: Continuation | null
   readonly queuePaused: boolean

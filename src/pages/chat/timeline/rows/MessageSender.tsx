@@ -19,7 +19,7 @@ interface MessageSenderProps {
 type Sender =
   | { readonly kind: 'session'; readonly sessionId: string; readonly name: string | undefined }
   | { readonly kind: 'schedule'; readonly name: string | undefined }
-  | { readonly kind: 'plugin'; readonly name: string }
+  | { readonly kind: 'plugin' | 'guest'; readonly name: string }
   | { readonly kind: 'relay'; readonly name: string | undefined; readonly service: HookProvider }
 
 function senderOf(agentMeta: MessageSenderProps['agentMeta']): Sender | undefined {
@@ -33,6 +33,7 @@ function senderOf(agentMeta: MessageSenderProps['agentMeta']): Sender | undefine
   // Where it has only changed what the user wrote, a note below the text says so.
   if (sender?.kind === 'plugin' && !readRewrite(agentMeta))
     return { kind: 'plugin', name: sender.name ?? sender.pluginId }
+  if (sender?.kind === 'shared-member') return { kind: 'guest', name: sender.name ?? sender.memberId.slice(0, 8) }
   if (sender?.kind !== 'session' || !sender.sessionId) return undefined
   return { kind: 'session', sessionId: sender.sessionId, name: sender.title }
 }
@@ -65,7 +66,7 @@ function Chip({ sender }: { readonly sender: Sender }) {
   if (sender.kind === 'relay') {
     return <span>{[sender.name, t(`im.relay.names.${sender.service}`)].filter(Boolean).join(' · ')}</span>
   }
-  if (sender.kind === 'plugin') return <span>{visibleText(sender.name)}</span>
+  if (sender.kind === 'plugin' || sender.kind === 'guest') return <span>{visibleText(sender.name)}</span>
   const { name = t('schedules.title') } = sender
   return (
     <button type="button" className={chips.mention} title={name} onClick={() => void navigate(SCREENS.schedules.path)}>

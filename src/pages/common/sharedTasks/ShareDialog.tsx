@@ -1,0 +1,195 @@
+import { useCallback, useState } from 'react'
+import { useNavigate } from 'react-router'
+import { bridgeOf, hostBridge, linkedDevices, sessionPlaces } from '../../host'
+import { extractIpcError } from '../../ipcError'
+import { CopyButton } from '../../markdown'
+import { useSession } from '../../stores/sessions'
+import { describeFailure, type Translate, useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { Dialog } from '../../ui/Dialog'
+import { TextField } from '../../ui/Field'
+import { useDialogExit } from '../../ui/useDialogExit'
+import { sessionPath } from '../places'
+import { showFailure } from '../tellFailure'
+import { useHostAnswer } from '../useHostAnswer'
+import { visibleText } from '../visibleText'
+import styles from './ShareDialog.module.css'
+import type { SharingTask } from './sharing'
+
+interface ShareDialogProps extends SharingTask {
+  readonly onClosed: () => void
+}
+
+/** Lets others into a session, or the user into one of theirs. */
+export function ShareDialog({ session, link, onClosed }: ShareDialogProps) {
+  const t = useText()
+  const exit = useDialogExit()
+  const join = (open: () => void) =>
+    exit.close(() => {
+      onClosed()
+      open()
+    })
+  return (
+    <Dialog
+      exit={exit}
+      title={session ? t('devices.share.title', { title: session.title }) : t('devices.share.join')}
+      width={480}
+      onDismissed={onClosed}
+    >
+      <div className={styles.body}>
+        {session && <Guests sessionId={session.id} />}
+        <Joining link={link} hasTitle={!session} onJoined={join} />
+      </div>
+    </Dialog>
+  )
+}
+
+function Guests({ sessionId }: { readonly sessionId: string }) {
+  const t = useText()
+  const hasFullAccess = useSession(sessionId, ({ row }) => row?.permissionMode === 'bypassPermissions')
+  const { answer, read } = useHostAnswer(
+    useCallback(() => bridgeOf(sessionId).sharedTasks.read(sessionId), [sessionId]),
+    useCallback((listener: () => void) => bridgeOf(sessionId).sharedTasks.onChanged(() => listener()), [sessionId]),
+  )
+  const [invitation, setInvitation] = useState('')
+  const [news, setNews] = useState('')
+  const [isBusy, setBusy] = useState(false)
+  const attempt = async (work: () => Promise<void>) => {
+    setBusy(true)
+    try {
+      await work()
+      await read()
+    } catch (failure) {
+      showFailure(failure)
+    }
+    setBusy(false)
+  }
+  const { sharedTasks } = bridgeOf(sessionId)
+  const invite = () => attempt(async () => setInvitation(await sharedTasks.invite(sessionId)))
+  const remove = (memberId: string, name: string) =>
+    attempt(async () => {
+      await sharedTasks.removeGuest(sessionId, memberId)
+      setNews(t('devices.share.removed', { name }))
+    })
+  const end = () =>
+    attempt(async () => {
+      await sharedTasks.end(sessionId)
+      setInvitation('')
+      setNews(t('devices.share.ended'))
+    })
+  const guests = answer?.guests ?? []
+  return (
+    <>
+      <p>{t('devices.share.text')}</p>
+      {hasFullAccess && <p className={styles.warning}>{t('devices.share.fullAccess')}</p>}
+      {invitation && (
+        <div className={styles.link}>
+          <TextField
+            label={t('devices.share.link')}
+            readOnly
+            value={invitation}
+            onValueChange={() => {}}
+            onFocus={({ currentTarget }) => currentTarget.select()}
+          />
+          <CopyButton text={invitation} />
+        </div>
+      )}
+      <div className={styles.actions}>
+        <Button variant={invitation ? 'secondary' : 'primary'} busy={isBusy} onClick={() => void invite()}>
+          {t(invitation ? 'devices.share.another' : 'devices.share.makeLink')}
+        </Button>
+        {answer && (
+          <Button disabled={isBusy} onClick={() => void end()}>
+            {t('devices.share.end')}
+          </Button>
+        )}
+      </div>
+      <section aria-label={t('devices.share.guests')} className={styles.guests}>
+        <h3>{t('devices.share.guests')}</h3>
+        {guests.length === 0 && <p className={styles.nobody}>{t('devices.share.nobody')}</p>}
+        <ul>
+          {guests.map(({ memberId, name }) => (
+            <li key={memberId}>
+              <span>{visibleText(name)}</span>
+              <Button
+                size="small"
+                disabled={isBusy}
+                aria-label={t('devices.share.removeName', { name: visibleText(name) })}
+                onClick={() => void remove(memberId, visibleText(name))}
+              >
+                {t('devices.share.remove')}
+              </Button>
+            </li>
+          ))}
+        </ul>
+        <p role="status">{news}</p>
+      </section>
+    </>
+  )
+}
+
+interface JoiningProps {
+  readonly link: string | undefined
+  /** The dialog says already what it is about. */
+  readonly hasTitle: boolean
+  readonly onJoined: (open: () => void) => void
+}
+
+function Joining({ link = '', hasTitle, onJoined }: JoiningProps) {
+  const t = useText()
+  const navigate = useNavigate()
+  const [typed, setTyped] = useState(link)
+  const [problem, setProblem] = useState<string>()
+  const [isJoining, setJoining] = useState(false)
+  const join = async () => {
+    setJoining(true)
+    setProblem(undefined)
+    try {
+      const { joined } = hostBridge.sharedTasks
+      const { deviceId, sessionId } = await joined.join(typed.trim())
+      linkedDevices.takeJoined(await joined.list())
+      sessionPlaces.begin(deviceId, sessionId)
+      onJoined(() => void navigate(sessionPath(sessionId)))
+    } catch (failure) {
+      setProblem(reasonOf(failure, t))
+      setJoining(false)
+    }
+  }
+  return (
+    <form
+      className={styles.joining}
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (typed.trim()) void join()
+      }}
+    >
+      {!hasTitle && <h3>{t('devices.share.join')}</h3>}
+      <div className={styles.link}>
+        <TextField
+          label={t('devices.share.joinLink')}
+          value={typed}
+          error={problem}
+          placeholder="marnu://shared-task/join?…"
+          onValueChange={setTyped}
+        />
+        <Button type="submit" variant={hasTitle ? 'primary' : 'secondary'} busy={isJoining} disabled={!typed.trim()}>
+          {t('devices.share.joinButton')}
+        </Button>
+      </div>
+    </form>
+  )
+}
+
+const REASONS = {
+  INVALID_PARAMS: 'invalid',
+  REGION_MISMATCH: 'region',
+  NOT_FOUND: 'used',
+  SHARED_TASK_SELF_JOIN: 'self',
+  SHARED_TASK_GUEST_LIMIT: 'full',
+} as const
+
+function reasonOf(failure: unknown, t: Translate): string {
+  const code = extractIpcError(failure)?.code ?? ''
+  const reason = Object.hasOwn(REASONS, code) ? REASONS[code as keyof typeof REASONS] : undefined
+  return reason ? t(`devices.share.failure.${reason}`) : describeFailure(failure)
+}
