@@ -1,4 +1,5 @@
 import type { AgentKind } from './agentKinds'
+import type { TurnRights } from './authority'
 import { firstFreeName } from './slugs'
 
 /** How the last task of a worker ended, or "running". "idle": it has none. */
@@ -36,6 +37,14 @@ export interface OrcaWorkerRecord {
     readonly model: string
     readonly effort: string | null
   }
+  /** On which other computer of the account its session lives; null: on that of its lead. */
+  readonly computer: WorkersComputer | null
+}
+
+export interface WorkersComputer {
+  readonly deviceId: string
+  readonly name: string
+  readonly isReachable: boolean
 }
 
 export interface WorkerRequest {
@@ -52,6 +61,56 @@ export interface WorkerRequest {
   readonly fastMode?: boolean
   /** It works in a worktree of its own, which begins where its lead's folder stands. */
   readonly ownWorktree?: boolean
+  /** The other computer on which it works, with the models of that one. */
+  readonly deviceId?: string
+  /** A folder there that the user works in. Without one the worker gets a folder of its own. */
+  readonly folder?: string
+}
+
+/** A worker that the lead asks another computer for. */
+export interface WorkerElsewhere extends Pick<WorkerRequest, 'role' | 'ownWorktree' | 'folder'> {
+  readonly sessionId: string
+  readonly label: string
+  readonly agentKind: AgentKind
+  /** That of the lead is only a wish: the other computer may have others. */
+  readonly model: string
+  readonly isModelWanted: boolean
+  readonly providerId: string | null
+  readonly effort: string | null
+  readonly fastMode: boolean
+  readonly planMode: boolean
+  /** Of the lead's turn: it may do no more. */
+  readonly rights: TurnRights
+  readonly leadSessionId: string
+  readonly leadTitle: string
+}
+
+/** How it begins there. */
+export interface WorkerBegun extends Pick<OrcaWorkerRecord, 'worktreeBranch'> {
+  readonly session: OrcaWorkerRecord['session']
+}
+
+/** What a lead says to a worker on another computer. */
+export interface WordElsewhere {
+  /** Sent twice, it counts once. */
+  readonly clientId: string
+  readonly text: string
+  readonly rights: TurnRights
+}
+
+/** What the lead's computer knows of a worker: it hears as soon as that is no longer so. */
+export interface KnownOfWorker {
+  readonly sessionId: string
+  readonly status: WorkerStatus | null
+  /** The reports that the lead has. */
+  readonly heard: readonly string[]
+}
+
+export interface NewsOfWorker {
+  readonly sessionId: string
+  /** Null: it is no worker any more. */
+  readonly status: WorkerStatus | null
+  readonly reports: readonly { readonly id: string; readonly text: string }[]
 }
 
 export interface TeamLimits {

@@ -6,6 +6,7 @@ import type { Cloud } from '../cloud'
 import type { DeviceLine } from '../deviceLink'
 import type { ObjectStoreOptions } from '../deviceLink/files/objectStore'
 import { letNobodyIn } from '../deviceLink/guests'
+import type { SessionNews } from '../deviceLink/phoneNotices'
 import { createDeviceLinkSettings } from '../deviceLink/settings'
 import { createKeepAwake } from '../deviceLink/settings/keepAwake'
 import type { DeviceLinkClient } from '../deviceLink/types'
@@ -18,7 +19,7 @@ import { createOnDemand } from './onDemand'
  * this computer.
  */
 export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (() => Promise<Cloud>) | null) {
-  const { router, shell, texts, accounts, network, readySteps, userDataDir } = core
+  const { router, shell, texts, accounts, network, readySteps, userDataDir, log } = core
   const accountLine = cloud && lineOfAccount(core, cloud)
   const { platform, version: appVersion } = shell.facts
   /** Who works without an account has no other devices. */
@@ -30,6 +31,7 @@ export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (()
   const letGuestIn = createHook(letNobodyIn)
   /** Guests of a provider have a road of their own. */
   const serveGuests = createHook<(client: DeviceLinkClient) => () => void>(() => () => {})
+  const onShutOut = createHook(async (_deviceId: string | null): Promise<unknown> => undefined)
   const deviceLink = createOnDemand(core)(
     'device link',
     deviceLinkChannels,
@@ -44,6 +46,7 @@ export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (()
         knownDevicesFile: () => accounts.ownerScopedUserDataPath('linked-devices.json'),
         ownerDir: accounts.ownerScopedUserDataPath,
         beginningsFile: accounts.ownerScopedUserDataPath('begun-elsewhere.json'),
+        onShutOut: onShutOut.call,
       })
     },
     { ofOwner: true },
@@ -62,7 +65,14 @@ export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (()
       if (isOpen) await (await deviceLink()).begin()
     }),
   )
-  return { link: deviceLink, ask, baseUrl, isLinked: () => lineOf() !== null, letGuestIn, serveGuests }
+  const tellPhones = (news: readonly SessionNews[]) => {
+    if (!lineOf()?.settings.read().remoteControlEnabled) return
+    deviceLink()
+      .then((link) => link.tellPhones(news))
+      .catch((error) => log.warn('phones were not told of a session', { error }))
+  }
+  const hooks = { letGuestIn, serveGuests, onShutOut }
+  return { tellPhones, link: deviceLink, ask, baseUrl, isLinked: () => lineOf() !== null, ...hooks }
 }
 
 export type LinkedDevices = ReturnType<typeof connectDeviceLink>

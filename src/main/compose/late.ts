@@ -115,7 +115,6 @@ export function serveOnDemand(
   const lookWhatIsInUse = serveInUse(core, data)
   const tellChats = connectIm(core, data, sessions, choices, lookWhatIsInUse)
   const onScheduleNews = connectSchedules(core, data, sessions, requestText, lookWhatIsInUse, tellChats.ofRun)
-  connectTeams(core, data, sessions)
   serveArrangement(core, data, sessions)
   connectHelperTools(sessions)
   connectToolServers(core, data, sessions)
@@ -143,8 +142,9 @@ export function serveOnDemand(
   connectDeviceAgents(core, sessions, devices)
   connectDeviceModels(core, models, sessions, devices)
   connectProviderShares(core, data, models, devices, cloud)
+  connectTeams(core, data, sessions, devices)
   connectSessionMoves(core, data, sessions, devices)
   connectSharedTasks(core, data, sessions, cloud, devices, { lookWhatIsInUse, onSignOut })
   connectVoice(core, data, models, sessions, { cloud, requestText, devices, lookWhatIsInUse, showInWindow })
-  return { onScheduleNews, tellChats }
+  return { onScheduleNews, tellChats, tellPhones: devices.tellPhones }
 }

@@ -28,12 +28,13 @@ test('what works by itself begins also when the database opens long after the wi
     sessionHost: { onSession: listen },
     tools: { addSource: () => {}, extendHelper: () => {} },
   }
+  const noDevices = { isLinked: () => false, onShutOut: { set: () => {} } }
   for (const connect of [connectSchedules, connectGoals, connectTeams]) {
     connect(
       core as never,
       { captureOwner } as never,
       sessions as never,
-      (() => {}) as never,
+      Object.assign(() => {}, noDevices) as never,
       () => {},
       () => {},
     )

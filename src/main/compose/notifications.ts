@@ -13,7 +13,7 @@ export function connectNotifications(
   { captureOwner }: Data,
   { records }: Sessions,
   mainWindow: Pick<ReturnType<typeof createMainWindow>, 'tell'>,
-  { onScheduleNews, tellChats }: ReturnType<typeof serveOnDemand>,
+  { onScheduleNews, tellChats, tellPhones }: ReturnType<typeof serveOnDemand>,
 ): void {
   const { shell, router, accounts, userDataDir, texts, readySteps } = core
   const { turnNotifications, attention } = settingsChannels
@@ -28,6 +28,7 @@ export function connectNotifications(
       records,
       onScheduleNews,
       tellChats: tellChats.ofSessions,
+      tellPhones,
       text: texts.t,
       showsSession,
       openInMainWindow: (sessionId) => void mainWindow.tell(turnNotifications.onClicked, { sessionId }),

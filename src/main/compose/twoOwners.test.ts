@@ -120,7 +120,8 @@ async function startApp() {
     () => {},
   )
   connectGoals(core as never, data as never, sessions as never, requestText as never)
-  connectTeams(core as never, data as never, sessions as never)
+  const noDevices = { isLinked: () => false, onShutOut: { set: () => {} } }
+  connectTeams(core as never, data as never, sessions as never, noDevices as never)
   connectPermissionReview(core as never, data as never, sessions as never, requestText as never)
 
   async function open(): Promise<void> {

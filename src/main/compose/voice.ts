@@ -121,8 +121,11 @@ export function connectVoice(
       const { createOverlayPlace, createVoiceInput, delaySleep } = await import('../voice')
       const log = createLogger('voice-input')
       const { ownVoice, onRecorded } = await loadAround()
+      const { createObjectStore } = await import('../deviceLink/files/objectStore')
+      const store = createObjectStore({ ask: devices.ask, fetch: network.fetch, log: createLogger('device-files') })
       return createVoiceInput({
         ...{ router, network, log, power: shell.power, settings: settings.voiceInput },
+        recordings: { download: store.readRecording, remove: store.removeRemote },
         secrets: { read, write, remove, keyOfProvider },
         ...(account && { account }),
         dictionaryFile,

@@ -13,6 +13,7 @@ import { createWindowWishes } from './controller/windowWishes'
 import type { GuestPeer } from './guests'
 import { createMirror, type Mirror } from './mirror'
 import { MIRROR_FOLDER } from './mirror/mirrorFiles'
+import { type SessionNews, tellPhones } from './phoneNotices'
 import { type LinkSettings, type LinkSettingsFile, parseTopics } from './protocol'
 import type { DeviceLinkClient, PeerKey } from './types'
 
@@ -33,6 +34,8 @@ export interface DeviceLinkOptions extends ConnectionOptions {
   readonly ownerDir: () => string
   /** Where it is noted what this computer begins on others. */
   readonly beginningsFile: string
+  /** A device may not work here any more, or none (null). What works for it without a line of its own ends here. */
+  readonly onShutOut: (deviceId: string | null) => Promise<unknown>
 }
 
 const NO_LINE = 'no other device is linked'
@@ -109,9 +112,12 @@ export function createDeviceLink(options: DeviceLinkOptions) {
   const settingsFile = () => line?.settings ?? throwIpcError('DEVICE_LINK_NOT_CONNECTED', NO_LINE)
   const change: LinkSettingsFile['change'] = async (patch) => settingsFile().change(patch)
 
+  const endWorkOf = (deviceId: string | null) =>
+    options.onShutOut(deviceId).catch((error) => log.warn('what a device has begun goes on', { deviceId, error }))
+
   async function shutOut(deviceId: string): Promise<DeviceLinkState> {
     await change((now) => ({ revokedControllers: added(now.revokedControllers, deviceId) }))
-    await connection?.host.shutOut(deviceId, 'revoked')
+    await Promise.all([connection?.host.shutOut(deviceId, 'revoked'), endWorkOf(deviceId)])
     log.info('a device was shut out', { deviceId })
     return tellState()
   }
@@ -153,7 +159,7 @@ export function createDeviceLink(options: DeviceLinkOptions) {
         await change(() => ({ remoteControlEnabled }))
         if (remoteControlEnabled) await connect()
         connection?.tellPresence()
-        if (!remoteControlEnabled) await connection?.host.shutOutAll('toggle-off')
+        if (!remoteControlEnabled) await Promise.all([connection?.host.shutOutAll('toggle-off'), endWorkOf(null)])
         return tellState()
       },
       async setKeepAwake(_, value) {
@@ -214,6 +220,13 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     return listed.map((device) => (isRefusedBy(device.deviceId) ? closed(device) : device))
   }
 
+  /** Those that are there now and let this one ask. */
+  const openComputers = async (): Promise<readonly DeviceEntry[]> =>
+    (await readDevices()).filter(({ isSelf, online, remoteControlEnabled, controlEnabled, platform }) => {
+      const isOpen = online && remoteControlEnabled && controlEnabled && !isSelf
+      return isOpen && ['darwin', 'linux', 'win32'].includes(platform)
+    })
+
   return {
     /** Others work on this computer without any page that asks for them. */
     async begin(): Promise<void> {
@@ -238,14 +251,11 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     /** Holds at once: they hear nothing more, and nothing of what they have asked for begins any more. */
     shutOutGuests: async (isMeant: (guest: GuestPeer) => boolean): Promise<void> =>
       connection?.host.shutOutGuests(isMeant),
-    /** Those that are there now and let this one ask. */
-    async onlineComputers(): Promise<readonly string[]> {
-      return (await readDevices()).flatMap(
-        ({ deviceId, isSelf, online, remoteControlEnabled, controlEnabled, platform }) => {
-          const isOpen = online && remoteControlEnabled && controlEnabled && !isSelf
-          return isOpen && ['darwin', 'linux', 'win32'].includes(platform) ? [deviceId] : []
-        },
-      )
+    onlineComputers: async (): Promise<readonly string[]> => (await openComputers()).map(({ deviceId }) => deviceId),
+    openComputers,
+    /** Those that may work on this computer: others could do nothing about it. */
+    async tellPhones(news: readonly SessionNews[]): Promise<void> {
+      if (readSettings().remoteControlEnabled) tellPhones((await connect()).client, news)
     },
     iceServers: () => connection?.client.getIceServers() ?? [],
     /** Resolves when nothing more is written for the owner. */

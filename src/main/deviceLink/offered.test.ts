@@ -25,7 +25,7 @@ const REQUESTS = {
     maker:create-session
     shared-tasks:end shared-tasks:invite shared-tasks:read shared-tasks:remove-guest
     history:delete-message history:fork history:preview-rewind history:rewind`,
-  dictation: `voice-input:dictionary:receive`,
+  dictation: `voice-input:dictionary:receive voice:transcribe`,
   agentsOfOthers: `
     device-agents:close device-agents:open device-agents:read device-agents:stop device-agents:write
     device-models:close device-models:open device-models:read device-models:write`,
@@ -49,6 +49,10 @@ const REQUESTS = {
     local-db:orca-workflows:get-by-lead local-db:orca-workflows:get-by-worker-session
     local-db:orca-workflows:list-workers-by-lead maker:collaboration-settings:get maker:team:end maker:team:start
     maker:worker:archive maker:worker:create maker:worker:idle`,
+  /** Only the computer of a worker's lead is heard. */
+  leadsElsewhere: `
+    maker:lead-elsewhere:follow maker:lead-elsewhere:release maker:lead-elsewhere:sleep maker:lead-elsewhere:tell
+    maker:worker:open-for-lead`,
   whatThisComputerHas: `
     maker:agent:binary-version maker:agent:get-status maker:agent:install maker:get-capabilities maker:git-safety:get
     maker:list-available-agents maker:provider:list spending:read-sessions`,

@@ -39,6 +39,17 @@ export type RemoteInvokeResult =
   | { readonly ok: true; readonly result: unknown }
   | { readonly ok: false; readonly error: { readonly code: string; readonly message: string } }
 
+/** What phones show. The relay brings it there without waking an app. */
+export interface PhoneNotice {
+  readonly category: 'session-needs-reply' | 'session-done' | 'session-failed'
+  readonly title: string
+  readonly body: string
+  /** Where a touch leads. */
+  readonly deepLink: string
+  /** It takes the place of an earlier one with the same. */
+  readonly collapseId: string
+}
+
 /** What a device says of itself when it opens a link. */
 export interface LinkHello {
   readonly controllerName: string
@@ -59,6 +70,8 @@ export interface DeviceLinkClient {
   /** By which direct lines find their way between two networks, as the relay names them. */
   getIceServers(): IceServers
   sendPresence(presence: { readonly remoteControlEnabled: boolean }): void
+  /** Has the account's phones show something. False where no line stands: nothing waits for one. */
+  notify(notice: PhoneNotice): boolean
   /** The relay tells of a device that comes, goes or changes. */
   onPresence(listener: (deviceId: string, isOnline: boolean) => void): Unsubscribe
   /** From then on the line opens it again by itself after each cut, until it is closed or refused. */

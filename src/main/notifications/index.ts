@@ -3,6 +3,7 @@ import type { ScheduleNews } from '@marnu/maker-shared/channels'
 import type { SessionActivity } from '@marnu/maker-shared/sessionActivity'
 import type { AppWindow, Shell } from '../../shell/types'
 import type { Accounts } from '../accounts'
+import type { SessionNews } from '../deviceLink/phoneNotices'
 import { type Clock, systemClock } from '../foundation/clock'
 import { createLogger } from '../foundation/logger'
 import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
@@ -13,7 +14,7 @@ import { IS_LISTED, type SessionRecords } from '../sessions'
 import { createAttention } from './attention'
 import { answerInPlace } from './notificationAnswers'
 import { createNotificationSettings } from './notificationSettings'
-import { composeToast, lineOf, type NoticeKind, type ToldSession } from './toast'
+import { composeToast, lineOf, type NoticeKind, partsOf, type ToldSession } from './toast'
 import { type Notice, Notices } from './turnNotices'
 
 export interface TurnNotificationsDeps {
@@ -30,6 +31,7 @@ export interface TurnNotificationsDeps {
   readonly onScheduleNews: (listener: (news: ScheduleNews) => void) => void
   /** Some want it in a chat, too, or only there. */
   readonly tellChats: (news: readonly { readonly sessionId: string; readonly text: string }[]) => void
+  readonly tellPhones: (news: readonly SessionNews[]) => void
   readonly text: HostText
   readonly showsSession: (window: AppWindow, sessionId: string) => boolean
   /** Brings the main window forward, at this session. */
@@ -61,6 +63,7 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
     const told = await readTitles(owner, news)
     if (told.length && owner.isCurrent()) {
       deps.tellChats(told.map((session) => ({ sessionId: session.id, text: lineOf(session, text) })))
+      deps.tellPhones(told.map((session) => ({ sessionId: session.id, kind: session.kind, ...partsOf(session, text) })))
     }
     const [first, ...others] = told
     if (!first || !settings.isEnabled()) return

@@ -61,7 +61,7 @@ function startApp(turns: readonly FakeTurn[] = [], starts: readonly (string | nu
   records.attach(host, coordinator)
   const clock = new FakeClock()
   const shown: NotificationOptions[] = []
-  const chats: string[] = []
+  const [chats, phones]: [string[], string[]] = [[], []]
   const opened: string[] = []
   const counts: number[] = []
   const accounts = createOwnerStay(silentLogger)
@@ -88,6 +88,7 @@ function startApp(turns: readonly FakeTurn[] = [], starts: readonly (string | nu
     }),
     records,
     onScheduleNews: () => {},
+    tellPhones: (news) => void phones.push(...news.map(({ title, body }) => `${title}: ${body}`)),
     tellChats: (news) => void chats.push(...news.map(({ text }) => text)),
     text: createHostTexts().t,
     showsSession: (window, sessionId) => window.route() === sessionId,
@@ -105,6 +106,7 @@ function startApp(turns: readonly FakeTurn[] = [], starts: readonly (string | nu
     desktop,
     shown,
     chats,
+    phones,
     opened,
     /** What stood at the app's icon, one after another. */
     counts,
@@ -180,7 +182,7 @@ test.each<[why: string, inChats: readonly string[], act: (app: ReturnType<typeof
   await app.send('go')
   await app.wait(60_000)
   expect(app.told()).toEqual([])
-  expect(app.chats).toEqual(inChats)
+  expect([app.chats, app.phones]).toEqual([inChats, inChats])
 })
 
 test('a session that the main window marks nowhere is told of, although the user looks at that window', async () => {

@@ -32,6 +32,12 @@ export function composeToast(
   return { title: BRAND_NAME, body: lines.join('\n'), sessionId: first.id }
 }
 
+/** The same where name and state have places of their own. */
+export const partsOf = (session: ToldSession, text: HostText) => ({
+  title: nameOf(session, text),
+  body: stateOf(session.kind, text),
+})
+
 export const lineOf = (session: ToldSession, text: HostText): string =>
   `${nameOf(session, text)}: ${stateOf(session.kind, text)}`
 

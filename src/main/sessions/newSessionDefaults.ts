@@ -58,7 +58,7 @@ export async function newSessionDefaults(
 const readLastChoice = (db: DbClient, agent: AgentKind): Promise<ModelChoice | undefined> =>
   db.queryOne(
     `SELECT model, provider_id AS providerId, effort, fast_mode AS fastMode FROM sessions
-     WHERE agent_kind = ? AND source = 'desktop' AND model <> '' AND orca_role IS NOT 'worker'
+     WHERE agent_kind = ? AND source = 'desktop' AND model <> '' AND orca_role IS NOT 'worker' AND orca_remote_lead IS NULL
      ORDER BY created_at DESC LIMIT 1`,
     [toStoredAgentKind(agent)],
   )

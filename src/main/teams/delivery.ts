@@ -13,6 +13,8 @@ export interface DeliveryOptions {
   readonly isPaused?: boolean
   /** Without them the sender's turn counts. */
   readonly rights?: TurnRights
+  /** Who has said it, where the sender only stands for a session of another computer. */
+  readonly senderSessionId?: string
 }
 
 export interface DeliveryDeps {
@@ -46,7 +48,7 @@ export function createDelivery(
     fromSessionId: string,
     toSessionId: string,
     message: string,
-    { clientId = createId(), isPaused = false, rights: given }: DeliveryOptions = {},
+    { clientId = createId(), isPaused = false, rights: given, senderSessionId = fromSessionId }: DeliveryOptions = {},
   ): Promise<Delivery> {
     const rights = given ?? (await rightsOf(fromSessionId))
     await coordinator.ensureQueueRestored(toSessionId)
@@ -55,7 +57,7 @@ export function createDelivery(
     )
     if (!createOpts) return throwIpcError('NOT_FOUND', 'there is no such session')
     const isBusy = coordinator.shouldQueueNewTurn(toSessionId)
-    const caller = { sessionId: fromSessionId }
+    const caller = { sessionId: senderSessionId }
     const input = sessionInput({ clientId, message, createOpts, caller, title: sender?.title, rights })
     coordinator.enqueue(toSessionId, input, { isPaused })
     void coordinator.follow(toSessionId, clientId).then(({ kind, wasTaken, message: error = '' }) => {

@@ -1,6 +1,7 @@
 import { teamChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { MOST_IDLE_MINUTES, MOST_WORKERS, type OrcaTeamRecord, type OrcaWorkerRecord } from '@marnu/maker-shared/teams'
+import { createId } from '@paralleldrive/cuid2'
 import type { InputCoordinator, SessionHost } from '../engine'
 import { requireInteger, requireObject, requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
@@ -9,12 +10,15 @@ import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import type { SessionRecords } from '../sessions'
 import { createDelivery, type Delivery, type DeliveryDeps, type DeliveryOptions } from './delivery'
+import { readLeadElsewhere } from './elsewhereStore'
 import { createIdleRelease } from './idleRelease'
+import { createLeadsElsewhere, type LeadsElsewhereDeps } from './leadsElsewhere'
 import { createTeamLimits } from './limits'
 import { createReports } from './reports'
 import * as store from './teamStore'
 import { createWorkerMaker, type WorkerMakerDeps } from './workerMaker'
 import { parseWorker } from './workerRequest'
+import { createWorkersElsewhere, type WorkersElsewhereDeps } from './workersElsewhere'
 
 export interface TeamsOptions extends DeliveryDeps {
   readonly userDataDir: string
@@ -24,6 +28,8 @@ export interface TeamsOptions extends DeliveryDeps {
   readonly sessionHost: DeliveryDeps['sessionHost'] & Pick<SessionHost, 'closeSession' | 'refreshWhenResting'>
   /** What the agent has said last in a session. */
   readonly readLastAnswer: (sessionId: string) => Promise<string | null>
+  readonly computers: WorkersElsewhereDeps['computers']
+  readonly chooseModel: LeadsElsewhereDeps['chooseModel']
   readonly records: DeliveryDeps['records'] & WorkerMakerDeps['records'] & Pick<SessionRecords, 'whenStored'>
 }
 
@@ -44,8 +50,10 @@ export function createTeams(options: TeamsOptions) {
       )
   })
 
-  const tell = (owner: OwnerWork, leadSessionId: string) =>
+  const tell = (owner: OwnerWork, leadSessionId: string) => {
     owner.push(teamChannels.localDb.orcaWorkflows.onOrcaWorkerChanged, { leadSessionId })
+    leadsElsewhere.noteChange()
+  }
   const isWorking = (sessionId: string) => {
     const { activeClientId, pendingQueue, queuePaused, recovery } = coordinator.getProjection(sessionId)
     const goesOn = pendingQueue.length > 0 && !queuePaused && !recovery
@@ -53,21 +61,29 @@ export function createTeams(options: TeamsOptions) {
   }
 
   /** One that the user has stopped hears of it when he lets it go on. */
-  async function deliverToLead(from: string, lead: string, message: string, clientId?: string): Promise<Delivery> {
+  async function deliverToLead(from: string, lead: string, message: string, about: DeliveryOptions = {}) {
     await records.whenStored()
     const isPaused = await store.wasStopped(captureOwner().db, lead)
-    return deliver(from, lead, message, { isPaused, ...(clientId && { clientId }) })
+    return deliver(from, lead, message, { ...about, isPaused })
   }
+
+  /** To wherever its lead is. */
+  const sayToLead = async (from: string, lead: string, message: string, clientId = createId()): Promise<Delivery> =>
+    (await leadsElsewhere.keepReport(lead, clientId, message)) ?? deliverToLead(from, lead, message, { clientId })
 
   const reports = createReports({
     captureOwner,
     coordinator,
     records,
     readLastAnswer: options.readLastAnswer,
-    deliverToLead,
+    deliverToLead: sayToLead,
     tell,
     isWorking,
     log,
+  })
+  const workersElsewhere = createWorkersElsewhere({
+    ...{ captureOwner, records, coordinator, deliverToLead, tell, log },
+    computers: options.computers,
   })
 
   const idleRelease = createIdleRelease({
@@ -80,6 +96,10 @@ export function createTeams(options: TeamsOptions) {
   async function list(leadSessionId: string): Promise<readonly OrcaWorkerRecord[]> {
     const workers = await store.listWorkers(captureOwner().db, leadSessionId)
     return workers.map((worker) => {
+      const { computer } = worker
+      if (computer) {
+        return { ...worker, computer: { ...computer, isReachable: workersElsewhere.isReachable(computer.deviceId) } }
+      }
       if (isWorking(worker.sessionId)) return { ...worker, status: 'running' }
       // The app ended while it worked.
       return worker.status === 'running' ? { ...worker, status: 'idle' } : worker
@@ -122,16 +142,22 @@ export function createTeams(options: TeamsOptions) {
     send,
     tell,
     rightsOf,
+    openElsewhere: workersElsewhere.open,
   })
 
   async function send(leadSessionId: string, reference: string, message: string, about: DeliveryOptions = {}) {
     const owner = captureOwner()
     const worker = await require(leadSessionId, reference)
-    const { sessionId } = worker
+    const { sessionId, computer } = worker
     // First: from now on it owes its lead a report.
     await store.setWorkerStatus(owner.db, sessionId, 'running', Date.now())
     try {
-      return { worker, delivery: await deliver(leadSessionId, sessionId, message, about) }
+      if (!computer) return { worker, delivery: await deliver(leadSessionId, sessionId, message, about) }
+      const { clientId = createId(), rights = await rightsOf(leadSessionId) } = about
+      return {
+        worker,
+        delivery: await workersElsewhere.say(worker, computer.deviceId, { clientId, text: message, rights }),
+      }
     } catch (error) {
       await store.setWorkerStatus(owner.db, sessionId, worker.status, Date.now())
       throw error
@@ -144,18 +170,22 @@ export function createTeams(options: TeamsOptions) {
   async function report(workerSessionId: string, message: string): Promise<Delivery> {
     const team = await store.readTeamOfWorker(captureOwner().db, workerSessionId)
     if (!team) return throwIpcError('WORKER_NOT_FOUND', 'this session works for no other one')
-    return deliverToLead(workerSessionId, team.leadSessionId, message)
+    return sayToLead(workerSessionId, team.leadSessionId, message)
   }
 
   async function idleWorker(leadSessionId: string, reference: string, by: StoppedBy): Promise<OrcaWorkerRecord> {
     const owner = captureOwner()
     const worker = await require(leadSessionId, reference)
+    const { sessionId, status, computer } = worker
     if (worker.idleSince) throwIpcError('ALREADY_IDLE', `${worker.label} is idle already`)
-    if (worker.status === 'running') {
-      if (by === 'lead') reports.noteStopByLead(worker.sessionId)
-      await coordinator.stop(worker.sessionId)
+    if (computer) await workersElsewhere.sleep(computer.deviceId, sessionId)
+    else {
+      if (status === 'running') {
+        if (by === 'lead') reports.noteStopByLead(sessionId)
+        await coordinator.stop(sessionId)
+      }
+      await sessionHost.closeSession(sessionId)
     }
-    await sessionHost.closeSession(worker.sessionId)
     await store.setWorkerIdle(owner.db, worker.id, Date.now())
     tell(owner, leadSessionId)
     return worker
@@ -164,7 +194,7 @@ export function createTeams(options: TeamsOptions) {
   async function archiveWorker(leadSessionId: string, reference: string, by: StoppedBy): Promise<OrcaWorkerRecord> {
     const owner = captureOwner()
     const worker = await require(leadSessionId, reference)
-    if (by === 'lead' && worker.status === 'running') reports.noteStopByLead(worker.sessionId)
+    if (by === 'lead' && worker.status === 'running' && !worker.computer) reports.noteStopByLead(worker.sessionId)
     await records.changeStatus(worker.sessionId, 'archived')
     tell(owner, leadSessionId)
     return worker
@@ -196,12 +226,22 @@ export function createTeams(options: TeamsOptions) {
     tell(owner, leadSessionId)
   }
 
+  const leadsElsewhere = createLeadsElsewhere({
+    ...{ captureOwner, records, chooseModel: options.chooseModel, list, createWorker, send, end },
+    sleep: (lead, worker) => idleWorker(lead, worker, 'lead'),
+  })
+
   const idOf = (value: unknown) => requireString(value, 'sessionId')
   const stopServing = router.serve(teamChannels, {
     localDb: {
       orcaWorkflows: {
         getByLead: (_, id) => store.readActiveTeam(captureOwner().db, idOf(id)),
-        getByWorkerSession: (_, id) => store.readTeamOfWorker(captureOwner().db, idOf(id)),
+        async getByWorkerSession(_, id) {
+          const { db } = captureOwner()
+          const team = await store.readTeamOfWorker(db, idOf(id))
+          const lead = team && (await readLeadElsewhere(db, team.leadSessionId))
+          return lead ? { ...team, leadSessionId: lead.sessionId } : team
+        },
         listWorkersByLead: (_, id) => list(idOf(id)),
       },
     },
@@ -215,6 +255,7 @@ export function createTeams(options: TeamsOptions) {
       async archiveWorker(_, id, workerId) {
         await archiveWorker(idOf(id), requireString(workerId, 'workerId'), 'user')
       },
+      forLeadElsewhere: leadsElsewhere.handlers,
       readLimits: () => limits.read(),
       setLimits(_, value) {
         const given = requireObject(value, 'limits')
@@ -244,6 +285,10 @@ export function createTeams(options: TeamsOptions) {
       if (await store.readTeamOfWorker(captureOwner().db, sessionId)) idleRelease.noteTurnEnd(sessionId)
     },
     makeUpForReports: reports.makeUp,
+    followWorkersElsewhere: workersElsewhere.begin,
+    listComputers: workersElsewhere.listComputers,
+    /** No computer (null), or this one, may have workers here any more. */
+    shutOut: leadsElsewhere.shutOut,
     limits: () => limits.read(),
     isLead: async (sessionId: string) => Boolean(await store.readActiveTeam(captureOwner().db, sessionId)),
     isWorker: async (sessionId: string) => Boolean(await store.readTeamOfWorker(captureOwner().db, sessionId)),
@@ -251,6 +296,7 @@ export function createTeams(options: TeamsOptions) {
     async noteStatus(sessionId: string, status: string): Promise<void> {
       const owner = captureOwner()
       if (status === 'archived') await compactResults(owner, sessionId)
+      if (status !== 'active') await workersElsewhere.begin()
       const team = await store.readTeamOfWorker(owner.db, sessionId)
       if (team) {
         const isTooMany = (await list(team.leadSessionId)).length > limits.read().workerHardLimit
@@ -274,6 +320,9 @@ export function createTeams(options: TeamsOptions) {
       const team = await store.readTeamOfWorker(captureOwner().db, workerSessionId)
       if (!team) return throwIpcError('WORKER_NOT_FOUND', 'this session works for no other one')
       const { leadSessionId } = team
+      if (await readLeadElsewhere(captureOwner().db, leadSessionId)) {
+        throwIpcError('UNSUPPORTED_CAPABILITY', 'your lead works on another computer: ask it by send_to_lead')
+      }
       await records.whenStored()
       const status = isWorking(leadSessionId) ? 'running' : 'idle'
       return { lead_session_id: leadSessionId, status, result: await options.readLastAnswer(leadSessionId) }
@@ -281,19 +330,27 @@ export function createTeams(options: TeamsOptions) {
     /** What waits for a worker, with the ids by which it is taken back. */
     async queueOf(leadSessionId: string, reference: string) {
       const worker = await require(leadSessionId, reference)
-      await coordinator.ensureQueueRestored(worker.sessionId)
-      const { pendingQueue, queuePaused } = coordinator.getProjection(worker.sessionId)
-      return { worker, pendingQueue, queuePaused }
+      const { sessionId, computer } = worker
+      if (computer) return { worker, ...(await workersElsewhere.queueOf(computer.deviceId, worker)) }
+      await coordinator.ensureQueueRestored(sessionId)
+      const { pendingQueue, queuePaused } = coordinator.getProjection(sessionId)
+      const waiting = pendingQueue.map(({ clientId, text, origin }) => ({
+        ...{ clientId, text, isOfLead: origin?.senderSessionId === leadSessionId },
+      }))
+      return { worker, waiting, queuePaused }
     },
     /** Only what the lead itself has said; false when it is on its way already. */
     async takeBack(leadSessionId: string, reference: string, clientId: string): Promise<boolean> {
-      const { sessionId } = await require(leadSessionId, reference)
+      const { sessionId, computer } = await require(leadSessionId, reference)
+      if (computer) return workersElsewhere.takeBack(computer.deviceId, sessionId, clientId)
       const waiting = coordinator.getProjection(sessionId).pendingQueue.find((input) => input.clientId === clientId)
       return waiting?.origin?.senderSessionId === leadSessionId && coordinator.drop(sessionId, clientId)
     },
     dispose() {
       stopServing()
       idleRelease.dispose()
+      leadsElsewhere.dispose()
+      workersElsewhere.dispose()
     },
   }
 }

@@ -47,7 +47,14 @@ export async function readWorkspaceKind(db: Db, sessionId: string): Promise<'pro
   return (await db.queryOne<{ kind: string }>(session, [sessionId]))?.kind === 'dialogue' ? 'dialogue' : 'project'
 }
 
-interface WorkerColumns extends Omit<OrcaWorkerRecord, 'session' | 'focused' | 'idleSince' | 'createdAt'> {
+/** Whoever has opened a folder lets agents work there. */
+export async function isProjectOfUser(db: Db, folder: string): Promise<boolean> {
+  return Boolean(await db.queryOne('SELECT 1 FROM recent_workdirs WHERE path = ?', [folder]))
+}
+
+interface WorkerColumns extends Omit<OrcaWorkerRecord, 'session' | 'focused' | 'idleSince' | 'createdAt' | 'computer'> {
+  readonly deviceId: string | null
+  readonly computerName: string | null
   readonly focused: number
   readonly idleSince: number | null
   readonly createdAt: number
@@ -63,24 +70,29 @@ export async function listWorkers(db: Db, leadSessionId: string): Promise<readon
   const rows = await db.query<WorkerColumns>(
     `SELECT w.id, w.team_id AS teamId, t.lead_session_id AS leadSessionId, w.session_id AS sessionId, w.status,
        w.worktree_branch AS worktreeBranch, coalesce(w.label, '') AS label, coalesce(w.role, '') AS role, w.focused, w.idle_since AS idleSince,
+       w.execution_device_id AS deviceId, json_extract(w.pending_remote_report, '$.computer') AS computerName,
        w.created_at AS createdAt, s.title, s.agent_kind AS agentKind, s.working_dir AS workingDir, s.model, s.effort
      FROM orca_workers w JOIN orca_teams t ON t.id = w.team_id JOIN sessions s ON s.id = w.session_id
      WHERE t.lead_session_id = ? AND t.status = 'active' AND s.status = 'active' ORDER BY w.created_at DESC, w.id`,
     [leadSessionId],
   )
-  return rows.map(({ focused, idleSince, createdAt, title, agentKind, workingDir, model, effort, ...worker }) => ({
-    ...worker,
-    focused: focused === 1,
-    idleSince: idleSince === null ? null : new Date(idleSince).toISOString(),
-    createdAt: new Date(createdAt).toISOString(),
-    session: {
-      title: title ?? '',
-      agentKind: parseAgentKind(agentKind) ?? 'claude-code',
-      workingDir: workingDir ?? '',
-      model: model ?? '',
-      effort,
-    },
-  }))
+  return rows.map(({ focused, idleSince, createdAt, title, agentKind, workingDir, model, effort, ...columns }) => {
+    const { deviceId, computerName, ...worker } = columns
+    return {
+      ...worker,
+      computer: deviceId === null ? null : { deviceId, name: computerName ?? deviceId.slice(0, 8), isReachable: false },
+      focused: focused === 1,
+      idleSince: idleSince === null ? null : new Date(idleSince).toISOString(),
+      createdAt: new Date(createdAt).toISOString(),
+      session: {
+        title: title ?? '',
+        agentKind: parseAgentKind(agentKind) ?? 'claude-code',
+        workingDir: workingDir ?? '',
+        model: model ?? '',
+        effort,
+      },
+    }
+  })
 }
 
 export async function insertWorker(
@@ -198,11 +210,12 @@ export async function isAwaited(
 ): Promise<boolean> {
   const asked = await db.queryOne(
     `WITH said AS (SELECT client_id, created_at, agent_meta AS meta FROM messages WHERE session_id = ? AND role = 'user')
-     SELECT 1 FROM said WHERE json_extract(meta, '$.origin.senderSessionId') = ? AND created_at >=
+     SELECT 1 FROM said WHERE json_extract(meta, '$.origin.senderSessionId') IN
+       (?, (SELECT json_extract(orca_remote_lead, '$.leadSessionId') FROM sessions WHERE id = ?)) AND created_at >=
        (SELECT max(created_at) FROM said WHERE json_extract(meta, '$.autoResume') IS NOT 1
           AND json_extract(meta, '$.delivery') IS NOT 'steer'
           AND created_at <= coalesce((SELECT created_at FROM said WHERE client_id = ?), created_at)) LIMIT 1`,
-    [workerSessionId, leadSessionId, inputId],
+    [workerSessionId, leadSessionId, leadSessionId, inputId],
   )
   return Boolean(asked)
 }

@@ -5,6 +5,7 @@ import {
   makeWorkerLabel,
   type OrcaTeamRecord,
   type OrcaWorkerRecord,
+  type WorkerElsewhere,
   type WorkerRequest,
 } from '@marnu/maker-shared/teams'
 import { createKeyedQueue, createWorkQueue } from '@marnu/maker-shared/workQueue'
@@ -29,11 +30,17 @@ export interface WorkerMakerDeps {
   /** How far the turn of a session goes. */
   readonly rightsOf: (sessionId: string) => Promise<TurnRights>
   readonly tell: (owner: OwnerWork, leadSessionId: string) => void
+  /** Has the session made on another computer; `join` makes it a worker here. */
+  readonly openElsewhere: (
+    deviceId: string,
+    worker: WorkerElsewhere,
+    join: (worktreeBranch: string | null) => Promise<void>,
+  ) => Promise<void>
 }
 
 /** Makes the sessions that work for others. */
 export function createWorkerMaker(deps: WorkerMakerDeps) {
-  const { captureOwner, records, hardLimit, list, requireTeam, send, tell, rightsOf } = deps
+  const { captureOwner, records, hardLimit, list, requireTeam, send, tell, rightsOf, openElsewhere } = deps
   const inOrder = createWorkQueue()
   /** Labels of workers that are being made, by lead. They count, too. */
   const inCreation = new Map<string, Set<string>>()
@@ -115,35 +122,50 @@ export function createWorkerMaker(deps: WorkerMakerDeps) {
     const model = request.model ?? (isLeadsAgent ? lead.model : '')
     const isLeadsModel = isLeadsAgent && model === lead.model
     const sessionId = request.sessionId ?? randomUUID()
-    const { reach } = narrowest(rights, rightsOfMode(lead.permissionMode))
-    const { workingDir, branch } = request.ownWorktree
-      ? await records.makeWorktree.call({ sessionId, folder: lead.workingDir, name: label })
-      : { workingDir: lead.workingDir, branch: null }
-    await records.createSession(
-      {
-        id: sessionId,
-        agentKind,
-        model,
-        providerId: request.providerId ?? (isLeadsAgent ? lead.providerId : null) ?? null,
-        effort: request.effort ?? (isLeadsModel ? lead.effort : null),
-        fastMode: request.fastMode ?? (isLeadsModel && (lead.fastMode ?? false)),
-        // It may do what its lead may just now, no more and no less.
-        permissionMode: reach === 'words' ? 'ask' : reach,
-        planMode: lead.planMode ?? false,
-        extraDirs: lead.extraDirs ?? [],
-        writableDirs: lead.writableDirs ?? [],
-        workingDir,
-        workspaceKind: await store.readWorkspaceKind(owner.db, leadSessionId),
-        title: label,
-      },
-      'desktop',
-    )
-    try {
-      const worker = { id: createId(), teamId, sessionId, label, role, worktreeBranch: branch }
+    // It may do what its lead may just now, no more and no less.
+    const own = narrowest(rights, rightsOfMode(lead.permissionMode))
+    const settings = {
+      ...{ agentKind, model, planMode: lead.planMode ?? false },
+      providerId: request.providerId ?? (isLeadsAgent ? lead.providerId : null) ?? null,
+      effort: request.effort ?? (isLeadsModel ? lead.effort : null),
+      fastMode: request.fastMode ?? (isLeadsModel && (lead.fastMode ?? false)),
+    }
+    const join = async (worktreeBranch: string | null) => {
+      const worker = { id: createId(), teamId, sessionId, label, role, worktreeBranch }
       await store.insertWorker(owner.db, worker, Date.now())
       // The team may have ended meanwhile.
       if ((await requireTeam(owner, leadSessionId)).id !== teamId) throwIpcError('NOT_FOUND', 'this team has ended')
-      await store.setOrcaRole(owner.db, sessionId, 'worker')
+    }
+    const { deviceId, folder, ownWorktree = false } = request
+    let worktreeBranch: string | null = null
+    if (deviceId) {
+      const place = { ownWorktree, ...(folder && { folder }) }
+      const about = { leadSessionId, leadTitle: lead.title ?? '', isModelWanted: request.model !== undefined }
+      await openElsewhere(deviceId, { sessionId, label, role, ...settings, ...place, ...about, rights: own }, join)
+    } else {
+      const { workingDir, branch } = ownWorktree
+        ? await records.makeWorktree.call({ sessionId, folder: lead.workingDir, name: label })
+        : { workingDir: lead.workingDir, branch: null }
+      await records.createSession(
+        {
+          ...settings,
+          id: sessionId,
+          permissionMode: own.reach === 'words' ? 'ask' : own.reach,
+          extraDirs: lead.extraDirs ?? [],
+          writableDirs: lead.writableDirs ?? [],
+          workingDir,
+          workspaceKind: await store.readWorkspaceKind(owner.db, leadSessionId),
+          title: label,
+        },
+        'desktop',
+      )
+      worktreeBranch = branch
+    }
+    try {
+      if (!deviceId) {
+        await join(worktreeBranch)
+        await store.setOrcaRole(owner.db, sessionId, 'worker')
+      }
       await giveTask(leadSessionId, sessionId, task, rights)
     } catch (error) {
       await records.changeStatus(sessionId, 'archived').catch(() => undefined)

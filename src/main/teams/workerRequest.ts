@@ -14,7 +14,9 @@ export function normalizeOrcaWorkerLabel(value: unknown): string {
 
 export function parseWorker(value: unknown): WorkerRequest {
   const given = requireObject(value, 'worker')
-  const text = (name: 'sessionId' | 'label' | 'role' | 'task' | 'model' | 'providerId' | 'effort') =>
+  const text = (
+    name: 'sessionId' | 'label' | 'role' | 'task' | 'model' | 'providerId' | 'effort' | 'deviceId' | 'folder',
+  ) =>
     given[name] == null || given[name] === ''
       ? {}
       : { [name]: requireString(given[name], name, { maxLength: 100_000 }) }
@@ -26,6 +28,8 @@ export function parseWorker(value: unknown): WorkerRequest {
     ...text('model'),
     ...text('providerId'),
     ...text('effort'),
+    ...text('deviceId'),
+    ...text('folder'),
     ...(given.agentKind !== undefined && { agentKind: requireEnum(given.agentKind, AGENT_KINDS, 'agentKind') }),
     ...(given.fastMode !== undefined && { fastMode: requireBoolean(given.fastMode, 'fastMode') }),
     ...(given.ownWorktree !== undefined && { ownWorktree: requireBoolean(given.ownWorktree, 'ownWorktree') }),

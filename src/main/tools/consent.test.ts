@@ -14,6 +14,7 @@ import { startGhostTools } from './ghosts/ghostTools.testing'
 import { createHelperTools } from './helper'
 import { createMediaTools } from './media'
 import { createSchedulerTools } from './scheduler'
+import { addTeamTools } from './teams'
 import { createWebSearchTools } from './webSearch'
 
 const workingDir = makeTestDir()
@@ -82,6 +83,15 @@ const TOOLS: Readonly<Record<string, readonly [open: Open, tool: string, args: o
     (consent) => createHelperTools({ ...consent, isWorking: () => true, stopTurn: gone } as never),
     'call_tool',
     { name: 'stop_session_turn', args: { session_id: 'other' } },
+  ],
+  'workers on other computers': [
+    (consent) => {
+      const tools = createHelperTools(consent as never)
+      addTeamTools(tools.registry, gone, consent)
+      return tools
+    },
+    'call_tool',
+    { name: 'create_worker', args: { task: 'Read it', computer: 'tower' } },
   ],
   schedules: [
     (consent) =>

@@ -18,11 +18,13 @@ import type { Network } from '../foundation/network'
 import type { SmallSettings } from '../foundation/settings'
 import type { Logger } from '../foundation/types'
 import type { AsrCandidate } from './fallbackProvider'
+import type { FileTranscriber } from './fileTranscription'
 import { CONNECT_TIMEOUT_MS } from './limits'
 import { createServiceKeys, type VoiceSecrets } from './serviceKeys'
 import { findService } from './services'
 import { openLine } from './services/line'
 import { type AccountVoice, speakWithAccount } from './services/marnu'
+import { fileAddressOf, OPENAI_ASR, OPENAI_FILE_MODEL } from './services/openAi'
 import { type AsrFailure, VoiceFailureError } from './services/types'
 
 export interface ChosenServiceOptions {
@@ -124,8 +126,21 @@ export function createChosenService(options: ChosenServiceOptions) {
     else if (!failure.isPassing) refusals.set(service, toldOf(failure))
   }
 
+  /** Who takes whole files: OpenAI, and servers that do all as it does. */
+  function fileTranscriber(): FileTranscriber | undefined {
+    const { servers } = settings.read()
+    for (const service of chain()) {
+      const asr = service === 'openai' ? OPENAI_ASR : isNamedServer(service) ? servers[service] : undefined
+      const baseUrl = asr && asr.protocol !== 'qwen-realtime' && fileAddressOf(asr.websocketUrl)
+      const model = service === 'openai' ? OPENAI_FILE_MODEL : asr?.model
+      if (baseUrl && model) return { baseUrl, model, apiKey: keyOf(service, servers) ?? '' }
+    }
+    return undefined
+  }
+
   return {
     settings: current,
+    fileTranscriber,
     noteOutcome,
     /** Who is asked to listen to a run, one after the other. */
     candidates: (): readonly AsrCandidate[] => chain().map((service) => candidateFor(service)),

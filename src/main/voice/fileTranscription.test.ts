@@ -16,7 +16,7 @@ function open(length: number, answer: Response) {
     },
     transcriber: () => ({ baseUrl: 'https://speech.test/v1', apiKey: 'the-key', model: 'tones' }),
     recordings: {
-      download: async () => ({ bytes: new Uint8Array(length), contentType: 'audio/mp4' }),
+      download: async (_, most) => (length > most ? null : new Uint8Array(length)),
       remove: async (key) => void removed.push(key),
     },
     log: { warn: () => {} },

@@ -9,18 +9,19 @@ import { openAiLanguageCode } from './services/languageCodes'
 export interface FileTranscriber {
   /** Of its API, such as "https://api.openai.com/v1". */
   readonly baseUrl: string
+  /** Empty where it wants none. */
   readonly apiKey: string
   readonly model: string
 }
 
-interface TranscriptionOptions {
+export interface TranscriptionOptions {
   readonly fetch: typeof globalThis.fetch
   /** Undefined where nobody takes files. */
   readonly transcriber: () => FileTranscriber | undefined
   /** Where phones leave their recordings. */
   readonly recordings: {
-    /** Reads no further than this. */
-    download(key: string, maxBytes: number): Promise<{ readonly bytes: Uint8Array; readonly contentType?: string }>
+    /** Null: it is longer than this. The secret belongs to one that is sealed. */
+    download(key: string, maxBytes: number, secret?: string): Promise<Uint8Array | null>
     remove(key: string): Promise<void>
   }
   readonly log: Pick<Logger, 'warn'>
@@ -28,6 +29,7 @@ interface TranscriptionOptions {
 
 interface RemoteRecording {
   readonly ossKey: string
+  readonly secret?: string | undefined
   readonly mimeType?: string | undefined
   readonly fileName?: string | undefined
   readonly sourceLanguage?: string | undefined
@@ -57,7 +59,7 @@ export function createRemoteTranscription({ fetch, transcriber, recordings, log 
     if (language) form.set('language', language)
     const response = await fetch(`${baseUrl}/audio/transcriptions`, {
       ...{ method: 'POST', body: form, redirect: 'error', signal: timeLimit(TIMEOUT_MS) },
-      headers: { authorization: `Bearer ${apiKey}` },
+      headers: apiKey ? { authorization: `Bearer ${apiKey}` } : {},
     })
     const text = parseJsonRecord(await readBoundedText(response, MAX_ANSWER_BYTES))?.text
     // What else the service says could repeat what was said.
@@ -69,12 +71,10 @@ export function createRemoteTranscription({ fetch, transcriber, recordings, log 
   return async function transcribeRemoteVoiceInput(payload: unknown): Promise<FileTranscription> {
     const recording = normalizeVoiceTranscribeRequest(payload)
     // What could not be fetched is left for another try.
-    const { bytes, contentType } = await recordings.download(recording.ossKey, MAX_VOICE_AUDIO_BYTES + 1)
+    const bytes = await recordings.download(recording.ossKey, MAX_VOICE_AUDIO_BYTES, recording.secret)
     try {
-      if (bytes.length > MAX_VOICE_AUDIO_BYTES) {
-        throw new Error(`语音录音超过上限 ${Math.round(MAX_VOICE_AUDIO_BYTES / 1024 / 1024)}MB`)
-      }
-      return await transcribe(bytes, recording, recording.mimeType ?? contentType ?? '')
+      if (!bytes) throw new Error(`语音录音超过上限 ${Math.round(MAX_VOICE_AUDIO_BYTES / 1024 / 1024)}MB`)
+      return await transcribe(bytes, recording, recording.mimeType ?? '')
     } finally {
       await recordings.remove(recording.ossKey).catch((error: unknown) => {
         log.warn('a recording of a phone was not removed', { error: errorText(error) })
@@ -87,6 +87,12 @@ function normalizeVoiceTranscribeRequest(payload: unknown): RemoteRecording {
   if (!isRecord(payload)) throw new Error('voice:transcribe 请求体必须为 object')
   const ossKey = textOf(payload.ossKey)
   if (!ossKey) throw new Error('voice:transcribe 缺少 ossKey')
-  const { mimeType, fileName, sourceLanguage } = payload
-  return { ossKey, mimeType: textOf(mimeType), fileName: textOf(fileName), sourceLanguage: textOf(sourceLanguage) }
+  const { secret, mimeType, fileName, sourceLanguage } = payload
+  return {
+    ossKey,
+    secret: textOf(secret),
+    mimeType: textOf(mimeType),
+    fileName: textOf(fileName),
+    sourceLanguage: textOf(sourceLanguage),
+  }
 }

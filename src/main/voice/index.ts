@@ -25,6 +25,7 @@ import { createVoiceDictionary } from './dictionary'
 import { createDictionaryExchange, type DictionaryTransport } from './dictionary/exchange'
 import { createElsewhere, type ElsewhereOptions } from './elsewhere'
 import { FallbackAsrProvider } from './fallbackProvider'
+import { createRemoteTranscription, type TranscriptionOptions } from './fileTranscription'
 import { createDictionaryLearning } from './learning'
 import { MAX_CHUNK_BYTES } from './limits'
 import { createRefinement } from './refinement'
@@ -37,7 +38,8 @@ export type { ReadDraft } from './types'
 
 export interface VoiceInputOptions extends ChosenServiceOptions {
   readonly router: Pick<Router, 'serve' | 'push' | 'pushTo'>
-  readonly network: Pick<Network, 'connect'>
+  readonly network: Pick<Network, 'connect' | 'fetch'>
+  readonly recordings: TranscriptionOptions['recordings']
   readonly power: Pick<ShellPower, 'on'>
   /** Has the computer wait before it sleeps, until the answer is called. */
   readonly delaySleep: () => () => void
@@ -109,6 +111,10 @@ export function createVoiceInput(options: VoiceInputOptions) {
   const refinement = asking && createRefinement(asking)
   const ended = new AbortController()
   const learning = asking && createDictionaryLearning({ ...asking, signal: ended.signal })
+  const transcribeRecording = createRemoteTranscription({
+    ...{ fetch: network.fetch, recordings: options.recordings, log },
+    transcriber: chosen.fileTranscriber,
+  })
   const runs = new Map<string, Run>()
   const left: LeftWords[] = []
   /** When all is again as it was before the last recording. */
@@ -277,6 +283,10 @@ export function createVoiceInput(options: VoiceInputOptions) {
             if (caller.kind !== 'device') throwIpcError('PERMISSION_DENIED', 'only another computer may tell this')
             await exchange?.handleIncomingDictionaryState(caller.deviceId, frame)
           },
+        },
+        transcribeRecording(caller, recording) {
+          if (caller.kind !== 'device') throwIpcError('PERMISSION_DENIED', 'only another device may ask this')
+          return transcribeRecording(recording)
         },
         start(caller, runId, draftId, place, claimId) {
           assertTrustedAppRendererEvent(caller)

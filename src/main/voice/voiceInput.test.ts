@@ -35,6 +35,7 @@ async function openVoice(more: Partial<VoiceInputOptions> = {}) {
   const network = createNetwork({ userDataDir, env: {}, systemProxy: async () => 'DIRECT' })
   const voice = createVoiceInput({
     ...{ router, network, power: { on: () => () => {} }, onChosen: () => {} },
+    recordings: { download: async () => null, remove: async () => {} },
     dictionaryFile: `${userDataDir}/dictionary.json`,
     settings: createSmallSettings({ userDataDir, ownerDir: () => null }).voiceInput,
     secrets: {

@@ -1,4 +1,14 @@
-import type { OrcaTeamRecord, OrcaWorkerRecord, TeamLimits, WorkerRequest } from '../teams'
+import type {
+  KnownOfWorker,
+  NewsOfWorker,
+  OrcaTeamRecord,
+  OrcaWorkerRecord,
+  TeamLimits,
+  WordElsewhere,
+  WorkerBegun,
+  WorkerElsewhere,
+  WorkerRequest,
+} from '../teams'
 import { forDevices, push, request } from './define'
 
 /** Teams: sessions that give work to others. */
@@ -38,5 +48,21 @@ export const teamChannels = {
     readLimits: request<() => TeamLimits>('maker:collaboration-settings:get', forDevices),
     /** The hard limit is never below the other one. */
     setLimits: request<(limits: TeamLimits) => TeamLimits>('maker:collaboration-settings:set'),
+    /** What the computer of a lead asks of the one where a worker of its team lives. Windows never ask it. */
+    forLeadElsewhere: {
+      open: request<(worker: WorkerElsewhere) => WorkerBegun>('maker:worker:open-for-lead', forDevices),
+      tell: request<(sessionId: string, word: WordElsewhere) => 'steered' | 'queued' | 'started'>(
+        'maker:lead-elsewhere:tell',
+        forDevices,
+      ),
+      /** Answers once there is news, or after a while. */
+      follow: request<(workers: readonly KnownOfWorker[]) => readonly NewsOfWorker[]>(
+        'maker:lead-elsewhere:follow',
+        forDevices,
+      ),
+      sleep: request<(sessionId: string) => void>('maker:lead-elsewhere:sleep', forDevices),
+      /** Its lead has no use for it any more: it is stopped and archived. */
+      release: request<(sessionId: string) => void>('maker:lead-elsewhere:release', forDevices),
+    },
   },
 }

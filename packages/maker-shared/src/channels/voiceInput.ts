@@ -35,6 +35,17 @@ export const voiceInputChannels = {
       /** What another computer of the account knows. Only such a one may tell. */
       receiveState: request<(frame: unknown) => void>('voice-input:dictionary:receive', forDevices),
     },
+    /** What was recorded on a phone of the account, and lies in the cloud's store, as a text. */
+    transcribeRecording: request<
+      (recording: {
+        readonly ossKey: string
+        /** Of a recording that is sealed. */
+        readonly secret?: string
+        readonly mimeType?: string
+        readonly fileName?: string
+        readonly sourceLanguage?: string
+      }) => { readonly text: string; readonly provider: string; readonly model: string; readonly audioBytes: number }
+    >('voice:transcribe', forDevices),
     /**
      * Begins a run, under an id of the page's own, for the draft into which the words go. Sound may follow at once. `claimId`:
      * the shortcut wants it. False where that has begun to listen elsewhere in the meantime.

@@ -11,9 +11,13 @@ export function startTeamTools() {
   const reported: string[] = []
   const report = async (_: string, message: string) => reported.push(message)
   const registry = new ToolRegistry(HELPER_CATEGORIES)
-  addTeamTools(registry, async () => ({ report }) as unknown as Teams)
   const owner = { db: { queryOne: async () => ({ status: 'active' }) }, isCurrent: () => true }
   const captureOwner = () => owner as unknown as OwnerWork
+  const questions = { ask: () => Promise.reject(new Error('nobody is asked')), dismiss: () => {} }
+  addTeamTools(registry, async () => ({ report }) as unknown as Teams, {
+    ...{ captureOwner, questions },
+    rightsOf: () => undefined,
+  })
   const server = createListedServer({
     name: 'marnu_helper',
     about: '',

@@ -44,7 +44,8 @@ export function createObjectStore({ ask, fetch, log }: ObjectStoreOptions) {
     return key
   }
 
-  async function downloadToBuffer(key: string, maxBytes: number, signal?: AbortSignal): Promise<Buffer> {
+  /** Null: there is more of it. */
+  async function readUpTo(key: string, maxBytes: number, signal?: AbortSignal): Promise<Buffer | null> {
     const options = { method: 'POST', body: { key }, ...(signal && { signal }) } as const
     const getUrl = textOf(recordOf(await ask(`${OBJECTS_PATH}/read`, options)).getUrl)
     if (!getUrl || !isSafeUrl(getUrl)) throw new Error('the store has no such object')
@@ -52,6 +53,12 @@ export function createObjectStore({ ask, fetch, log }: ObjectStoreOptions) {
     if (answer.ok) return readBoundedBytes(answer, maxBytes)
     await answer.body?.cancel()
     throw new Error(`the store has answered ${answer.status}`)
+  }
+
+  async function downloadToBuffer(key: string, maxBytes: number, signal?: AbortSignal): Promise<Buffer> {
+    const found = await readUpTo(key, maxBytes, signal)
+    if (!found) throw new Error('the object is larger than it should be')
+    return found
   }
 
   /** Fire and forget. */
@@ -78,10 +85,18 @@ export function createObjectStore({ ask, fetch, log }: ObjectStoreOptions) {
       const whole = size + NONCE_BYTES + TAG_BYTES
       const sealed = await downloadToBuffer(object.key, whole, signal)
       if (sealed.length !== whole) throw new Error('the object is cut off')
-      const secret = Buffer.from(object.secret, 'base64')
-      const decipher = createDecipheriv('aes-256-gcm', secret, sealed.subarray(0, NONCE_BYTES))
-      decipher.setAuthTag(sealed.subarray(-TAG_BYTES))
-      return Buffer.concat([decipher.update(sealed.subarray(NONCE_BYTES, -TAG_BYTES)), decipher.final()])
+      return unseal(sealed, object.secret)
+    },
+    /** What a phone has left there, sealed where it says so. Null: it is longer than this. */
+    async readRecording(key: string, maxBytes: number, secret?: string): Promise<Buffer | null> {
+      const found = await readUpTo(key, maxBytes + (secret ? NONCE_BYTES + TAG_BYTES : 0))
+      return found && secret ? unseal(found, secret) : found
     },
   }
+}
+
+function unseal(sealed: Buffer, secret: string): Buffer {
+  const decipher = createDecipheriv('aes-256-gcm', Buffer.from(secret, 'base64'), sealed.subarray(0, NONCE_BYTES))
+  decipher.setAuthTag(sealed.subarray(-TAG_BYTES))
+  return Buffer.concat([decipher.update(sealed.subarray(NONCE_BYTES, -TAG_BYTES)), decipher.final()])
 }

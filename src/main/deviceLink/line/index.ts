@@ -176,6 +176,10 @@ export function createDeviceLinkClient(options: LineOptions): DeviceLinkClient {
       // Later the greeting says it.
       if (isOnline()) connection.send(JSON.stringify({ v: PROTOCOL_VERSION, kind: 'presence-set', payload: presence }))
     },
+    notify(payload) {
+      if (isOnline()) connection.send(JSON.stringify({ v: PROTOCOL_VERSION, kind: 'notify', payload }))
+      return isOnline()
+    },
     onPresence: (listener) => presenceListeners.add(listener),
     onFrame: (listener) => frameListeners.add(listener),
     onRouteChange: (listener) => routeListeners.add(listener),

@@ -39,6 +39,7 @@ export interface ComputerOptions<Client extends DeviceLinkClient = DeviceLinkCli
   readonly beginningsFile?: string
   readonly askDirectory?: AskDirectory
   readonly ownerDir?: string
+  readonly onShutOut?: (deviceId: string | null) => Promise<unknown>
 }
 
 /** A computer of the account as its own window sees it. */
@@ -65,6 +66,7 @@ export function startLinkedComputer<Client extends DeviceLinkClient>(options: Co
     knownDevicesFile: () => options.knownDevicesFile ?? path.join(os.tmpdir(), 'marnu-no-such-folder', 'known.json'),
     ownerDir: () => options.ownerDir ?? path.join(os.tmpdir(), 'marnu-no-such-folder'),
     beginningsFile: options.beginningsFile ?? path.join(os.tmpdir(), 'marnu-no-such-folder', 'begun.json'),
+    onShutOut: options.onShutOut ?? (async () => {}),
     askDirectory: options.askDirectory ?? (async () => ({ devices: [] })),
     line: {
       open: async () => client,

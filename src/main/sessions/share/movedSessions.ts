@@ -28,12 +28,20 @@ export function createMovedSessions(options: MovedSessionsOptions) {
   return {
     async read(owner: OwnerWork, sessionId: string) {
       const session = (await selectSession(owner.db, sessionId)) ?? throwIpcError('NOT_FOUND', 'no such session')
-      const known = await owner.db.queryOne<{ remoteHostId: string | null; orcaRole: string | null }>(
-        'SELECT remote_host_id AS remoteHostId, orca_role AS orcaRole FROM sessions WHERE id = ?',
+      const known = await owner.db.queryOne<{
+        remoteHostId: string | null
+        orcaRole: string | null
+        isLeadingElsewhere: 0 | 1
+      }>(
+        `SELECT remote_host_id AS remoteHostId, orca_role AS orcaRole, EXISTS (SELECT 1 FROM orca_workers w
+           JOIN orca_teams t ON t.id = team_id JOIN sessions s ON s.id = session_id WHERE execution_device_id IS NOT NULL
+             AND lead_session_id = sessions.id AND t.status = 'active' AND s.status = 'active') AS isLeadingElsewhere
+         FROM sessions WHERE id = ?`,
         [sessionId],
       )
-      const canGo =
-        session.status === 'active' && !session.hiddenAt && !known?.remoteHostId && known?.orcaRole !== 'worker'
+      // Workers on other computers know their lead by where it is.
+      const isBound = known?.remoteHostId || known?.orcaRole === 'worker' || known?.isLeadingElsewhere
+      const canGo = session.status === 'active' && !session.hiddenAt && !isBound
       if (!canGo) throwIpcError('UNSUPPORTED_CAPABILITY', 'this session can not be moved')
       const sessionIds = await membersOf(owner, sessionId)
       const folders = await owner.db.query<{ folder: string | null }>(

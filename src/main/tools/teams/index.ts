@@ -4,7 +4,14 @@ import { MOST_WORKERS, type WorkerRequest } from '@marnu/maker-shared/teams'
 import * as z from 'zod'
 import { errorText } from '../../foundation/errorCode'
 import type { Teams } from '../../teams'
-import { errorPayload, okPayload, type ToolCaller, type ToolResult } from '../framework'
+import {
+  type ConsentDeps,
+  createToolConsent,
+  errorPayload,
+  okPayload,
+  type ToolCaller,
+  type ToolResult,
+} from '../framework'
 import type { HelperRegistry } from '../helper'
 import { createWorkers } from './createWorkers'
 
@@ -25,12 +32,36 @@ const newWorker = {
     .describe(
       'It works in a git worktree of its own, from your last commit on, on a branch that you merge afterwards.',
     ),
+  computer: z
+    .string()
+    .min(1)
+    .optional()
+    .describe(
+      'The computer_id or name of another computer of the user, from list_computers. The worker lives there, with the files and models of that one, and has nothing of your folder. The user is asked first.',
+    ),
+  folder: z
+    .string()
+    .min(1)
+    .optional()
+    .describe('With computer: one of its folders, from list_computers. Without it the worker gets an empty one.'),
 }
 
 type NewWorker = z.infer<z.ZodObject<typeof newWorker>>
 
 /** The tools by which a session leads others, and by which these talk to it. */
-export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Teams>): void {
+export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Teams>, consent: ConsentDeps): void {
+  const askToLend = createToolConsent(consent)
+  /** A worker elsewhere reaches files that its lead does not. */
+  async function refuse(caller: ToolCaller, requests: readonly NewWorker[]): Promise<ToolResult | undefined> {
+    for (const { computer, folder, task } of requests) {
+      if (!computer) continue
+      const input = { computer, ...(folder && { folder }), task }
+      const refusal = await askToLend(caller, { toolName: 'create_worker', input })
+      if (refusal) return errorPayload(refusal.code, refusal.message)
+    }
+    return undefined
+  }
+
   /** Nothing of this is for sessions that the user has not made leads. */
   async function asLead(
     { sessionId }: ToolCaller,
@@ -54,10 +85,12 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
     inputShape: {},
     handler: (_, caller) =>
       asLead(caller, async (all, lead) => {
-        const workers = (await all.list(lead)).map(({ id, session, ...worker }) => {
+        const workers = (await all.list(lead)).map(({ id, session, computer, ...worker }) => {
           const { sessionId, role, label, status, focused, idleSince, worktreeBranch: branch } = worker
           const { agentKind: agent, model, effort } = session
-          return { workerId: id, sessionId, role, agent, model, effort, label, status, focused, idleSince, branch }
+          const about = { role, agent, model, effort, label, status, focused, idleSince, branch }
+          const place = computer && { computer: computer.name, isReachable: computer.isReachable }
+          return { workerId: id, sessionId, ...about, ...place }
         })
         return { workers, count: workers.length }
       }),
@@ -68,7 +101,8 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
     description:
       'Adds a worker to your team: a session of its own, in your folder and with your permissions, that begins with its task at once. When it is done, its answer comes to you as a message: end your turn rather than wait for it. Give workers parts of the work that do not touch the same files.',
     inputShape: newWorker,
-    handler: (args, caller) =>
+    handler: async (args, caller) =>
+      (await refuse(caller, [args])) ??
       asLead(caller, async (all, lead) => {
         const made = await all.createWorker(lead, toRequest(args))
         const isMany = (await all.list(lead)).length > all.limits().workerSoftLimit
@@ -87,7 +121,17 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
     description:
       'Adds several workers at once, as create_worker does. Tells of each how it went, and in user_report what the user should hear.',
     inputShape: { workers: z.array(z.object(newWorker)).min(1).max(MOST_WORKERS) },
-    handler: ({ workers }, caller) => asLead(caller, (all, lead) => createWorkers(all, lead, workers.map(toRequest))),
+    handler: async ({ workers }, caller) =>
+      (await refuse(caller, workers)) ??
+      asLead(caller, (all, lead) => createWorkers(all, lead, workers.map(toRequest))),
+  })
+  registry.register({
+    name: 'list_computers',
+    category: 'team',
+    description:
+      'Lists the other computers of the user on which workers of your team can live now, with the folders in which he works there.',
+    inputShape: {},
+    handler: (_, caller) => asLead(caller, async (all) => ({ computers: await all.listComputers() })),
   })
   registry.register({
     name: 'switch_focus',
@@ -121,11 +165,11 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
     inputShape: { worker_id: worker },
     handler: ({ worker_id }, caller) =>
       asLead(caller, async (all, lead) => {
-        const { worker: target, pendingQueue, queuePaused } = await all.queueOf(lead, worker_id)
-        const messages = pendingQueue.map(({ clientId, text, origin }, position) => ({
+        const { worker: target, waiting, queuePaused } = await all.queueOf(lead, worker_id)
+        const messages = waiting.map(({ clientId, text, isOfLead }, position) => ({
           queued_message_id: clientId,
           position,
-          source: origin?.senderSessionId === lead ? 'lead' : 'user',
+          source: isOfLead ? 'lead' : 'user',
           content: text,
         }))
         return { worker_id: target.id, status: target.status, queue_paused: queuePaused, messages }
@@ -204,9 +248,10 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
   })
 }
 
-const toRequest = ({ agent, own_worktree: ownWorktree = false, ...args }: NewWorker): WorkerRequest => ({
+const toRequest = ({ agent, own_worktree: ownWorktree = false, computer, ...args }: NewWorker): WorkerRequest => ({
   ...args,
   ownWorktree,
+  ...(computer && { deviceId: computer }),
   ...(agent && { agentKind: agent }),
 })
 

@@ -9,6 +9,15 @@ export const OPENAI_ASR: CustomAsr = {
   websocketUrl: 'wss://api.openai.com/v1/realtime?intent=transcription',
   model: 'gpt-live-transcribe',
 }
+/** The other one takes no files. */
+export const OPENAI_FILE_MODEL = 'gpt-4o-transcribe'
+
+/** Where files go beside a realtime line. Undefined where the address doesn't tell. */
+export function fileAddressOf(websocketUrl: string): string | undefined {
+  const { protocol, host, pathname } = new URL(websocketUrl)
+  const isKnown = pathname.endsWith('/realtime')
+  return isKnown ? `${protocol.replace('ws', 'http')}//${host}${pathname.slice(0, -'/realtime'.length)}` : undefined
+}
 
 const REASONS: Readonly<Record<string, AsrFailure['reason']>> = {
   invalid_api_key: 'key',

@@ -54,6 +54,8 @@ interface Tongue {
   read(data: Buffer): { readonly sound?: Uint8Array | undefined; readonly isEnd?: boolean }
 }
 
+const WAV_HEAD_BYTES = 44
+
 /** Stands for the services that turn speech into text. They understand tones, each of which is a word. */
 export async function speechServer(): Promise<SpeechServer> {
   const runs: SpeechRun[] = []
@@ -62,7 +64,15 @@ export async function speechServer(): Promise<SpeechServer> {
   let refusal: number | undefined
   let misheard: Readonly<Record<string, string>> = {}
   const sockets = new WebSocketServer({ noServer: true })
-  const server = http.createServer((_request, response) => response.writeHead(404).end())
+  const server = http.createServer(async (request, response) => {
+    const { url = '', headers } = request
+    if (!url.endsWith('/audio/transcriptions')) return response.writeHead(404).end()
+    const body = Buffer.concat(await request.toArray())
+    const form = await new Response(body, { headers: { 'content-type': headers['content-type'] ?? '' } }).formData()
+    const sound = Buffer.from(await (form.get('file') as File).arrayBuffer())
+    const words = createToneEar(sound.readUInt32LE(24))(sound.subarray(WAV_HEAD_BYTES))
+    response.end(JSON.stringify({ text: words.join(' ') }))
+  })
   server.on('upgrade', (request, socket, head) => {
     if (refusal) socket.end(`HTTP/1.1 ${refusal} No\r\ncontent-length: 0\r\nconnection: close\r\n\r\n`)
     else sockets.handleUpgrade(request, socket, head, (opened) => listen(opened, request))

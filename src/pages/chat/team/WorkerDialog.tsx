@@ -14,13 +14,18 @@ import { useNewSessionSettings } from '../newSession/newSessionSettings'
 import { composeWorkerTask, type FirstTask } from './firstTasks'
 import styles from './team.module.css'
 import { firstTasks, keepFirstTask } from './unsentTasks'
+import { type Place, WorkerPlace } from './WorkerPlace'
 
 interface WorkerDialogProps {
   readonly leadSessionId: string
+  /** Where it is to live, if not beside its lead. The view has the models of that computer. */
+  readonly place: Place | undefined
+  /** Left out where the lead itself is on another computer. */
+  readonly onPlace: ((place: Place | undefined) => void) | undefined
   readonly onClosed: () => void
 }
 
-export function WorkerDialog({ leadSessionId, onClosed }: WorkerDialogProps) {
+export function WorkerDialog({ leadSessionId, place, onPlace, onClosed }: WorkerDialogProps) {
   const t = useText()
   const { available } = useAgents()
   const { settings: usual } = useNewSessionSettings()
@@ -34,6 +39,7 @@ export function WorkerDialog({ leadSessionId, onClosed }: WorkerDialogProps) {
   const [ownWorktree, setOwnWorktree] = useState(false)
   const [errors, setErrors] = useState<FormProblems<'label' | 'task'>>({})
   const settings = usual && { ...usual, ...chosen }
+  const mayFork = place?.folder !== ''
 
   const keep = (text: string, state: FirstTask['state'], id = workerSessionId) =>
     keepFirstTask(
@@ -56,7 +62,8 @@ export function WorkerDialog({ leadSessionId, onClosed }: WorkerDialogProps) {
         sessionId: workerSessionId,
         ...(name && { label: name }),
         task: composeWorkerTask(task, isPendingTold ? pendingInput : ''),
-        ownWorktree,
+        ownWorktree: ownWorktree && mayFork,
+        ...(place && { deviceId: place.deviceId, ...(place.folder && { folder: place.folder }) }),
         ...(settings && {
           agentKind: settings.agent,
           model: settings.model,
@@ -111,6 +118,16 @@ export function WorkerDialog({ leadSessionId, onClosed }: WorkerDialogProps) {
         onValueChange={setLabel}
         spellCheck={false}
       />
+      {onPlace && (
+        <WorkerPlace
+          place={place}
+          onChange={(next) => {
+            // Another computer has other models.
+            if (next?.deviceId !== place?.deviceId) setChosen({})
+            onPlace(next)
+          }}
+        />
+      )}
       <div className={styles.models}>
         <ModelControls
           settings={settings}
@@ -118,7 +135,9 @@ export function WorkerDialog({ leadSessionId, onClosed }: WorkerDialogProps) {
           onChange={(patch) => setChosen((before) => ({ ...before, ...patch }))}
           onClosed={() => undefined}
         />
-        <Checkbox label={t('newSession.worktree.toggle')} checked={ownWorktree} onCheckedChange={setOwnWorktree} />
+        {mayFork && (
+          <Checkbox label={t('newSession.worktree.toggle')} checked={ownWorktree} onCheckedChange={setOwnWorktree} />
+        )}
       </div>
     </FormDialog>
   )

@@ -5,7 +5,7 @@ import { AGENT_NAMES } from '../../common/agentNames'
 import { formatCost } from '../../common/money'
 import { sessionPath } from '../../common/places'
 import { tellFailure } from '../../common/tellFailure'
-import { bridgeOf } from '../../host'
+import { bridgeOf, sessionPlaces } from '../../host'
 import { useSessionSpending } from '../../stores/sessionSpending'
 import { sessionActivity } from '../../stores/sessions/sessionActivity'
 import { useText } from '../../texts'
@@ -20,9 +20,13 @@ export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
   const t = useText()
   const navigate = useNavigate()
   const { id, leadSessionId, sessionId, label, role, status, focused, idleSince, worktreeBranch, session } = worker
+  const { computer } = worker
   const phase = useStore(sessionActivity, (phases) => phases[sessionId])
   const { charged, covered } = useSessionSpending(sessionId)
-  const open = () => void navigate(sessionPath(sessionId))
+  const open = () => {
+    if (computer) sessionPlaces.begin(computer.deviceId, sessionId)
+    void navigate(sessionPath(sessionId))
+  }
   const archive = async () => {
     const isConfirmed = await confirm({
       title: t('teams.archiveQuestion', { name: label }),
@@ -34,11 +38,17 @@ export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
   const isWaiting = phase === 'needs-interaction'
   // The app ended in the middle of its work: it is idle, and not done.
   const isCutOff = phase === 'error' && status === 'idle'
-  const state =
-    isWaiting || isCutOff ? t(`sessionList.phases.${phase}`) : t(`teams.status.${idleSince ? 'asleep' : status}`)
+  const isAway = computer?.isReachable === false
+  const state = isAway
+    ? t('teams.status.away')
+    : isWaiting || isCutOff
+      ? t(`sessionList.phases.${phase}`)
+      : t(`teams.status.${idleSince ? 'asleep' : status}`)
   const isUnseen = phase === 'completed' || phase === 'error'
   const cost = formatCost({ charged, covered })
-  const about = [role, worktreeBranch, AGENT_NAMES[session.agentKind], session.model, cost].filter(Boolean).join(' · ')
+  const about = [computer?.name, role, worktreeBranch, AGENT_NAMES[session.agentKind], session.model, cost]
+    .filter(Boolean)
+    .join(' · ')
   return (
     <li className={styles.worker} aria-current={focused || undefined}>
       <button type="button" className={styles.open} title={t(focused ? 'teams.inFocus' : 'teams.open')} onClick={open}>
@@ -46,7 +56,7 @@ export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
         <span className={styles.about}>{about}</span>
       </button>
       <span role="status" className={styles.state} data-status={isWaiting ? 'waiting' : isCutOff ? 'error' : status}>
-        {status === 'running' && !isWaiting && <Spinner size={12} />}
+        {status === 'running' && !isWaiting && !isAway && <Spinner size={12} />}
         {isUnseen && <span className={styles.unseen} />}
         {state}
       </span>

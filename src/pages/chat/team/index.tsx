@@ -17,6 +17,7 @@ import styles from './team.module.css'
 import { firstTasks, keepFirstTask } from './unsentTasks'
 import { useTeam } from './useTeam'
 import { WorkerDialog } from './WorkerDialog'
+import type { Place } from './WorkerPlace'
 import { WorkerRow } from './WorkerRow'
 
 /** The sessions that work for this one. */
@@ -26,6 +27,7 @@ export default function TeamPanel({ sessionId }: { readonly sessionId: string })
   const { team, failure, read } = useTeam(sessionId)
   const addButton = useRef<HTMLButtonElement>(null)
   const [isAdding, setAdding] = useState(false)
+  const [place, setPlace] = useState<Place>()
   const [isStarting, setStarting] = useState(false)
   const unsent = useStore(firstTasks(), (tasks) => tasks[sessionId])
   // It arrived, but the window went before it heard so.
@@ -50,6 +52,7 @@ export default function TeamPanel({ sessionId }: { readonly sessionId: string })
     )
   }
   const { led, joined, workers } = team
+  const computer = sessionPlaces.deviceOf(sessionId)
   if (joined) {
     const open = (
       <Button size="small" onClick={() => void navigate(sessionPath(joined.leadSessionId))}>
@@ -117,8 +120,16 @@ export default function TeamPanel({ sessionId }: { readonly sessionId: string })
         <EmptyState compact title={t('teams.empty')} text={t('teams.emptyText')} />
       )}
       {isAdding && (
-        <ComputerInView value={sessionPlaces.deviceOf(sessionId)}>
-          <WorkerDialog leadSessionId={sessionId} onClosed={() => setAdding(false)} />
+        <ComputerInView value={place?.deviceId ?? computer}>
+          <WorkerDialog
+            leadSessionId={sessionId}
+            place={place}
+            onPlace={computer ? undefined : setPlace}
+            onClosed={() => {
+              setAdding(false)
+              setPlace(undefined)
+            }}
+          />
         </ComputerInView>
       )}
     </div>

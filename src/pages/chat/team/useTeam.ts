@@ -1,7 +1,7 @@
 import { useCallback } from 'react'
 import { onReturnOf } from '../../common/computers'
 import { useHostAnswer } from '../../common/useHostAnswer'
-import { bridgeOf } from '../../host'
+import { bridgeOf, sessionPlaces } from '../../host'
 
 /** The team of a session, also as agents and other windows change it. */
 export function useTeam(sessionId: string) {
@@ -14,6 +14,8 @@ export function useTeam(sessionId: string) {
       orcaWorkflows.getByWorkerSession(sessionId),
       orcaWorkflows.listWorkersByLead(sessionId),
     ])
+    // The rows ask there for what the workers do and cost.
+    for (const { computer, sessionId: id } of workers) if (computer) sessionPlaces.claim(computer.deviceId, id)
     return { led, joined, workers }
   }, [orcaWorkflows, sessionId])
   const onChanged = useCallback(

@@ -36,6 +36,8 @@ interface Known<Run> {
   readonly device: PeerKey
   readonly run: Run
   readAt: number
+  /** So far its words were given to a read. */
+  given: number
   endedAt?: number
 }
 
@@ -69,27 +71,40 @@ export function createRunHost<Run extends HostedTalk>({ begin, maxRuns, timing, 
     if (known.has(key)) return {}
     const working = [...known.values()].filter(({ endedAt }) => endedAt === undefined)
     if (working.length >= maxRuns) throw new RunRefusal('REMOTE_AGENT_UNAVAILABLE', 'too much works here for others')
-    known.set(key, { device, run: begin(device), readAt: steadyNow() })
+    known.set(key, { device, run: begin(device), readAt: steadyNow(), given: 0 })
     return {}
   }
 
-  async function read({ run }: Known<Run>, from: unknown): Promise<JsonRecord> {
-    const { outgoing } = run.talk
+  async function read(one: Known<Run>, from: unknown, isAhead: boolean): Promise<JsonRecord> {
+    const { talk } = one.run
+    const { outgoing } = talk
     if (typeof from !== 'number') throw new Error('a read needs its place')
     let late: NodeJS.Timeout | undefined
     const isLate = new Promise<void>((resolve) => {
       late = setTimeout(resolve, timing.readWaitMs)
     })
-    const text = outgoing.read(from)
-    if (!text && !run.talk.ended) await Promise.race([outgoing.whenMore(from), isLate])
+    let hasWaited = false
+    isLate.then(() => {
+      hasWaited = true
+    })
+    outgoing.read(from)
+    const place = () => (isAhead ? Math.max(from, one.given) : from)
+    // Another read may have been given what woke this one.
+    while (outgoing.end <= place() && !talk.ended && !hasWaited) {
+      await Promise.race([outgoing.whenMore(place()), isLate])
+    }
     clearTimeout(late)
-    return { text: text || outgoing.read(from), ...(run.talk.ended && { isOver: true }) }
+    // A later read may have confirmed more meanwhile.
+    const at = Math.max(place(), outgoing.start)
+    const text = outgoing.read(outgoing.start, at)
+    one.given = at + text.length
+    return { text, at, ...(talk.ended && { isOver: true }) }
   }
 
   return {
     /** A request of a device. Whether it may ask for this at all is settled before. */
     async answer(device: PeerKey, method: RunMethod, request: unknown): Promise<unknown> {
-      const { run: id, from, at, text } = isRecord(request) ? request : {}
+      const { run: id, from, isAhead, at, text } = isRecord(request) ? request : {}
       if (typeof id !== 'string' || !/^[\w-]{1,64}$/.test(id)) {
         throw new RunRefusal('REMOTE_AGENT_INVALID', 'a run needs its id')
       }
@@ -99,7 +114,7 @@ export function createRunHost<Run extends HostedTalk>({ begin, maxRuns, timing, 
       if (!one) throw new RunRefusal('REMOTE_AGENT_NOT_FOUND', 'the run has ended')
       one.readAt = steadyNow()
       try {
-        if (method === 'read') return await read(one, from)
+        if (method === 'read') return await read(one, from, isAhead === true)
         if (method === 'write') {
           if (typeof at !== 'number' || !(at >= 0) || typeof text !== 'string') throw new Error('a write says nothing')
           one.run.talk.receive(at, text)

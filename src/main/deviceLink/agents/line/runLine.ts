@@ -29,6 +29,8 @@ export class RunLine {
   #heardAt = steadyNow()
   /** So far the other computer has what this one says. */
   #sent = 0
+  /** Something is missing: the next read begins there. */
+  #isBehind = false
 
   constructor(options: RunLineOptions) {
     this.#options = options
@@ -41,6 +43,8 @@ export class RunLine {
 
   /** For whoever has opened the run. */
   begin(): void {
+    // While the answer to one is on its way, the next word finds the other.
+    void this.#keepGoing(() => this.#read())
     void this.#keepGoing(() => this.#read())
     void this.#keepGoing(() => this.#write())
   }
@@ -72,10 +76,19 @@ export class RunLine {
   async #read(): Promise<void> {
     const { talk, timing } = this.#options
     const from = talk.heard
-    const { text, isOver } = await this.#ask('read', { from }, false, timing.readWaitMs)
+    const isAhead = !this.#isBehind
+    this.#isBehind = false
+    const { text, at = from, isOver } = await this.#ask('read', { from, isAhead }, false, timing.readWaitMs)
     if (this.#end.signal.aborted) return
-    if (typeof text !== 'string') throw new Error('the other computer has answered something else')
-    talk.receive(from, text)
+    if (typeof text !== 'string' || typeof at !== 'number') {
+      throw new Error('the other computer has answered something else')
+    }
+    if (at > talk.heard) {
+      // The answer before this one was lost.
+      this.#isBehind = true
+      return
+    }
+    talk.receive(at, text)
     if (isOver === true && !text) throw new Error('the agent on the other computer has ended')
   }
 

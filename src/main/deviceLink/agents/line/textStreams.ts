@@ -19,9 +19,18 @@ export class OutgoingText {
     for (const wake of this.#wake.splice(0)) wake()
   }
 
-  /** What follows a place. The other side has all that lies before. */
-  read(from: number): string {
-    if (!(from >= this.#start && from <= this.#end)) throw new Error('there is no such place in the stream')
+  /** What lies before is forgotten. */
+  get start(): number {
+    return this.#start
+  }
+
+  get end(): number {
+    return this.#end
+  }
+
+  /** What follows `at`. The other side has all that lies before `from`. */
+  read(from: number, at = from): string {
+    if (!(from >= this.#start && from <= at && at <= this.#end)) throw new Error('there is no such place in the stream')
     let passed = 0
     for (const piece of this.#pieces) {
       if (this.#start + piece.length > from) break
@@ -29,11 +38,11 @@ export class OutgoingText {
       passed += 1
     }
     this.#pieces.splice(0, passed)
-    let skipped = from - this.#start
+    let skipped = at - this.#start
     let text = ''
     for (const piece of this.#pieces) {
       text += piece.slice(skipped, skipped + MAX_PIECE_CHARS - text.length)
-      skipped = 0
+      skipped = Math.max(0, skipped - piece.length)
       if (text.length >= MAX_PIECE_CHARS) break
     }
     return text

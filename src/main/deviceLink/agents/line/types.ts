@@ -3,7 +3,8 @@ import type { JsonRecord } from '@marnu/maker-shared/records'
 
 /**
  * All that travels for agents that work on another computer. Each request may be sent again: it counts once.
- * "open" { run }; "read" { run, from } answers { text, isOver? } as soon as there is something; "write" { run, at, text };
+ * "open" { run }; "read" { run, from, isAhead? } answers { text, at, isOver? } as soon as there is something, "ahead" only
+ * what no earlier read has been given; "write" { run, at, text };
  * "stop" { run } ends the agent's turn; "close" { run }.
  */
 export type RunMethod = keyof typeof deviceAgentChannels.deviceAgents
