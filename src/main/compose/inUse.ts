@@ -2,6 +2,7 @@ import { inUseChannels } from '@marnu/maker-shared/channels'
 import { AUTH_ACCOUNT_VAULT_KEY, type SecretFiles } from '../accounts'
 import { hasCloud } from '../cloud/addresses'
 import { hasOwnGhosts } from '../ghosts/inUse'
+import { hasReachedHosts } from '../remoteHosts/inUse'
 import { isPhoneSetUp } from './android'
 import { letsAgentsBrowseAsUser } from './browser'
 import { isDriverThere } from './computer'
@@ -28,6 +29,7 @@ export function serveInUse(core: Core, { captureOwner }: Data): () => Promise<vo
           (await hasOwnGhosts(accounts.ownerScopedUserDataPath())),
         chats: async () => hasChatBots(accounts.secrets) || (await hasRelay(core)),
         sharing: (owner) => sharesSessions(core, owner),
+        hosts: () => hasReachedHosts(core.userDataDir),
         voice: async () => core.settings.voiceInput.read().service !== null,
         async computer() {
           const looks = [letsAgentsBrowseAsUser(core), isPhoneSetUp(core), isDriverThere()]

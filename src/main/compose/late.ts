@@ -33,6 +33,7 @@ import { connectGhosts } from './ghosts'
 import { ghostWorkHost } from './ghostWork'
 import { connectGithub } from './github'
 import { connectHelp } from './help'
+import { connectHosts } from './hostSettings'
 import { connectIm } from './im'
 import { serveInUse } from './inUse'
 import { serveLocalModels } from './localModels'
@@ -137,6 +138,7 @@ export function serveOnDemand(
   connectGhosts(core, data, sessions, github, ghostWork, cloud, lookWhatIsInUse)
   serveLocalModels(core, sessions, models)
   const showInWindow = connectSystemIntegration(core)
+  connectHosts(core, data, lookWhatIsInUse)
   const devices = connectDeviceLink(core, data, cloud)
   connectDeviceFiles(core, data, devices, remoteMedia)
   connectDeviceAgents(core, sessions, devices)

@@ -1,5 +1,6 @@
 import type { Duplex } from 'node:stream'
 import type { HostKeyMismatch, RemoteHostStatus } from '@marnu/maker-shared/remoteHosts/hosts'
+import type { SFTPWrapper } from 'ssh2'
 import type { Unsubscribe } from '../../shell/types'
 
 /** A host as the user's SSH configuration has it. */
@@ -35,6 +36,9 @@ export interface SshAuthenticationSettings {
 
 /** Where hosts come from. Read anew before each connection. */
 export type ReadHostConfigs = () => Promise<readonly SshHostConfig[]>
+
+/** What SSH itself makes of the configuration: asked for each login. */
+export type ResolveHostConfig = (config: SshHostConfig) => Promise<SshHostConfig>
 
 export interface HostSnapshot {
   readonly config: SshHostConfig
@@ -78,8 +82,12 @@ export interface RemoteHost {
     command: string,
     options?: { readonly pty?: boolean; readonly env?: Readonly<Record<string, string>>; readonly timeoutMs?: number },
   ): Promise<RemoteChannel>
+  /** A command's input and output as one stream, which waits for whoever is slower. */
+  openCommand(command: string): Promise<Duplex>
   /** A Unix socket on the host, as a stream. */
   openSocket(path: string): Promise<Duplex>
+  /** The host's files. Whoever asks ends it. */
+  openSftp(): Promise<SFTPWrapper>
   /** A port on the host's loopback that leads to one reachable from here. */
   ensureRemoteForward(target: {
     readonly localHost: string
@@ -91,8 +99,8 @@ export interface RemoteHost {
 
 export interface SshPool {
   get(id: string): RemoteHost | undefined
-  /** Connects where needed. Fails with an `IpcError` that says why. */
-  connect(id: string): Promise<RemoteHost>
+  /** Connects where needed. Fails with an `IpcError` that says why. Unattended: nobody is asked about a new key. */
+  connect(id: string, options?: { readonly isUnattended?: boolean }): Promise<RemoteHost>
   list(): readonly HostSnapshot[]
   /** Takes over what the configuration says now. */
   refresh(): Promise<void>

@@ -23,6 +23,7 @@ import { useAdoptedChoices } from './useAdoptedChoices'
 import { useDeepLinks } from './useDeepLinks'
 import { useGhostNews } from './useGhostNews'
 import { useHiddenWindowMarker } from './useHiddenWindowMarker'
+import { useHostInstalls } from './useHostInstalls'
 import { useHostNotices } from './useHostNotices'
 import { useScheduleProposals } from './useScheduleProposals'
 import { useSelectAll } from './useSelectAll'
@@ -71,6 +72,7 @@ export function AppRoot() {
   useHostNotices(openAbout, openSchedules)
   useShareNotices()
   useGhostNews()
+  useHostInstalls()
   useScheduleProposals(openSchedules)
   useDeepLinks()
   useUsageReporting()

@@ -35,7 +35,8 @@ export function SettingsScreen() {
   // The frame, which follows it elsewhere, isn't there beside the settings.
   useEffect(followInUse, [])
   const hasDevices = useStore(linkedDevices, ({ link, devices }) => link?.remoteControlEnabled || devices.length > 1)
-  const areas = { ...useStore(inUse()), devices: hasDevices }
+  const known = useStore(inUse())
+  const areas = { ...known, devices: hasDevices || known.hosts }
   const [isAllShown, setAllShown] = useState(false)
   const listed = pages.filter((one) => isAllShown || one === page || !one.area || areas[one.area])
   const go = (tab: string) => setQuery({ tab }, { replace: true })

@@ -45,7 +45,7 @@ const ComputerUseSettings = lazy(async () => ({ default: (await import('./comput
 
 const VoiceSettings = lazy(async () => ({ default: (await import('./voice')).VoiceSettings }))
 
-const DeviceSettings = lazy(async () => ({ default: (await import('./devices')).DeviceSettings }))
+const DevicesAndHosts = lazy(async () => ({ default: (await import('./devices')).DevicesAndHosts }))
 
 const ChatAppSettings = lazy(async () => ({ default: (await import('./chatApps')).ChatAppSettings }))
 
@@ -75,7 +75,7 @@ export const SETTINGS_SECTIONS = [
   { id: 'skills', titleKey: 'skills.title', Panel: SkillSettings },
   { id: 'tools', titleKey: 'toolServers.title', Panel: ToolServerSettings },
   { id: 'computer-use', titleKey: 'settings.computerUse.title', Panel: ComputerUseSettings },
-  { id: 'remote-control', titleKey: 'devices.title', Panel: DeviceSettings },
+  { id: 'remote-control', titleKey: 'devices.title', Panel: DevicesAndHosts },
   { id: 'im-bot', titleKey: 'im.title', Panel: ChatAppSettings },
   { id: 'about', titleKey: 'settings.about.title', Panel: AboutSettings },
 ] as const satisfies readonly { readonly id: string; readonly titleKey: TextKey; readonly Panel: ComponentType }[]
@@ -124,7 +124,6 @@ export const SETTINGS_PAGES: readonly SettingsPage[] = [
     icon: MonitorSmartphone,
     sections: ['remote-control'],
     area: 'devices',
-    needsCloud: true,
   },
   {
     groupKey: 'settings.groups.elsewhere',

@@ -46,6 +46,7 @@ import { providerKeyChannels } from './providerKeys'
 import { providerShareChannels } from './providerShares'
 import { providerChannels } from './providers'
 import { referenceChannels } from './references'
+import { remoteSshChannels, remoteSshFileChannels } from './remoteSsh'
 import { resourceUsageChannels } from './resourceUsage'
 import { reviewChannels } from './review'
 import { reviewRunChannels } from './reviewRuns'
@@ -121,6 +122,7 @@ export * from './providerKeys'
 export * from './providerShares'
 export * from './providers'
 export * from './references'
+export * from './remoteSsh'
 export * from './resourceUsage'
 export * from './review'
 export * from './reviewRuns'
@@ -189,6 +191,8 @@ const families = [
   deviceFileChannels,
   deviceLinkChannels,
   deviceModelChannels,
+  remoteSshChannels,
+  remoteSshFileChannels,
   permissionReviewChannels,
   utilityModelChannels,
   spendingChannels,

@@ -27,6 +27,7 @@ import pluginViews from '../../../../resources/texts/en/pluginViews.json'
 import privacy from '../../../../resources/texts/en/privacy.json'
 import providerShares from '../../../../resources/texts/en/providerShares.json'
 import providers from '../../../../resources/texts/en/providers.json'
+import remoteHosts from '../../../../resources/texts/en/remoteHosts.json'
 import schedules from '../../../../resources/texts/en/schedules.json'
 import search from '../../../../resources/texts/en/search.json'
 import sessions from '../../../../resources/texts/en/sessions.json'
@@ -45,6 +46,7 @@ import { mergeTexts } from './merge'
 
 export default mergeTexts(
   devices,
+  remoteHosts,
   errors,
   frame,
   ghosts,

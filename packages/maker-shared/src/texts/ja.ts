@@ -27,6 +27,7 @@ import pluginViews from '../../../../resources/texts/ja/pluginViews.json'
 import privacy from '../../../../resources/texts/ja/privacy.json'
 import providerShares from '../../../../resources/texts/ja/providerShares.json'
 import providers from '../../../../resources/texts/ja/providers.json'
+import remoteHosts from '../../../../resources/texts/ja/remoteHosts.json'
 import schedules from '../../../../resources/texts/ja/schedules.json'
 import search from '../../../../resources/texts/ja/search.json'
 import sessions from '../../../../resources/texts/ja/sessions.json'
@@ -45,6 +46,7 @@ import window from '../../../../resources/texts/ja/window.json'
 /** Not merged yet: a page that loads them has what merges them. */
 export default [
   devices,
+  remoteHosts,
   errors,
   frame,
   ghosts,

@@ -27,6 +27,7 @@ import pluginViews from '../../../../resources/texts/ko/pluginViews.json'
 import privacy from '../../../../resources/texts/ko/privacy.json'
 import providerShares from '../../../../resources/texts/ko/providerShares.json'
 import providers from '../../../../resources/texts/ko/providers.json'
+import remoteHosts from '../../../../resources/texts/ko/remoteHosts.json'
 import schedules from '../../../../resources/texts/ko/schedules.json'
 import search from '../../../../resources/texts/ko/search.json'
 import sessions from '../../../../resources/texts/ko/sessions.json'
@@ -45,6 +46,7 @@ import window from '../../../../resources/texts/ko/window.json'
 /** Not merged yet: a page that loads them has what merges them. */
 export default [
   devices,
+  remoteHosts,
   errors,
   frame,
   ghosts,

@@ -27,6 +27,7 @@ import pluginViews from '../../../../resources/texts/zh-CN/pluginViews.json'
 import privacy from '../../../../resources/texts/zh-CN/privacy.json'
 import providerShares from '../../../../resources/texts/zh-CN/providerShares.json'
 import providers from '../../../../resources/texts/zh-CN/providers.json'
+import remoteHosts from '../../../../resources/texts/zh-CN/remoteHosts.json'
 import schedules from '../../../../resources/texts/zh-CN/schedules.json'
 import search from '../../../../resources/texts/zh-CN/search.json'
 import sessions from '../../../../resources/texts/zh-CN/sessions.json'
@@ -45,6 +46,7 @@ import window from '../../../../resources/texts/zh-CN/window.json'
 /** Not merged yet: a page that loads them has what merges them. */
 export default [
   devices,
+  remoteHosts,
   errors,
   frame,
   ghosts,

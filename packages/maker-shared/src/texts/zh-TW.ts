@@ -27,6 +27,7 @@ import pluginViews from '../../../../resources/texts/zh-TW/pluginViews.json'
 import privacy from '../../../../resources/texts/zh-TW/privacy.json'
 import providerShares from '../../../../resources/texts/zh-TW/providerShares.json'
 import providers from '../../../../resources/texts/zh-TW/providers.json'
+import remoteHosts from '../../../../resources/texts/zh-TW/remoteHosts.json'
 import schedules from '../../../../resources/texts/zh-TW/schedules.json'
 import search from '../../../../resources/texts/zh-TW/search.json'
 import sessions from '../../../../resources/texts/zh-TW/sessions.json'
@@ -45,6 +46,7 @@ import window from '../../../../resources/texts/zh-TW/window.json'
 /** Not merged yet: a page that loads them has what merges them. */
 export default [
   devices,
+  remoteHosts,
   errors,
   frame,
   ghosts,

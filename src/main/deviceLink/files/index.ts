@@ -2,24 +2,24 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { deviceFileChannels } from '@marnu/maker-shared/channels'
-import type { OutgoingAttachment, RemoteFile, TransferProgress } from '@marnu/maker-shared/deviceLink/transfers'
+import type { OutgoingAttachment, RemoteFile } from '@marnu/maker-shared/deviceLink/transfers'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { textOf } from '@marnu/maker-shared/records'
-import type { AppWindow, Shell } from '../../../shell/types'
+import type { Shell } from '../../../shell/types'
 import { requireObject, requireString } from '../../foundation/arguments'
-import { steadyNow } from '../../foundation/clock'
 import { createLogger } from '../../foundation/logger'
 import type { OwnerWork } from '../../foundation/ownerWork'
-import { assertTrustedAppRendererEvent, type Caller, type Router } from '../../foundation/router'
+import { createPageTransfers } from '../../foundation/pageTransfers'
+import type { Caller, Router } from '../../foundation/router'
 import { safeFileName } from '../../foundation/safeFileName'
 import { createDirectLines, type DirectLinesOptions } from './directLines'
 import { createGivenFiles, type GivenFilesOptions } from './givenFiles'
 import { createInbox, type InboxOptions } from './inbox'
-import { COPY_AGE_MS, LINE_WAIT_MS, PROGRESS_SAMPLE_MS } from './limits'
+import { COPY_AGE_MS, LINE_WAIT_MS } from './limits'
 import { createObjectStore, type ObjectStoreOptions } from './objectStore'
 import { createRemoteMediaAccess } from './remoteMedia'
 import { createRoads } from './roads'
-import { createTransfers, type TransferWatch } from './transfers'
+import { createTransfers } from './transfers'
 import type { PartCaller } from './types'
 
 const MAX_ATTACHMENTS = 200
@@ -61,39 +61,8 @@ export async function createDeviceFiles(options: DeviceFilesOptions) {
   const given = createGivenFiles({ ...options, lines, store })
   const inbox = createInbox({ ...options, lines, store, folder: path.join(folder, 'inbox') })
   const copies = path.join(folder, 'copies')
-  const running = new Map<string, AbortController>()
+  const ordered = createPageTransfers((progress) => owner.push(deviceFileChannels.deviceFiles.onProgress, progress))
   await removeOldCopies(copies)
-
-  /** It ends when its page says so, and with its window. */
-  async function run<T>(
-    caller: Caller,
-    id: unknown,
-    phase: TransferProgress['phase'],
-    work: (watch: TransferWatch, window: AppWindow) => Promise<T>,
-  ): Promise<T> {
-    assertTrustedAppRendererEvent(caller)
-    const transferId = requireString(id, 'transferId', { maxLength: 100 })
-    if (running.has(transferId)) throwIpcError('ALREADY_EXISTS', 'there is such a transfer')
-    const own = new AbortController()
-    const end = () => own.abort(new Error('FILE_PEER_CANCELLED'))
-    running.set(transferId, own)
-    const stops = [caller.window.on('closed', end), caller.window.on('crashed', end)]
-    let toldAt = Number.NEGATIVE_INFINITY
-    const onProgress = (received: number, total: number) => {
-      if (received < total && steadyNow() - toldAt < PROGRESS_SAMPLE_MS) return
-      toldAt = steadyNow()
-      owner.push(deviceFileChannels.deviceFiles.onProgress, { transferId, phase, received, total })
-    }
-    try {
-      return await work({ signal: own.signal, onProgress }, caller.window)
-    } catch (error) {
-      if (own.signal.aborted) throwIpcError('MUTATION_CANCELLED', 'the transfer was cancelled')
-      throw error
-    } finally {
-      for (const stop of stops) stop()
-      running.delete(transferId)
-    }
-  }
 
   const partCaller = (caller: Caller): PartCaller =>
     caller.kind === 'device' ? caller : throwIpcError('PERMISSION_DENIED', 'only another computer asks for parts')
@@ -101,14 +70,14 @@ export async function createDeviceFiles(options: DeviceFilesOptions) {
   const stop = router.serve(deviceFileChannels, {
     deviceFiles: {
       attach: (caller, transferId, device, files) =>
-        run(caller, transferId, 'upload', (watch) => {
+        ordered.run(caller, transferId, 'upload', (watch) => {
           if (!Array.isArray(files) || files.length > MAX_ATTACHMENTS) {
             return throwIpcError('INVALID_PARAMS', 'files must be a list, and not too long')
           }
           return transfers.deliver(requireDevice(device), files.map(requireAttachment), watch)
         }),
       fetch: (caller, transferId, value) =>
-        run(caller, transferId, 'download', async (watch) => {
+        ordered.run(caller, transferId, 'download', async (watch) => {
           const { deviceId, address, name } = requireRemoteFile(value)
           const place = path.join(copies, randomUUID())
           await fs.mkdir(place, { recursive: true, mode: 0o700 })
@@ -122,7 +91,7 @@ export async function createDeviceFiles(options: DeviceFilesOptions) {
           }
         }),
       save: (caller, transferId, value) =>
-        run(caller, transferId, 'download', async (watch, parent) => {
+        ordered.run(caller, transferId, 'download', async (watch, parent) => {
           const { deviceId, address, name } = requireRemoteFile(value)
           const target = await shell.dialogs.saveFile({ defaultPath: path.join(shell.paths.downloads, name), parent })
           if (!target) return { path: null }
@@ -135,10 +104,7 @@ export async function createDeviceFiles(options: DeviceFilesOptions) {
           })
           return { path: target }
         }),
-      cancel(caller, transferId) {
-        assertTrustedAppRendererEvent(caller)
-        running.get(String(transferId))?.abort(new Error('FILE_PEER_CANCELLED'))
-      },
+      cancel: ordered.cancel,
     },
     deviceParts: {
       connect(caller, line, sdp) {
@@ -165,7 +131,7 @@ export async function createDeviceFiles(options: DeviceFilesOptions) {
     media: createRemoteMediaAccess(transfers),
     async dispose(): Promise<void> {
       stop()
-      for (const own of running.values()) own.abort(new Error('FILE_PEER_CANCELLED'))
+      ordered.dispose()
       given.dispose()
       lines.dispose()
       await inbox.dispose()

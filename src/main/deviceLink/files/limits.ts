@@ -35,7 +35,6 @@ export const PART_LIMIT_MS = 4 * MINUTE_MS
 /** Parts that have arrived on a direct line before anybody has asked for them. */
 export const MAX_EARLY_PARTS = 8
 
-export const PROGRESS_SAMPLE_MS = 250
 export const REMOVE_REMOTE_TIMEOUT_MS = 10_000
 /** Copies that were opened here, until they are old. */
 export const COPY_AGE_MS = 7 * 24 * 60 * MINUTE_MS

@@ -9,6 +9,7 @@ import { type IpcErrorCode, isIpcError, throwIpcError } from '@marnu/maker-share
 import { recordOf, textOf } from '@marnu/maker-shared/records'
 import { steadyNow } from '../../foundation/clock'
 import { errorText } from '../../foundation/errorCode'
+import type { TransferWatch } from '../../foundation/pageTransfers'
 import { openRegularFile, type PathGuard } from '../../foundation/requests'
 import { withTimeLimit } from '../../foundation/timeLimit'
 import { untilAborted } from '../../foundation/untilAborted'
@@ -33,11 +34,6 @@ export interface TransfersOptions extends ParcelDeps {
   readonly roads: ReturnType<typeof createRoads>
   readonly isPathAllowed: PathGuard
   readonly retryDelayMs?: number
-}
-
-export interface TransferWatch {
-  readonly signal: AbortSignal
-  readonly onProgress: (done: number, total: number) => void
 }
 
 interface Part {

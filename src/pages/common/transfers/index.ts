@@ -1,2 +1,2 @@
 export { computerOf, shownIn } from './computerOf'
-export { bringAttachments, localPathOf, saveRemoteFile } from './remoteFiles'
+export { bringAttachments, localPathOf, saveHostFile, saveRemoteFile } from './remoteFiles'

@@ -9,7 +9,7 @@ import { hasLineFailed } from '../../stores/devices/lineFailures'
 import { describeFailure, translate } from '../../texts'
 import { notices } from '../../ui/notices'
 import { computerOf } from './computerOf'
-import { startRemoteTransferToast } from './startRemoteTransferToast'
+import { startRemoteTransferToast, type TransferSource } from './startRemoteTransferToast'
 
 const REASONS: Readonly<Partial<Record<IpcErrorCode, TextKey>>> = {
   NOT_FOUND: 'chat.file.notFound',
@@ -23,15 +23,15 @@ function describe(failure: unknown): string {
   const { code } = extractIpcError(failure) ?? {}
   const reason = code && REASONS[code]
   // One that lets nobody in can be reached, and says why.
-  if (!reason && code?.startsWith('DEVICE_LINK_')) return describeFailure(failure)
+  if (!reason && /^(?:DEVICE_LINK|SSH)_/.test(code ?? '')) return describeFailure(failure)
   return translate(reason ?? 'chat.remoteFile.failed')
 }
 
 type Outcome<T> = { readonly value: T } | { readonly problem: string | null }
 
 /** Tells how it goes. Without a value there is what went wrong, or null when the user has ended it. */
-async function follow<T>(transfer: (transferId: string) => Promise<T>): Promise<Outcome<T>> {
-  const toast = startRemoteTransferToast()
+async function follow<T>(transfer: (transferId: string) => Promise<T>, source?: TransferSource): Promise<Outcome<T>> {
+  const toast = startRemoteTransferToast(source)
   try {
     return { value: await transfer(toast.requestId) }
   } catch (failure) {
@@ -41,8 +41,8 @@ async function follow<T>(transfer: (transferId: string) => Promise<T>): Promise<
   }
 }
 
-async function tell<T>(transfer: (transferId: string) => Promise<T>): Promise<T | undefined> {
-  const outcome = await follow(transfer)
+async function tell<T>(transfer: (transferId: string) => Promise<T>, source?: TransferSource): Promise<T | undefined> {
+  const outcome = await follow(transfer, source)
   if ('value' in outcome) return outcome.value
   if (outcome.problem) notices.error(outcome.problem)
   return undefined
@@ -60,6 +60,12 @@ export async function localPathOf(path: string, sessionId: string | undefined): 
 export async function saveRemoteFile(path: string, deviceId: string): Promise<void> {
   const file = { deviceId, address: fileAddress(path), name: baseName(path) }
   await tell((id) => hostBridge.deviceFiles.save(id, file))
+}
+
+/** Asks where to save a file of an SSH host. */
+export async function saveHostFile(path: string, hostId: string): Promise<void> {
+  const { downloads } = hostBridge.remoteSsh
+  await tell((id) => downloads.save(id, hostId, path), downloads)
 }
 
 /**

@@ -1,3 +1,4 @@
+import type { HostBridge } from '@marnu/maker-shared/channels'
 import { hostBridge } from '../../host'
 import { translate } from '../../texts'
 import { type NoticeHandle, notices } from '../../ui/notices'
@@ -13,8 +14,11 @@ export interface TransferHandle {
   dispose(): void
 }
 
+/** Who brings the files: the account's own devices, if nobody else is named. */
+export type TransferSource = Pick<HostBridge['deviceFiles'], 'cancel' | 'onProgress'>
+
 /** Tells how a transfer goes that takes a while, and lets the user end it. */
-export function startRemoteTransferToast(): TransferHandle {
+export function startRemoteTransferToast(source: TransferSource = hostBridge.deviceFiles): TransferHandle {
   const requestId = crypto.randomUUID()
   const textOf = createTransferProgressText()
   let text = translate('chat.remoteFile.fetching')
@@ -23,14 +27,14 @@ export function startRemoteTransferToast(): TransferHandle {
   const cancel = () => {
     cancelled = true
     toast?.dismiss()
-    hostBridge.deviceFiles.cancel(requestId).catch(() => {}) // then it has ended
+    source.cancel(requestId).catch(() => {}) // then it has ended
   }
   const content = () => ({
     tone: 'loading' as const,
     text,
     action: { label: translate('chat.remoteFile.cancelTransfer'), onSelect: cancel },
   })
-  const stop = hostBridge.deviceFiles.onProgress(({ transferId, ...progress }) => {
+  const stop = source.onProgress(({ transferId, ...progress }) => {
     if (transferId !== requestId) return
     text = textOf(progress)
     toast?.update(content())

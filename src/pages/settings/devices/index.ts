@@ -1,1 +1,1 @@
-export { DeviceSettings } from './DeviceSettings'
+export { DevicesAndHosts } from './DevicesAndHosts'

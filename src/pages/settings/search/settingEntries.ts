@@ -214,6 +214,18 @@ const rows: readonly SettingsSearchEntry[] = [
     { titleKey: 'devices.settings.devices', descriptionKey: 'devices.settings.hint' },
   ]).map((entry) => ({ ...entry, isVisible: ({ canSignIn = false }: SettingsSearchContext) => canSignIn })),
   {
+    tab: 'remote-control',
+    titleKey: 'settings.remote.title',
+    descriptionKey: 'settings.remote.hint',
+    aliases: ['server', 'remote', 'proxy', 'openssh', '服务器', '伺服器', 'サーバー', '서버'],
+  },
+  {
+    tab: 'remote-control',
+    titleKey: 'settings.remote.keys.title',
+    descriptionKey: 'settings.remote.keys.hint',
+    aliases: ['ssh-keygen', 'ssh-agent', 'public key', '公钥', '公開鍵', '공개 키'],
+  },
+  {
     tab: 'im-bot',
     titleKey: 'im.settings.bots',
     descriptionKey: 'im.settings.hint',

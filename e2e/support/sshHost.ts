@@ -1,0 +1,217 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import fs from 'node:fs'
+import net from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import { freePort, until } from './host'
+
+const SSHD = '/usr/sbin/sshd'
+
+export interface SshHostOptions {
+  /** Further lines of the server's settings. */
+  readonly settings?: readonly string[]
+}
+
+/** A host that is reached by SSH: Debian's own server, with a home of its own, behind a line that a test can hold up. */
+export interface SshHost {
+  /** Where the line begins on this computer. */
+  readonly port: number
+  readonly user: string
+  /** The home folder there. */
+  readonly home: string
+  /** The private key that the host accepts. */
+  readonly identityFile: string
+  /** The keys of the host as "known_hosts" writes them. */
+  knownHosts(): string
+  readonly line: SshLine
+  /** Ends all connections, as a start of the computer would. */
+  restart(options?: { readonly newKey?: boolean }): Promise<void>
+  /** All that runs with this home, by its command line. */
+  processes(): { readonly pid: number; readonly command: string }[]
+  /** The files and command lines there that hold the text. */
+  search(text: string): string[]
+  close(): Promise<void>
+}
+
+export interface SshLine {
+  /** Nothing passes and nobody is told, as with a closed laptop. */
+  freeze(): void
+  thaw(): void
+  /** Ends all connections, so that both sides hear of it. */
+  cut(): void
+  /** So long everything takes, each way. */
+  delay(ms: number): void
+}
+
+/** `folder`: it holds all that belongs to the host, and lies outside of the temporary folder where Codex has to run. */
+export async function startSshHost(folder: string, { settings = [] }: SshHostOptions = {}): Promise<SshHost> {
+  const home = path.join(folder, 'home')
+  fs.mkdirSync(home, { recursive: true })
+  fs.mkdirSync('/run/sshd', { recursive: true })
+  const place = (name: string) => path.join(folder, name)
+  const makeKey = (name: string, type: string) => {
+    fs.rmSync(place(name), { force: true })
+    execFileSync('ssh-keygen', ['-q', '-t', type, '-N', '', '-C', 'test', '-f', place(name)])
+  }
+  makeKey('user', 'ed25519')
+  makeKey('host-ed25519', 'ed25519')
+  makeKey('host-rsa', 'rsa')
+  const inner = await freePort()
+  const config = [
+    `ListenAddress 127.0.0.1:${inner}`,
+    `HostKey ${place('host-ed25519')}`,
+    `HostKey ${place('host-rsa')}`,
+    `AuthorizedKeysFile ${place('user.pub')}`,
+    'PidFile none',
+    'StrictModes no',
+    'UsePAM no',
+    'PasswordAuthentication no',
+    'PermitRootLogin yes',
+    `Subsystem sftp internal-sftp -d ${home}`,
+    `SetEnv HOME=${home}`,
+    ...settings,
+  ]
+  fs.writeFileSync(place('config'), `${config.join('\n')}\n`)
+
+  let server: ChildProcess | undefined
+  const start = async () => {
+    const env = { PATH: '/usr/sbin:/usr/bin:/sbin:/bin', HOME: home, LANG: 'C.UTF-8' }
+    server = spawn(SSHD, ['-D', '-e', '-f', place('config')], { env, stdio: ['ignore', 'ignore', 'pipe'] })
+    let said = ''
+    server.stderr?.on('data', (text) => (said = (said + text).slice(-4000)))
+    await until(
+      'the SSH server',
+      () => isListening(inner),
+      10_000,
+      () => said,
+    )
+  }
+  await start()
+  const line = await openLine(inner)
+  const processes = () => processesWith(`HOME=${home}`).filter(({ pid }) => pid !== server?.pid)
+  const stop = async () => {
+    line.cut()
+    const ended = server && server.exitCode === null && once(server, 'exit')
+    server?.kill('SIGKILL')
+    await ended
+  }
+  return {
+    port: line.port,
+    user: os.userInfo().username,
+    home,
+    identityFile: place('user'),
+    knownHosts: () =>
+      ['host-ed25519', 'host-rsa']
+        .map((name) => `[127.0.0.1]:${line.port} ${fs.readFileSync(place(`${name}.pub`), 'utf8').trim()}\n`)
+        .join(''),
+    line,
+    async restart({ newKey = false } = {}) {
+      await stop()
+      if (newKey) for (const type of ['ed25519', 'rsa']) makeKey(`host-${type}`, type)
+      await start()
+    },
+    processes,
+    search(text) {
+      const files = execFileSync('bash', [
+        '-c',
+        'grep -rlIF --exclude-dir=node_modules -e "$1" "$2" || true',
+        '-',
+        text,
+        home,
+      ])
+      const commands = processes().filter(({ command }) => command.includes(text))
+      return [...files.toString().split('\n').filter(Boolean), ...commands.map(({ command }) => command)]
+    },
+    async close() {
+      await stop()
+      line.close()
+      for (const { pid } of processes()) endProcess(pid)
+    },
+  }
+}
+
+const isListening = (port: number): Promise<boolean> =>
+  new Promise((resolve) => {
+    const socket = net.connect(port, '127.0.0.1')
+    socket.once('error', () => resolve(false))
+    socket.once('data', () => {
+      resolve(true)
+      socket.destroy()
+    })
+  })
+
+function endProcess(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL')
+  } catch {
+    // It has just ended.
+  }
+}
+
+function processesWith(variable: string) {
+  return fs.readdirSync('/proc').flatMap((pid) => {
+    if (!/^\d+$/.test(pid)) return []
+    try {
+      const environment = fs.readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0')
+      const command = fs.readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim()
+      return environment.includes(variable) ? [{ pid: Number(pid), command }] : []
+    } catch {
+      return [] // It has just ended, or belongs to the system.
+    }
+  })
+}
+
+async function openLine(target: number) {
+  const sockets = new Set<net.Socket>()
+  let isFrozen = false
+  let delayMs = 0
+  const pass = (from: net.Socket, to: net.Socket) => {
+    from.on('data', (bytes) => {
+      if (!delayMs) return void to.write(bytes)
+      setTimeout(() => to.destroyed || to.write(bytes), delayMs)
+    })
+  }
+  const server = net.createServer((near) => {
+    // What dials a computer that can't be reached hears nothing.
+    const far = net.connect(target, '127.0.0.1')
+    for (const [socket, other] of [
+      [near, far],
+      [far, near],
+    ] as const) {
+      socket.setNoDelay(true)
+      sockets.add(socket)
+      socket.on('error', () => socket.destroy())
+      socket.on('close', () => {
+        sockets.delete(socket)
+        if (!isFrozen) other.destroy()
+      })
+      pass(socket, other)
+      if (isFrozen) socket.pause()
+    }
+  })
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const cut = () => {
+    for (const socket of sockets) socket.destroy()
+  }
+  return {
+    port: (server.address() as net.AddressInfo).port,
+    freeze() {
+      isFrozen = true
+      for (const socket of sockets) socket.pause()
+    },
+    thaw() {
+      isFrozen = false
+      for (const socket of sockets) socket.resume()
+    },
+    cut,
+    delay(ms: number) {
+      delayMs = ms
+    },
+    close() {
+      cut()
+      server.close()
+    },
+  }
+}

@@ -1,0 +1,1 @@
+export { RemoteHostSettings } from './RemoteHostSettings'
