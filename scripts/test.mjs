@@ -26,14 +26,17 @@ const MOST_FILES_TO_REPEAT = 12
 /** For each of the two steps that need the network. */
 const PROGRAMS_LIMIT_MS = 3 * 60_000
 /**
- * Tests let agents use them, and are left out where they can't be had soon: a phone's bridge, a form to fill in, and
- * programs to speak into.
+ * Tests let agents use them, and are left out where they can't be had soon: a phone's bridge, a form to fill in, programs to
+ * speak into, and a host to log in to.
  */
 const USED_PROGRAMS = {
   adb: '/usr/bin/adb',
   'at-spi2-core': '/usr/libexec/at-spi-bus-launcher',
+  curl: '/usr/bin/curl',
   'dbus-daemon': '/usr/bin/dbus-run-session',
   openbox: '/usr/bin/openbox',
+  'openssh-client': '/usr/bin/ssh-agent',
+  'openssh-server': '/usr/sbin/sshd',
   pulseaudio: '/usr/bin/pulseaudio',
   'pulseaudio-utils': '/usr/bin/pactl',
   xclip: '/usr/bin/xclip',
