@@ -11,9 +11,22 @@ export type { LinkedApp } from './linkApps'
 export async function linkedApps(
   cloud: TestCloud,
   count: number,
-  { email = 'ada@example.com', ...options }: Omit<AppOptions, 'home'> & { readonly email?: string } = {},
+  {
+    email = 'ada@example.com',
+    displays = [],
+    ...options
+  }: Omit<AppOptions, 'home'> & {
+    readonly email?: string
+    /** For apps that are not to be seen on the same one. */
+    readonly displays?: readonly string[]
+  } = {},
 ): Promise<readonly LinkedApp[]> {
   const env = { ...cloud.environment(), ...options.env }
-  const apps = await Promise.all(Array.from({ length: count }, () => startApp({ ...options, env })))
+  const apps = await Promise.all(
+    Array.from({ length: count }, (_, index) => {
+      const display = displays[index]
+      return startApp({ ...options, env: display === undefined ? env : { ...env, DISPLAY: display } })
+    }),
+  )
   return linkApps(cloud, apps, email)
 }

@@ -4,6 +4,7 @@
  */
 
 import type { ShortcutCombo } from '@marnu/maker-shared/appShortcuts'
+import type { ClipboardContent } from '@marnu/maker-shared/remoteDesktop/clipboard'
 
 export type Unsubscribe = () => void
 
@@ -251,6 +252,16 @@ export interface ShellClipboard {
   writePng(png: Uint8Array): Promise<void>
 }
 
+/** The clipboard with all that another computer can take of it. */
+export interface SharedClipboard {
+  /** Changes with each thing that somebody copies. */
+  version(): Promise<string>
+  /** Empty when there is nothing, or a secret that somebody has copied for a moment. */
+  read(): Promise<ClipboardContent>
+  /** Answers the version that it is from then on. */
+  write(content: ClipboardContent): Promise<string>
+}
+
 /** A screen, and what panels and docks leave of it. In pixels of the display. */
 export interface ScreenPlace {
   readonly bounds: Rectangle
@@ -285,6 +296,8 @@ export type PasteResult = 'taken' | 'ignored' | 'gone'
 
 /** What the app does in the programs of others. All of it is refused where the desktop keeps programs from each other. */
 export interface ShellOtherPrograms {
+  /** On which all of them show their windows. None where the desktop keeps programs from each other. */
+  readonly display: string | undefined
   /** Takes a key from all programs and hears when it goes down and up, `at` this time. "taken": another program has it. */
   onKey(
     keys: GlobalKeys,
@@ -302,6 +315,8 @@ export interface ShellOtherPrograms {
   paste(text: string, window: number): Promise<PasteResult>
   /** Puts a text into the clipboard, whatever is in front. */
   copy(text: string): Promise<void>
+  /** Only text where the desktop keeps programs from each other. */
+  readonly clipboard: SharedClipboard
   screens(): Promise<readonly ScreenPlace[]>
   pointer(): Promise<Point>
   /** Hidden at first. It doesn't count among the app's windows and hears only what is pushed to it alone. */

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { computerChannels, referenceChannels } from '@marnu/maker-shared/channels'
 import { recordOf, textOf } from '@marnu/maker-shared/records'
+import type { InputTurns } from '../remoteDesktop/inputTurns'
 import { agentBrowserDirOf } from './browser'
 import type { Core } from './core'
 import { createOnDemand, loadOnce } from './onDemand'
@@ -13,6 +14,7 @@ export function connectComputer(
   { tools, consent, refreshAgents, sessionHost }: Sessions,
   sidebarTabs: ReturnType<typeof serveSidebarTabs>,
   lookWhatIsInUse: () => Promise<void>,
+  inputTurns: () => Promise<InputTurns>,
 ): void {
   const { shell, router, network, accounts, userDataDir } = core
   const channels = { maker: { ...computerChannels.maker, ...referenceChannels.maker } }
@@ -26,6 +28,7 @@ export function connectComputer(
       userDataDir,
       // What agents do in theirs they do by its own tools; the user types passwords there.
       ownProfiles: () => [path.join(userDataDir, 'browser'), agentBrowserDirOf(accounts)],
+      withAgentInput: async (act, signal) => (await inputTurns()).withAgentDesktopInput(act, { signal }),
       isEnabled: async ({ workingDir }) => !(await tools.switchedOffIn.call(workingDir)).includes('computer'),
       async listPages(sessionId) {
         const { keeper } = await sidebarTabs()

@@ -40,11 +40,12 @@ import { serveLocalModels } from './localModels'
 import { serveMedia } from './media'
 import { connectMediaGeneration } from './mediaGeneration'
 import type { Models } from './models'
-import { createOnDemand } from './onDemand'
+import { createOnDemand, loadOnce } from './onDemand'
 import { connectPrivacy } from './privacy'
 import { connectProgramInput } from './programInput'
 import { connectProviderShares } from './providerShares'
 import { connectRelay } from './relay'
+import { connectRemoteDesktop } from './remoteDesktop'
 import { connectRemoteMedia } from './remoteMedia'
 import { serveSavepointReturn } from './savepoints'
 import { connectSchedules } from './schedules'
@@ -127,7 +128,8 @@ export function serveOnDemand(
   connectStorage(core, data, sessions)
   const sidebarTabs = serveSidebarTabs(core, data)
   connectBrowser(core, data, sessions, sidebarTabs, cloud, lookWhatIsInUse)
-  connectComputer(core, sessions, sidebarTabs, lookWhatIsInUse)
+  const inputTurns = loadOnce(async () => (await import('../remoteDesktop/inputTurns')).createInputTurns())
+  connectComputer(core, sessions, sidebarTabs, lookWhatIsInUse, inputTurns)
   connectAndroid(core, data, sessions, lookWhatIsInUse)
   connectRelay(core, data, sessions, cloud, lookWhatIsInUse)
   serveMedia(core, data, sessions)
@@ -145,6 +147,7 @@ export function serveOnDemand(
   connectDeviceModels(core, models, sessions, devices)
   connectProviderShares(core, data, models, devices, cloud)
   connectTeams(core, data, sessions, devices)
+  connectRemoteDesktop(core, devices, inputTurns)
   connectSessionMoves(core, data, sessions, devices)
   connectSharedTasks(core, data, sessions, cloud, devices, { lookWhatIsInUse, onSignOut })
   connectVoice(core, data, models, sessions, { cloud, requestText, devices, lookWhatIsInUse, showInWindow })

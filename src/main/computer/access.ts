@@ -6,7 +6,7 @@ import type { ReadOwnPids } from './ownWindows'
 import { type ComputerAccess, type ComputerCaller, ComputerDriverError, type InputTarget } from './types'
 import type { Win32Windows } from './windows/win32'
 
-interface AccessOptions {
+export interface AccessOptions {
   readonly sessions: Pick<DriverSessions, 'call'>
   readonly readStatus: ReadDriverStatus
   readonly win32: Pick<Win32Windows, 'tryInstead'>
@@ -17,6 +17,8 @@ interface AccessOptions {
   /** Has everything ready that the driver needs to work. */
   readonly prepareRuntimeBeforeUse: () => Promise<void>
   readonly isComputerUseEnabled: (caller: ComputerCaller) => Promise<boolean>
+  /** Acts when no person uses the mouse and the keyboard from afar. */
+  readonly withAgentInput: <T>(act: () => Promise<T>, signal: AbortSignal | undefined) => Promise<T>
 }
 
 /** Tools by which agents would get past what the app allows them. */
@@ -84,8 +86,9 @@ export function getComputerMcpDeps(options: AccessOptions): ComputerAccess {
         return withoutOwn(result, ownPids)
       }
       await refuseOwnWindow(args, caller)
-      if (!isLook(tool)) await refuseSecret(args)
-      return sessions.call(sessionId, tool, args, signal)
+      if (isLook(tool)) return sessions.call(sessionId, tool, args, signal)
+      await refuseSecret(args)
+      return options.withAgentInput(() => sessions.call(sessionId, tool, args, signal), signal)
     },
   }
 }

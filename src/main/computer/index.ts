@@ -16,7 +16,7 @@ import { createLogger } from '../foundation/logger'
 import type { Network } from '../foundation/network'
 import type { Router } from '../foundation/router'
 import { createStops } from '../foundation/stops'
-import { getComputerMcpDeps } from './access'
+import { type AccessOptions, getComputerMcpDeps } from './access'
 import { createDaemon } from './driver/daemon'
 import { createPermissionGrant } from './driver/grant'
 import { createPermissionProbe } from './driver/permissions'
@@ -58,6 +58,7 @@ export interface ComputerOptions {
   /** The profiles of the browsers that are ours, and folders of such profiles. */
   readonly ownProfiles: () => readonly string[]
   readonly isEnabled: (caller: Pick<ComputerCaller, 'workingDir'>) => Promise<boolean>
+  readonly withAgentInput: AccessOptions['withAgentInput']
   /** The web pages that are open beside a conversation. */
   readonly listPages: (sessionId: string) => Promise<readonly OpenPage[]>
   /** There is a driver now, or another one. */
@@ -251,6 +252,7 @@ export function createComputer(options: ComputerOptions): Computer {
           if (platform === 'darwin' && !(await daemon.status()).running) await daemon.tryAutostart()
         },
         isComputerUseEnabled: isEnabled,
+        withAgentInput: options.withAgentInput,
       }),
     async describeWindows(listing, filter) {
       const { windows } = listing

@@ -66,6 +66,8 @@ const REQUESTS = {
   transfers: `
     device-parts:close device-parts:connect device-parts:create device-parts:deliver device-parts:keep
     device-parts:open device-parts:read device-parts:write`,
+  /** Only devices that the user has let in see the screen, and a strip above all windows names them. */
+  screen: `device-link:remote-desktop:v1`,
   changes: `
     branches:checkouts branches:join review:branch-commits review:branch-diff review:commit review:commit-diff
     review:data review:discard-loss review:file-diff review:image-preview review:markdown-preview review:push

@@ -1,4 +1,4 @@
-import { type MessagePort, SHARE_ENV, type Transferable, Worker } from 'node:worker_threads'
+import { SHARE_ENV, type Transferable, Worker } from 'node:worker_threads'
 import { errorCode } from './errorCode'
 
 type Message =
@@ -29,9 +29,15 @@ interface Work {
 /** Does what the other side asks for. */
 export type AnswerOrder = (order: never, work: Work) => unknown
 
+/** Leads to another thread, or to another process. */
+interface CallPort {
+  postMessage(message: unknown, transferred: readonly Transferable[]): void
+  on(event: 'message', listener: (message: Message) => void): unknown
+}
+
 /** Either side of a port can ask the other one, many things at the same time. */
 export class PortCalls {
-  readonly #port: Pick<MessagePort, 'postMessage'>
+  readonly #port: CallPort
   readonly #answer: AnswerOrder
   readonly #transferred: (answer: never) => readonly Transferable[]
   readonly #waiting = new Map<number, Waiting>()
@@ -39,7 +45,7 @@ export class PortCalls {
   #lastId = 0
 
   constructor(
-    port: MessagePort | Worker,
+    port: CallPort,
     answer: AnswerOrder,
     /** Parts of an answer that change hands without a copy. */
     transferred: (answer: never) => readonly Transferable[] = () => [],

@@ -37,7 +37,16 @@ export const windowRoutes: readonly RouteObject[] = [
       },
     ],
   },
-  // It has nothing to do with sessions and plug-ins, and is loaded for as long as the app runs.
+  // They have nothing to do with sessions and plug-ins.
+  {
+    path: '/remote-desktop',
+    lazy: async () => ({ Component: (await import('./remoteDesktop/RemoteDesktopWindow')).RemoteDesktopWindow }),
+  },
+  {
+    path: '/screen-strip',
+    lazy: async () => ({ Component: (await import('./remoteDesktop/ScreenStrip')).ScreenStrip }),
+  },
+  // It is loaded for as long as the app runs.
   {
     path: '/voice-overlay',
     lazy: async () => ({ Component: (await import('./voice/VoiceInputOverlay')).VoiceInputOverlay }),

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import type { ManagedWindow } from '../appWindow'
 import type { AroundOpening, Page } from '../browser'
 import type { ShellClipboard, ShellFacts, ShellOtherPrograms, ShellPaths, SmallWindow, WindowOptions } from '../types'
@@ -21,6 +22,8 @@ export interface OtherPrograms extends ShellOtherPrograms {
   /** What the user has copied outlives the app. */
   close(): Promise<void>
 }
+
+const versionOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 16)
 
 /** Reaches other programs through the display, where it is one that lets programs see each other. */
 export function createOtherPrograms(deps: OtherProgramsDeps): OtherPrograms {
@@ -59,6 +62,7 @@ export function createOtherPrograms(deps: OtherProgramsDeps): OtherPrograms {
   }
 
   return {
+    display,
     async onKey(keys, listener) {
       if (native) return native.onKey(keys, listener)
       return display ? (await desktop()).grabKey(keys, listener) : 'unsupported'
@@ -72,6 +76,20 @@ export function createOtherPrograms(deps: OtherProgramsDeps): OtherPrograms {
     },
     paste: async (text, window) => native?.paste(text, window) ?? (await desktop()).paste(text, window),
     copy: async (text) => (display ? (await desktop()).copy(text) : clipboard.writeText(text)),
+    clipboard: {
+      version: async () => (display ? (await desktop()).clipboard.version() : versionOf(await clipboard.readText())),
+      async read() {
+        if (display) return (await desktop()).clipboard.read()
+        const text = await clipboard.readText()
+        return text ? { text } : {}
+      },
+      async write(content) {
+        if (display) return (await desktop()).clipboard.write(content)
+        const text = content.text ?? content.url ?? ''
+        if (text) await clipboard.writeText(text)
+        return versionOf(text)
+      },
+    },
     screens: async () => (native ? [] : (await desktop()).screens()),
     pointer: async () => (native ? { x: 0, y: 0 } : (await desktop()).pointer()),
     async openSmallWindow(options) {

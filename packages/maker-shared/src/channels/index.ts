@@ -46,6 +46,8 @@ import { providerKeyChannels } from './providerKeys'
 import { providerShareChannels } from './providerShares'
 import { providerChannels } from './providers'
 import { referenceChannels } from './references'
+import { remoteDesktopChannels } from './remoteDesktop'
+import { remoteDesktopViewerChannels } from './remoteDesktopViewer'
 import { remoteSshChannels, remoteSshFileChannels } from './remoteSsh'
 import { resourceUsageChannels } from './resourceUsage'
 import { reviewChannels } from './review'
@@ -122,6 +124,8 @@ export * from './providerKeys'
 export * from './providerShares'
 export * from './providers'
 export * from './references'
+export * from './remoteDesktop'
+export * from './remoteDesktopViewer'
 export * from './remoteSsh'
 export * from './resourceUsage'
 export * from './review'
@@ -193,6 +197,8 @@ const families = [
   deviceModelChannels,
   remoteSshChannels,
   remoteSshFileChannels,
+  remoteDesktopChannels,
+  remoteDesktopViewerChannels,
   permissionReviewChannels,
   utilityModelChannels,
   spendingChannels,

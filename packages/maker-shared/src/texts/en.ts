@@ -27,6 +27,7 @@ import pluginViews from '../../../../resources/texts/en/pluginViews.json'
 import privacy from '../../../../resources/texts/en/privacy.json'
 import providerShares from '../../../../resources/texts/en/providerShares.json'
 import providers from '../../../../resources/texts/en/providers.json'
+import remoteDesktop from '../../../../resources/texts/en/remoteDesktop.json'
 import remoteHosts from '../../../../resources/texts/en/remoteHosts.json'
 import schedules from '../../../../resources/texts/en/schedules.json'
 import search from '../../../../resources/texts/en/search.json'
@@ -55,6 +56,7 @@ export default mergeTexts(
   privacy,
   providers,
   providerShares,
+  remoteDesktop,
   sessions,
   chat,
   composer,

@@ -27,6 +27,7 @@ import pluginViews from '../../../../resources/texts/ja/pluginViews.json'
 import privacy from '../../../../resources/texts/ja/privacy.json'
 import providerShares from '../../../../resources/texts/ja/providerShares.json'
 import providers from '../../../../resources/texts/ja/providers.json'
+import remoteDesktop from '../../../../resources/texts/ja/remoteDesktop.json'
 import remoteHosts from '../../../../resources/texts/ja/remoteHosts.json'
 import schedules from '../../../../resources/texts/ja/schedules.json'
 import search from '../../../../resources/texts/ja/search.json'
@@ -55,6 +56,7 @@ export default [
   privacy,
   providers,
   providerShares,
+  remoteDesktop,
   sessions,
   chat,
   composer,

@@ -27,6 +27,7 @@ import pluginViews from '../../../../resources/texts/ko/pluginViews.json'
 import privacy from '../../../../resources/texts/ko/privacy.json'
 import providerShares from '../../../../resources/texts/ko/providerShares.json'
 import providers from '../../../../resources/texts/ko/providers.json'
+import remoteDesktop from '../../../../resources/texts/ko/remoteDesktop.json'
 import remoteHosts from '../../../../resources/texts/ko/remoteHosts.json'
 import schedules from '../../../../resources/texts/ko/schedules.json'
 import search from '../../../../resources/texts/ko/search.json'
@@ -55,6 +56,7 @@ export default [
   privacy,
   providers,
   providerShares,
+  remoteDesktop,
   sessions,
   chat,
   composer,

@@ -27,6 +27,7 @@ import pluginViews from '../../../../resources/texts/zh-CN/pluginViews.json'
 import privacy from '../../../../resources/texts/zh-CN/privacy.json'
 import providerShares from '../../../../resources/texts/zh-CN/providerShares.json'
 import providers from '../../../../resources/texts/zh-CN/providers.json'
+import remoteDesktop from '../../../../resources/texts/zh-CN/remoteDesktop.json'
 import remoteHosts from '../../../../resources/texts/zh-CN/remoteHosts.json'
 import schedules from '../../../../resources/texts/zh-CN/schedules.json'
 import search from '../../../../resources/texts/zh-CN/search.json'
@@ -55,6 +56,7 @@ export default [
   privacy,
   providers,
   providerShares,
+  remoteDesktop,
   sessions,
   chat,
   composer,

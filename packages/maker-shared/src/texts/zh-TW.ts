@@ -27,6 +27,7 @@ import pluginViews from '../../../../resources/texts/zh-TW/pluginViews.json'
 import privacy from '../../../../resources/texts/zh-TW/privacy.json'
 import providerShares from '../../../../resources/texts/zh-TW/providerShares.json'
 import providers from '../../../../resources/texts/zh-TW/providers.json'
+import remoteDesktop from '../../../../resources/texts/zh-TW/remoteDesktop.json'
 import remoteHosts from '../../../../resources/texts/zh-TW/remoteHosts.json'
 import schedules from '../../../../resources/texts/zh-TW/schedules.json'
 import search from '../../../../resources/texts/zh-TW/search.json'
@@ -55,6 +56,7 @@ export default [
   privacy,
   providers,
   providerShares,
+  remoteDesktop,
   sessions,
   chat,
   composer,

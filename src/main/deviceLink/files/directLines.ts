@@ -21,13 +21,16 @@ import {
   PART_LIMIT_MS,
 } from './limits'
 
-const SITE = 'device-lines'
-
 export interface DirectLinesOptions {
   readonly shell: Pick<Shell, 'sites' | 'linePages'>
   /** The script of the page that holds the lines. */
   readonly script: string
   readonly iceServers: () => IceServers
+  /** Each use has a page of its own. */
+  readonly site?: string
+  /** Takes what comes on a line without being asked for. */
+  readonly onPart?: (peer: string, line: string, bytes: Uint8Array) => void
+  readonly onEnd?: (line: string) => void
   readonly log: Pick<Logger, 'debug' | 'warn'>
 }
 
@@ -51,7 +54,15 @@ export type DirectLines = ReturnType<typeof createDirectLines>
 const closed = () => new Error('FILE_PEER_CLOSED')
 
 /** Lines from computer to computer that no service in between carries. They live in a page of a browser without windows. */
-export function createDirectLines({ shell, script, iceServers, log }: DirectLinesOptions) {
+export function createDirectLines({
+  shell,
+  script,
+  iceServers,
+  site = 'device-lines',
+  onPart,
+  onEnd,
+  log,
+}: DirectLinesOptions) {
   const lines = new Map<string, Line>()
   const leaving = new Map<string, Uint8Array>()
   const answers = new Map<number, { settle(value: string): void; fail(error: Error): void }>()
@@ -77,15 +88,19 @@ export function createDirectLines({ shell, script, iceServers, log }: DirectLine
       return bytes ? { headers, body: bytes } : null
     }
     if (path !== LINE_IN_PATH || method !== 'POST') return null
-    const line = lines.get(query.get('line') ?? '')
+    const id = query.get('line') ?? ''
+    const line = lines.get(id)
     const bytes = await body(MAX_PART_BYTES)
-    return line && bytes && arrive(line, part, bytes) ? { headers, body: none } : { status: 409, headers, body: none }
+    return line && bytes && arrive(id, line, part, bytes)
+      ? { headers, body: none }
+      : { status: 409, headers, body: none }
   }
 
   /** False when nobody takes what comes. */
-  function arrive(line: Line, part: string, bytes: Uint8Array): boolean {
+  function arrive(id: string, line: Line, part: string, bytes: Uint8Array): boolean {
     const waiting = line.awaited.get(part)
     if (waiting) waiting.settle(bytes)
+    else if (onPart) onPart(line.peer, id, bytes)
     else if (line.arrived.size >= MAX_EARLY_PARTS) return false
     else line.arrived.set(part, bytes)
     return true
@@ -105,14 +120,14 @@ export function createDirectLines({ shell, script, iceServers, log }: DirectLine
   }
 
   async function openPage(): Promise<Page> {
-    if (!isSiteOpen) shell.sites.open(SITE, serve)
+    if (!isSiteOpen) shell.sites.open(site, serve)
     isSiteOpen = true
     let markReady = () => {}
     const ready = new Promise<void>((resolve) => {
       markReady = resolve
     })
     const page = await shell.linePages.open({
-      ...{ site: SITE, path: '/' },
+      ...{ site, path: '/' },
       onMessage(text) {
         markReady()
         hear(text)
@@ -166,6 +181,7 @@ export function createDirectLines({ shell, script, iceServers, log }: DirectLine
     clearTimeout(line.idle)
     line.forget()
     for (const { fail } of line.awaited.values()) fail(closed())
+    onEnd?.(id)
     log.debug('a direct line has ended', { peer: line.peer, reason })
     clearTimeout(lonely)
     if (!lines.size) lonely = setTimeout(closePage, PAGE_IDLE_MS).unref()
@@ -272,7 +288,7 @@ export function createDirectLines({ shell, script, iceServers, log }: DirectLine
       for (const id of [...lines.keys()]) close(id, 'over')
       clearTimeout(lonely)
       closePage()
-      if (isSiteOpen) shell.sites.close(SITE)
+      if (isSiteOpen) shell.sites.close(site)
     },
   }
 }

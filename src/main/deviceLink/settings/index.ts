@@ -11,8 +11,9 @@ const MAX_NAME_CHARS = 120
 export interface DeviceLinkSettings {
   /** The account's other devices may work here. */
   readonly remoteControlEnabled: boolean
-  /** They may see the screen, too. */
+  /** Some of them may see the screen, too. */
   readonly remoteDesktopEnabled: boolean
+  readonly remoteDesktopDevices: readonly string[]
   /** Devices that may not work here. */
   readonly revokedControllers: readonly string[]
   /** Devices on which this computer is not to work. */
@@ -22,7 +23,7 @@ export interface DeviceLinkSettings {
 }
 
 const DEFAULTS: DeviceLinkSettings = {
-  ...{ remoteControlEnabled: false, remoteDesktopEnabled: false },
+  ...{ remoteControlEnabled: false, remoteDesktopEnabled: false, remoteDesktopDevices: [] },
   ...{ revokedControllers: [], disabledControlDeviceIds: [], lastKnownDeviceNames: {} },
 }
 
@@ -75,6 +76,7 @@ function normalize(value: unknown): DeviceLinkSettings {
   return {
     remoteControlEnabled: given.remoteControlEnabled === true,
     remoteDesktopEnabled: given.remoteDesktopEnabled === true,
+    remoteDesktopDevices: textsIn(given.remoteDesktopDevices),
     revokedControllers: textsIn(given.revokedControllers),
     disabledControlDeviceIds: textsIn(given.disabledControlDeviceIds),
     lastKnownDeviceNames: Object.fromEntries(names.slice(-MAX_NAMES)),

@@ -23,7 +23,7 @@ async function desktop({ isOursInFront = false, canShow = true } = {}) {
   const pasted: unknown[] = []
   const copied: string[] = []
   let press = (_isDown: boolean) => {}
-  const otherPrograms: ShellOtherPrograms = {
+  const otherPrograms: Omit<ShellOtherPrograms, 'clipboard' | 'display'> = {
     async onKey({ code }, listener) {
       if (code === 'Space') press = listener
       return () => {}

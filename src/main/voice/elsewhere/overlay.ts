@@ -14,7 +14,7 @@ const STUCK_MS = 120_000
 const CANCEL_KEY = { code: 'Escape', meta: false, ctrl: false, alt: false, shift: false }
 
 export interface OverlayOptions {
-  readonly otherPrograms: ShellOtherPrograms
+  readonly otherPrograms: Omit<ShellOtherPrograms, 'clipboard' | 'display'>
   readonly router: Pick<Router, 'pushTo'>
   /** Where the user has put it; null is where it stands by itself. */
   readonly place: { read(): SavedPlace | null; write(place: SavedPlace | null): void }

@@ -1,7 +1,7 @@
 import type { DeviceEntry, DeviceLinkState } from '@marnu/maker-shared/deviceLink/devices'
 import { useState } from 'react'
 import { TitleField } from '../../common/TitleField'
-import { showFailure } from '../../common/tellFailure'
+import { showFailure, tellFailure } from '../../common/tellFailure'
 import { timeAgo } from '../../common/timeAgo'
 import { useNow } from '../../common/useNow'
 import { hostBridge } from '../../host'
@@ -59,6 +59,14 @@ export function DeviceRow({ device, link, take }: DeviceRowProps) {
         .join(' · ')}
       actions={
         <>
+          {canWorkThere && device.online && (
+            <Button
+              variant="quiet"
+              onClick={() => void tellFailure(() => hostBridge.remoteDesktopViewer.open({ deviceId, name }))}
+            >
+              {t('remoteDesktop.settings.see')}
+            </Button>
+          )}
           <Button variant="quiet" onClick={() => setRenaming(true)}>
             {t('devices.settings.rename')}
           </Button>

@@ -1,7 +1,8 @@
 import type { DeviceLinkState } from '@marnu/maker-shared/deviceLink/devices'
 import { useNavigate } from 'react-router'
 import { SIGN_IN_PATH } from '../../common/places'
-import { showFailure } from '../../common/tellFailure'
+import { showFailure, tellFailure } from '../../common/tellFailure'
+import { useScreenViewer } from '../../common/useScreenViewer'
 import { hostBridge, linkedDevices } from '../../host'
 import { account } from '../../stores/account'
 import { useText } from '../../texts'
@@ -37,6 +38,7 @@ export function DeviceSettings() {
             />
           )}
         </SettingRow>
+        {remoteControlEnabled && <SeenScreen />}
         {remoteControlEnabled && (
           <SettingRow label={t('devices.settings.keepAwake')} hint={t('devices.settings.keepAwakeHint')}>
             {(label) => (
@@ -62,6 +64,29 @@ export function DeviceSettings() {
           ))}
       </SettingGroup>
     </>
+  )
+}
+
+/** Apart from all else that they may do here. */
+function SeenScreen() {
+  const t = useText()
+  const { state, accept } = useScreenViewer()
+  const { isAvailable, isEnabled, loading } = state
+  const isMissing = !isAvailable && !loading
+  return (
+    <SettingRow
+      label={t('remoteDesktop.settings.seen')}
+      hint={t(isMissing ? 'remoteDesktop.settings.unavailable' : 'remoteDesktop.settings.seenHint')}
+    >
+      {(label) => (
+        <Switch
+          aria-labelledby={label}
+          checked={isEnabled}
+          disabled={isMissing && !isEnabled}
+          onCheckedChange={(isOn) => void tellFailure(() => accept(hostBridge.remoteDesktop.setEnabled(isOn)))}
+        />
+      )}
+    </SettingRow>
   )
 }
 

@@ -207,6 +207,11 @@ const rows: readonly SettingsSearchEntry[] = [
       aliases: ['remote control', 'laptop', 'phone', 'other computers'],
     },
     {
+      titleKey: 'remoteDesktop.settings.seen',
+      descriptionKey: 'remoteDesktop.settings.seenHint',
+      aliases: ['screen sharing', 'remote desktop', 'mouse', 'keyboard'],
+    },
+    {
       titleKey: 'devices.settings.keepAwake',
       descriptionKey: 'devices.settings.keepAwakeHint',
       aliases: ['sleep', 'caffeine'],

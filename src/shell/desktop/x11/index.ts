@@ -1,5 +1,6 @@
 import type { XInerama } from 'x11'
 import type { Rectangle, ScreenPlace } from '../../types'
+import { openClipboardForms } from './clipboardForms'
 import { grabKey } from './globalKeys'
 import { createPaster } from './paste'
 import { ask, connectXServer } from './server'
@@ -10,7 +11,8 @@ export type XDesktop = Awaited<ReturnType<typeof openXDesktop>>
 /** What a display of this kind lets one program do with the others. */
 export async function openXDesktop(display: string) {
   const server = await connectXServer(display)
-  const paster = await createPaster(server)
+  const { clipboard: selection, ...paster } = await createPaster(server)
+  const clipboard = await openClipboardForms(server, selection)
   const { x, root, screen } = server
 
   async function screens(): Promise<readonly Rectangle[]> {
@@ -29,6 +31,7 @@ export async function openXDesktop(display: string) {
     grabKey: (...wanted: Parameters<typeof grabKey> extends [unknown, ...infer Rest] ? Rest : never) =>
       grabKey(server, ...wanted),
     ...paster,
+    clipboard,
     boundsOf: server.boundsOf,
     /** Without what panels and docks take. */
     async screens(): Promise<readonly ScreenPlace[]> {
@@ -54,7 +57,7 @@ export async function openXDesktop(display: string) {
   }
 }
 
-function commonPart(one: Rectangle, other: Rectangle): Rectangle | null {
+export function commonPart(one: Rectangle, other: Rectangle): Rectangle | null {
   const x = Math.max(one.x, other.x)
   const y = Math.max(one.y, other.y)
   const width = Math.min(one.x + one.width, other.x + other.width) - x

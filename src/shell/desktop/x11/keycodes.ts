@@ -9,7 +9,7 @@ const ROWS = [
 
 const OTHERS: Readonly<Record<string, number>> = {
   ...{ F11: 95, F12: 96, Home: 110, ArrowUp: 111, PageUp: 112, ArrowLeft: 113, ArrowRight: 114 },
-  ...{ End: 115, ArrowDown: 116, PageDown: 117, Insert: 118, Delete: 119 },
+  ...{ End: 115, ArrowDown: 116, PageDown: 117, Insert: 118, Delete: 119, MetaLeft: 133 },
   ...Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`F${13 + index}`, 191 + index])),
 }
 

@@ -16,6 +16,7 @@ const QUIET_MS = 150
 const COPIES_MS = 10 * 60_000
 
 export interface Paster {
+  readonly clipboard: Selection
   /** The window in which the user works. */
   front(): Promise<number | null>
   /** Copies what the user has in the clipboard, so that the next paste needn't wait for it. */
@@ -96,6 +97,7 @@ export async function createPaster(server: XServer): Promise<Paster> {
   }
 
   return {
+    clipboard,
     front,
     prepare() {
       keepFor(COPIES_MS)

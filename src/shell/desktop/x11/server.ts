@@ -30,6 +30,8 @@ export interface XServer {
   /** The numbers of such a property. */
   readNumbers(window: number, property: string): Promise<readonly number[]>
   write(window: number, property: string, type: string, values: readonly number[]): Promise<void>
+  /** All keys by their numbers, with the signs that each makes. */
+  keys(): Promise<ReadonlyMap<number, readonly number[]>>
   /** The key that makes this sign, such as 0xffe1 for Shift. */
   keyOf(sign: number): Promise<number | undefined>
   /** All keys that are down. */
@@ -79,6 +81,11 @@ export async function connectXServer(display: string): Promise<XServer> {
     )
     return found?.type ? found : null
   }
+  async function keys(): Promise<ReadonlyMap<number, readonly number[]>> {
+    const count = max_keycode - min_keycode + 1
+    const found = await ask<readonly (readonly number[])[]>((done) => x.GetKeyboardMapping(min_keycode, count, done))
+    return new Map(found.map((signs, index) => [min_keycode + index, signs]))
+  }
   return {
     x,
     root,
@@ -100,11 +107,10 @@ export async function connectXServer(display: string): Promise<XServer> {
       const [name, typeAtom] = await Promise.all([atom(property), atom(type)])
       await ask<void>((done) => x.ChangeProperty(0, window, name, typeAtom, 32, values, done))
     },
+    keys,
     async keyOf(sign) {
-      const count = max_keycode - min_keycode + 1
-      const keys = await ask<readonly (readonly number[])[]>((done) => x.GetKeyboardMapping(min_keycode, count, done))
-      const index = keys.findIndex(([plain]) => plain === sign)
-      return index < 0 ? undefined : min_keycode + index
+      for (const [key, [plain]] of await keys()) if (plain === sign) return key
+      return undefined
     },
     async heldKeys() {
       const keys = await ask<Buffer>((done) => x.QueryKeymap(done))

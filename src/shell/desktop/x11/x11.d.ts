@@ -15,6 +15,8 @@ declare module 'x11' {
     readonly selection: number
     readonly target: number
     readonly property: number
+    /** What has been drawn on. */
+    readonly area?: { readonly x: number; readonly y: number; readonly w: number; readonly h: number }
   }
 
   export interface XProperty {
@@ -32,6 +34,9 @@ declare module 'x11' {
   export interface XTest {
     readonly KeyPress: number
     readonly KeyRelease: number
+    readonly ButtonPress: number
+    readonly ButtonRelease: number
+    readonly MotionNotify: number
     FakeInput(type: number, keycode: number, time: number, window: number, x: number, y: number): void
   }
 
@@ -64,7 +69,75 @@ declare module 'x11' {
     ): void
   }
 
+  export interface XFixes {
+    readonly SelectionEventMask: { readonly SetSelectionOwner: number }
+    SelectSelectionInput(window: number, selection: number, mask: number): void
+    GetCursorImage(done: Answer<XCursor>): void
+  }
+
+  export interface XCursor {
+    readonly x: number
+    readonly y: number
+    readonly width: number
+    readonly height: number
+    readonly xhot: number
+    readonly yhot: number
+    readonly cursorSerial: number
+    /** Blue, green, red and how much of it covers what is below; the colours are multiplied by that. */
+    readonly cursorImage: Buffer
+  }
+
+  export interface XDamage {
+    readonly ReportLevel: { readonly BoundingBox: number }
+    Create(damage: number, drawable: number, level: number): void
+    Subtract(damage: number, repair: 0, parts: 0): void
+  }
+
+  export interface XRandr {
+    readonly NotifyMask: { readonly ScreenChange: number }
+    SelectInput(window: number, mask: number): void
+    GetScreenResourcesCurrent(window: number, done: Answer<XScreenResources>): void
+    GetOutputInfo(output: number, time: number, done: Answer<XOutput>): void
+    GetCrtcInfo(crtc: number, time: number, done: Answer<XCrtc>): void
+    SetScreenSize(window: number, width: number, height: number, widthMm: number, heightMm: number): void
+    /** Status 0 means that it is done. */
+    SetCrtcConfig(
+      crtc: number,
+      time: number,
+      configTime: number,
+      x: number,
+      y: number,
+      mode: number,
+      rotation: number,
+      outputs: readonly number[],
+      done: Answer<{ readonly status: number }>,
+    ): void
+  }
+
+  export interface XScreenResources {
+    readonly config_timestamp: number
+    readonly outputs: readonly number[]
+    readonly modeinfos: readonly (Geometry & { readonly id: number })[]
+  }
+
+  export interface XOutput {
+    readonly name: string
+    readonly crtc: number
+    readonly modes: readonly number[]
+  }
+
+  export interface XCrtc extends Geometry {
+    readonly x: number
+    readonly y: number
+    readonly mode: number
+    readonly rotation: number
+    readonly output: readonly number[]
+  }
+
   interface Extensions {
+    readonly fixes: XFixes
+    readonly damage: XDamage
+    readonly randr: XRandr
     readonly xtest: XTest
     readonly shape: XShape
     readonly res: XRes
@@ -140,7 +213,21 @@ declare module 'x11' {
     UngrabKey(window: number, keycode: number, modifiers: number): void
     QueryKeymap(done: Answer<Buffer>): void
     GetKeyboardMapping(first: number, count: number, done: Answer<readonly (readonly number[])[]>): void
-    QueryPointer(window: number, done: Answer<{ readonly rootX: number; readonly rootY: number }>): void
+    QueryPointer(
+      window: number,
+      done: Answer<{ readonly rootX: number; readonly rootY: number; readonly keyMask: number }>,
+    ): void
+    /** Format 2: the colours of each point stand together. */
+    GetImage(
+      format: 2,
+      drawable: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      planes: number,
+      done: Answer<{ readonly depth: number; readonly data: Buffer }>,
+    ): void
     GetInputFocus(done: Answer<{ readonly focus: number }>): void
     SetInputFocus(window: number, revertTo: number, done?: Answer<void>): void
   }

@@ -1,0 +1,35 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { closedEnvironment } from './host'
+
+export interface OwnDisplay {
+  readonly name: string
+  readonly env: Readonly<Record<string, string>>
+  start(program: string, ...args: readonly string[]): ChildProcess
+  /** Ends it with all that was started on it. */
+  stop(): void
+}
+
+/** A screen for one app, on which something arranges the windows. */
+export async function ownDisplay(home: string, size = '1280x800'): Promise<OwnDisplay> {
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  })
+  const pipe = server.stdio[3]
+  const [number] = pipe ? await once(pipe, 'data') : []
+  const name = `:${String(number).trim()}`
+  const env = { ...closedEnvironment(home), DISPLAY: name, LANG: 'C.UTF-8' }
+  const children: ChildProcess[] = []
+  const start = (program: string, ...args: readonly string[]) => {
+    const child = spawn(program, args, { env, stdio: ['pipe', 'pipe', 'ignore'] })
+    children.push(child)
+    return child
+  }
+  start('openbox')
+  return {
+    ...{ name, env, start },
+    stop() {
+      for (const child of [...children.reverse(), server]) child.kill()
+    },
+  }
+}

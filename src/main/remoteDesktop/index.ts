@@ -1,0 +1,2 @@
+export { createDesktopHost, type DesktopHostOptions } from './host'
+export { createDesktopViewer } from './viewer'
