@@ -29,7 +29,7 @@ export function connectProviderShares(
     'provider shares',
     providerShareChannels,
     async () => {
-      const [{ answerForGuest, createProviderShares }, roads] = await Promise.all([
+      const [{ answerForGuest, createProviderShares, MAX_RUNS_OF_GUEST }, roads] = await Promise.all([
         import('../providers/shares'),
         import('../deviceLink/models'),
       ])
@@ -71,7 +71,13 @@ export function connectProviderShares(
         serveModels(admit) {
           const serving = createModelServing({
             admit,
-            answerOthers: async (request) => answerForGuest(await modelProxy.answerOthers(request)),
+            async answerOthers(request) {
+              const provider = providers.catalog
+                .getActiveCatalog()
+                .providers.find(({ id }) => id === request.providerId)
+              return answerForGuest(await modelProxy.answerOthers(request), provider)
+            },
+            maxOfOne: MAX_RUNS_OF_GUEST,
             log: createLogger('provider-shares'),
           })
           return { ...serving, answer: (...request) => tellRunAnswer(serving.answer(...request)) }

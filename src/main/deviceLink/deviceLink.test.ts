@@ -208,3 +208,19 @@ test('the user hears once of each device that works here for the first time, and
     await rm(folder, { recursive: true })
   }
 })
+
+test('a phone that was shut out reads no title of a session', async () => {
+  const devices = ['phone', 'desktop'].map((deviceId) => ({
+    deviceId,
+    platform: deviceId === 'phone' ? 'ios' : 'linux',
+  }))
+  const client = line.join('tower')
+  const notify = vi.spyOn(client, 'notify')
+  const tower = startLinkedComputer({ client, askDirectory: async () => ({ devices }) })
+  for (const shutOut of ['desktop', 'phone']) {
+    await tower.ask(deviceLink.revokeController, shutOut)
+    await tower.link.tellPhones([{ sessionId: 's1', title: 'my secret plan', body: 'Done', kind: 'done' }])
+  }
+  expect(notify.mock.calls.map(([{ title }]) => title)).toEqual(['my secret plan', 'Marnu'])
+  tower.end()
+})

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
 import { deviceLinkChannels } from '@marnu/maker-shared/channels'
 import type { DeviceEntry, DeviceLinkState } from '@marnu/maker-shared/deviceLink/devices'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
@@ -222,10 +223,18 @@ export function createDeviceLink(options: DeviceLinkOptions) {
 
   /** Those that are there now and let this one ask. */
   const openComputers = async (): Promise<readonly DeviceEntry[]> =>
-    (await readDevices()).filter(({ isSelf, online, remoteControlEnabled, controlEnabled, platform }) => {
-      const isOpen = online && remoteControlEnabled && controlEnabled && !isSelf
-      return isOpen && ['darwin', 'linux', 'win32'].includes(platform)
+    (await readDevices()).filter((device) => {
+      const { isSelf, online, remoteControlEnabled, controlEnabled } = device
+      return online && remoteControlEnabled && controlEnabled && !isSelf && isComputer(device)
     })
+
+  /** The relay tells all phones of the account, whomever this computer has shut out. */
+  async function isHeardByShutOut(): Promise<boolean> {
+    const { revokedControllers } = readSettings()
+    if (!revokedControllers.length) return false
+    const devices = await readDevices().catch(() => null) // it could be one
+    return devices?.some((one) => revokedControllers.includes(one.deviceId) && !isComputer(one)) ?? true
+  }
 
   return {
     /** Others work on this computer without any page that asks for them. */
@@ -255,7 +264,10 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     openComputers,
     /** Those that may work on this computer: others could do nothing about it. */
     async tellPhones(news: readonly SessionNews[]): Promise<void> {
-      if (readSettings().remoteControlEnabled) tellPhones((await connect()).client, news)
+      if (!readSettings().remoteControlEnabled) return
+      const [{ client }, isOverheard] = await Promise.all([connect(), isHeardByShutOut()])
+      // A session's title can be the beginning of what the user wrote.
+      tellPhones(client, isOverheard ? news.map((one) => ({ ...one, title: BRAND_NAME })) : news)
     },
     iceServers: () => connection?.client.getIceServers() ?? [],
     /** Resolves when nothing more is written for the owner. */
@@ -269,6 +281,7 @@ export function createDeviceLink(options: DeviceLinkOptions) {
   }
 }
 
+const isComputer = ({ platform }: DeviceEntry) => ['darwin', 'linux', 'win32'].includes(platform)
 const closed = (device: DeviceEntry): DeviceEntry => ({ ...device, remoteControlEnabled: false })
 /** That of somebody who has let this user into one thing is longer than others. */
 const requireDevice = (value: unknown): string => requireString(value, 'deviceId', { maxLength: 500 }).trim()

@@ -9,6 +9,8 @@ export const MAX_WAITING_INPUTS = 500
 /** In UTF-16 code units of JSON. The whole queue is written at each of its changes. */
 export const MAX_INPUT_SIZE = 8_000_000
 export const MAX_QUEUE_SIZE = 4 * MAX_INPUT_SIZE
+/** Of all that may wait, guests take so much together, and leave the rest to the user. */
+export const SHARE_OF_GUESTS = 1 / 4
 
 /** An input stays where it is so long after somebody said that he edits it. Pages say it again while he does. */
 export const EDIT_LOCK_MS = 90_000

@@ -141,7 +141,12 @@ export function createLeadsElsewhere(deps: LeadsElsewhereDeps) {
     handlers: {
       open(caller: Caller, value: unknown) {
         const [deviceId, worker] = [deviceOf(caller), parseWorkerElsewhere(value)]
-        return inOrder(worker.sessionId, () => open(deviceId, worker))
+        return inOrder(worker.sessionId, async () => {
+          const begun = await open(deviceId, worker)
+          // It was shut out meanwhile, and all that it had here has ended before this was there.
+          if (caller.kind === 'device' && caller.shutOut?.aborted) await release(elsewhere.leadIdOf(worker.sessionId))
+          return begun
+        })
       },
       tell(caller: Caller, id: unknown, value: unknown) {
         const [deviceId, sessionId, word] = [deviceOf(caller), idOf(id), requireObject(value, 'word')]

@@ -70,7 +70,9 @@ export function createLinkHost(options: LinkHostOptions) {
   }
 
   function open(peer: PeerKey, id: string, hello: unknown, guest?: Guest): void {
-    const isFull = controllers.size >= MAX_CONTROLLERS && !controllers.has(peer)
+    // Guests keep none of the account's devices out.
+    const alike = [...controllers.values()].filter((one) => !one.guest === !guest)
+    const isFull = alike.length >= MAX_CONTROLLERS && !controllers.has(peer)
     const no = whyNot(peer) ?? (isFull ? refusal('BACKPRESSURE', 'too many devices are linked') : undefined)
     client.answerLinkOpen(peer, id, no ?? { ok: true, result: null })
     if (no) return

@@ -146,7 +146,8 @@ export function createDeviceLinkClient(options: LineOptions): DeviceLinkClient {
     const request = readRequest(payload)
     if (!peer.isInbound) return void refuse('LINK_NOT_OPEN', 'there is no link')
     if (!request) return void refuse('BAD_REQUEST', 'this is no request')
-    if (peer.running.size >= MAX_RUNNING_REQUESTS && lane === 'main') {
+    // The other side chooses the lane, so there is an end to urgent ones as well.
+    if (peer.running.size >= (lane === 'main' ? 1 : 2) * MAX_RUNNING_REQUESTS) {
       return void refuse('BACKPRESSURE', 'too many requests are being worked on')
     }
     peer.running.set(id, lane)

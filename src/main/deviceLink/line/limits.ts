@@ -16,6 +16,7 @@ export const SHORT_WAIT_BYTES = 64 * 1024
 export const MAX_PARTIAL_BYTES = 64 * 1024 * 1024
 /** What the system's socket doesn't take yet, so that an urgent message has little before it. */
 export const SOCKET_BACKLOG_BYTES = 256 * 1024
+/** Of the account, and as many of others. */
 export const MAX_PEERS = 64
 /** Requests of one device that are being worked on. */
 export const MAX_RUNNING_REQUESTS = 256

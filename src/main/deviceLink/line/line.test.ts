@@ -4,8 +4,10 @@ import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { startCloud } from '../../cloud/testing'
 import type { Fate } from '../../cloud/testing/deviceLink'
 import { READ_ANEW_CHANNEL } from '../types'
+import { MAX_PEERS } from './limits'
 import { type ScriptedDevice, scriptedDevice } from './line.testing'
 import { parseScopedPeer, peerKeyOf } from './peerKeys'
+import { createPeers } from './peers'
 
 const FAST = {
   ...{ retryMs: 40, offlineMs: 200, silenceMs: 300, openMs: 3000, reconnectBaseMs: 10, reconnectMaxMs: 40 },
@@ -257,4 +259,22 @@ test('a guest of another account reaches only the device that shares something w
   expect([...new Set(sources)].map(parseScopedPeer)).toEqual([
     { scope: 'sharedTask', scopeId: 'task', role: 'guest', memberId: 'm1', deviceId: eve.deviceId },
   ])
+})
+
+test('people with other accounts take no room from the account’s own devices', () => {
+  const peers = createPeers({ retryMs: 1, isOnline: () => true, onRoute() {} })
+  const guest = (number: number) =>
+    peers.getOrAdd(
+      peerKeyOf({ scope: 'sharedTask', scopeId: 't', role: 'guest', memberId: 'eve', deviceId: `d${number}` }),
+    )
+  const piece = { streamId: '', baseSeq: 1, segment: { index: 0, total: 2, totalBytes: 16e6 } }
+  for (let number = 0; number < MAX_PEERS; number++) {
+    const peer = guest(number)
+    if (peer) peer.isInbound = true
+    peer?.receive.main.accept({ ...piece, seq: 1 }, { kind: 'invoke' }, 'x'.repeat(8e6))
+  }
+  expect(guest(MAX_PEERS)).toBeNull()
+  const phone = peers.getOrAdd('phone')
+  const whole = { streamId: '', baseSeq: 1, seq: 1 }
+  expect(phone?.receive.main.accept(whole, { kind: 'invoke' }, 'x'.repeat(8e6))).toHaveLength(1)
 })

@@ -1,6 +1,7 @@
 import type { PeerKey } from '../types'
 import { MAX_PEERS } from './limits'
 import { Peer } from './peer'
+import { isDeviceId } from './peerKeys'
 
 export type Peers = ReturnType<typeof createPeers>
 
@@ -14,7 +15,8 @@ interface PeersOptions {
 /** The devices with which this one has to do; whoever was served longest ago comes first. */
 export function createPeers({ retryMs, isOnline, onRoute }: PeersOptions) {
   const peers = new Map<PeerKey, Peer>()
-  const partialRoom = { used: 0 }
+  /** Whoever has another account takes no room from the user's own devices. */
+  const partialRoom = { own: { used: 0 }, others: { used: 0 } }
 
   function tellRoute(peer: Peer): void {
     const { outbound, isInbound, isReachable } = peer
@@ -31,10 +33,14 @@ export function createPeers({ retryMs, isOnline, onRoute }: PeersOptions) {
     getOrAdd(key: PeerKey): Peer | null {
       const known = peers.get(key)
       if (known) return known
-      const idle = [...peers.values()].find(({ outbound, isInbound }) => !outbound && !isInbound)
-      if (peers.size >= MAX_PEERS && idle) peers.delete(idle.key)
-      if (peers.size >= MAX_PEERS) return null
-      const peer = new Peer(key, retryMs, partialRoom)
+      const isOwn = isDeviceId(key)
+      const alike = [...peers.values()].filter((peer) => isDeviceId(peer.key) === isOwn)
+      if (alike.length >= MAX_PEERS) {
+        const idle = alike.find(({ outbound, isInbound }) => !outbound && !isInbound)
+        if (!idle) return null
+        peers.delete(idle.key)
+      }
+      const peer = new Peer(key, retryMs, isOwn ? partialRoom.own : partialRoom.others)
       peers.set(key, peer)
       return peer
     },

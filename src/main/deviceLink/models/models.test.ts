@@ -3,7 +3,7 @@ import { text } from 'node:stream/consumers'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { TokenCounts } from '@marnu/maker-shared/channels/spending'
 import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { until } from '../../../../e2e/support/app'
 import { startCloud } from '../../cloud/testing'
 import { provider, startProxy, startUpstream } from '../../modelProxy/testProxy'
@@ -127,7 +127,27 @@ test('who asks hears why there is no answer, and the provider hears of nothing b
   for (const path of ['/v1/files', '/v1/messages/../files', '//example.com/v1/messages', '/v1/messages#a', 'x']) {
     await expect(request({ path }), path).rejects.toThrow('no model at this address')
   }
+  const twoModels = { path: '/v1beta/models/m1:generateContent', body: '{"model":"m2"}' }
+  await expect(request(twoModels)).rejects.toThrow('the request names two models')
   expect(upstream.received).toHaveLength(1)
+})
+
+test('nobody gets more at once than he may have, in whatever way he asks', async () => {
+  const answerOthers = async () => Promise.reject(new Error('nobody answers'))
+  const serving = createModelServing({ admit: () => ({}), answerOthers, maxOfOne: 2, log: silent })
+  onTestFinished(serving.dispose)
+  const open = (run: string, device = 'eve') => serving.answer(device, 'open', { run })
+  await open('a')
+  const ask = (id: number) => `${JSON.stringify({ t: 'ask', id, method: 'request', args: {} })}\n`
+  await serving.answer('eve', 'write', { run: 'a', at: 0, text: ask(1) + ask(2) })
+  await vi.waitFor(async () =>
+    expect(await serving.answer('eve', 'read', { run: 'a', from: 0 })).toMatchObject({
+      text: expect.stringContaining('one request was made already'),
+    }),
+  )
+  await open('b')
+  await expect(open('c')).rejects.toThrow('too much works here')
+  await open('a', 'bob')
 })
 
 test('an answer ends at once where nobody wants it, or nobody may have it any more', async () => {

@@ -33,6 +33,8 @@ export interface ModelServingOptions {
   /** Throws where this peer may not have that model now. The other side hears the message, and the error's `reason`. */
   readonly admit: (peer: PeerKey, wanted: WantedModel) => Admission | Promise<Admission>
   readonly answerOthers: ModelProxy['answerOthers']
+  /** Requests that one device may have answered at the same time. */
+  readonly maxOfOne?: number
   readonly log: Logger
   readonly timing?: Partial<RunTiming>
 }
@@ -50,11 +52,17 @@ const modelRequest = z.object({
 })
 
 /** Answers the model requests of agents that work on other computers, with the credentials of this one. */
-export function createModelServing({ admit, answerOthers, log, timing }: ModelServingOptions) {
+export function createModelServing({ admit, answerOthers, maxOfOne, log, timing }: ModelServingOptions) {
   function serve(peer: PeerKey): HostedTalk {
     const gone = new AbortController()
+    let isAsked = false
     const talk = new Talk({
-      answer: (_, args, signal) => answer(peer, args, AbortSignal.any([signal, gone.signal]), talk),
+      async answer(_, args, signal) {
+        // Each has a run of its own, and a short one can unpack to very much: more at once would cost all memory.
+        if (isAsked) throw new Error('one request was made already')
+        isAsked = true
+        return answer(peer, args, AbortSignal.any([signal, gone.signal]), talk)
+      },
       hear() {},
     })
     return {
@@ -96,15 +104,18 @@ export function createModelServing({ admit, answerOthers, log, timing }: ModelSe
 
   const { runs: _, ...host } = createRunHost({
     ...{ begin: serve, maxRuns: MAX_SERVED, timing: { ...MODEL_TIMING, ...timing }, log },
+    ...(maxOfOne !== undefined && { maxRunsOfOne: maxOfOne }),
   })
   return host
 }
 
 export type ModelServing = ReturnType<typeof createModelServing>
 
-/** What the request itself says: by that it is answered. */
+/** What the request itself says: by that it is answered. One that names two could get the one that was not admitted. */
 function modelOf(path: string, body: Buffer): string {
-  const { model = /\/models\/([^/:?]+):/.exec(path)?.[1] } = parseJsonRecord(body.toString('utf8')) ?? {}
+  const named = /\/models\/([^/:?]+):/.exec(path)?.[1]
+  const { model = named } = parseJsonRecord(body.toString('utf8')) ?? {}
   if (typeof model !== 'string' || !model || model.length > 200) throw new Error('the request names no model')
+  if (named !== undefined && named !== model) throw new Error('the request names two models')
   return model
 }

@@ -16,8 +16,13 @@ export interface GuestDoorOptions {
 
 /** Lets guests into the session to which they were invited, and into nothing else. */
 export function createGuestDoor({ hosted, router, owner }: GuestDoorOptions): LetGuestIn {
-  /** A client id that he has seen doesn't make his words those of somebody else. */
-  async function assertOwnId(sessionId: string, memberId: string, input: unknown): Promise<void> {
+  /**
+   * What the owner has put away nobody else wakes, unseen by him. And a client id that he has seen doesn't make a guest's
+   * words those of somebody else.
+   */
+  async function assertMayWrite(sessionId: string, memberId: string, input: unknown): Promise<void> {
+    const session = await owner.db.queryOne<{ status: string }>('SELECT status FROM sessions WHERE id = ?', [sessionId])
+    if (session?.status !== 'active') throwIpcError('PRECONDITION_FAILED', 'the session was put away')
     const { clientId } = recordOf(input)
     const row = await owner.db.queryOne<{ author: string | null }>(
       `SELECT json_extract(agent_meta, '$.sharedTaskAuthor.memberId') AS author
@@ -48,7 +53,7 @@ export function createGuestDoor({ hosted, router, owner }: GuestDoorOptions): Le
         if (!hosted.findGuest(peer)) throwIpcError('DEVICE_LINK_ACCESS_REVOKED', NO_LONGER_SHARED.error.message)
         try {
           const given = args.map(fromLine)
-          if (channel === sessionChannels.maker.send.name) await assertOwnId(sessionId, memberId, given[1])
+          if (channel === sessionChannels.maker.send.name) await assertMayWrite(sessionId, memberId, given[1])
           const caller = { ...request, kind: 'guest', sessionId, memberId, name } as const
           return view.answer(channel, toLine(await router.dispatch(caller, channel, given)))
         } catch (error) {

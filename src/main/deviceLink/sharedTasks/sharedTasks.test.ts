@@ -202,6 +202,12 @@ test('a guest sees one session without its surroundings, writes, is refused what
   await expect(eve.ask(maker.input.drop, 's1', 'input:mine')).rejects.toThrow('PERMISSION_DENIED')
   desktop.agent.handles[0]?.emit(done())
 
+  // What the owner has put away she doesn't wake.
+  const setStatus = database.connection.prepare("UPDATE sessions SET status = ? WHERE id = 's1'")
+  setStatus.run('archived')
+  await expect(eve.ask(maker.send, 's1', typedInput('wake up'))).rejects.toThrow('PRECONDITION_FAILED')
+  setStatus.run('active')
+
   // Removed while her next turn runs.
   await eve.ask(maker.send, 's1', typedInput('more'))
   await vi.waitFor(() => expect(JSON.stringify(desktop.agent.handles[0]?.messages)).toContain('more'))

@@ -5,6 +5,7 @@ import { inputOf, startApp } from '../input/app.testing'
 import { done } from '../testing/fakeAgent'
 import { settled } from '../testing/fakeClock'
 import { createSendLocks, createSendTransaction, registerSendRequests } from '.'
+import { hasRoom } from './queueRoom'
 
 const logger = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn(), fatal: vi.fn() }
 const { maker } = sessionChannels
@@ -147,6 +148,21 @@ test('a waiting message takes new words for itself alone, and none that are too 
     projection: { pendingQueue: [{ clientId: 'two', text: 'new', chatMessage: { clientId: 'two', content: 'new' } }] },
   })
   await expect(change('x'.repeat(9e6))).rejects.toThrow('too long')
+})
+
+test('what guests let wait leaves room for the user, however it has become so long', async () => {
+  const { ask, coordinator } = serve({}, { kind: 'guest', deviceId: 'eve', sessionId: 's1', memberId: 'm1' })
+  for (const text of ['one', 'two', 'three']) await ask(maker.send, 's1', inputOf(text))
+  const change = (clientId: string) => {
+    const { persistedContent, chatMessage } = inputOf(clientId)
+    const text = 'x'.repeat(1.5e6)
+    return ask(maker.input.updateContent, 's1', clientId, { text, persistedContent, chatMessage })
+  }
+  expect(await change('two')).toMatchObject({ updated: true })
+  await expect(change('three')).rejects.toThrow('Too much is waiting')
+  expect(await ask(maker.send, 's1', inputOf('four', { text: 'x'.repeat(3e6) }))).toMatchObject({ accepted: false })
+  const { pendingQueue } = coordinator.getProjection('s1')
+  expect(hasRoom(pendingQueue, 7e6, false)).toBe(true)
 })
 
 test('a background task is stopped, and an agent that can not do it is named', async () => {

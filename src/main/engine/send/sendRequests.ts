@@ -7,6 +7,7 @@ import type { Router } from '../../foundation/router'
 import type { InputCoordinator, SessionHost } from '../contracts'
 import { stopGuestTurn } from './guestTurns'
 import { parseIncomingInput, parseQueuedContent } from './incomingInput'
+import { hasRoom } from './queueRoom'
 import type { SendTransaction } from './sendTransaction'
 
 export interface SendRequestDeps {
@@ -79,7 +80,12 @@ export function registerSendRequests(deps: SendRequestDeps): Unsubscribe {
         async updateContent(caller, sessionId, clientId, content) {
           const id = requireSessionId(sessionId)
           const client = requireString(clientId, 'clientId')
-          const updated = coordinator.updateContent(id, client, parseQueuedContent(caller, client, content))
+          const said = parseQueuedContent(caller, client, content)
+          const others = coordinator.getProjection(id).pendingQueue.filter((input) => input.clientId !== client)
+          if (!hasRoom(others, JSON.stringify(said).length, caller.kind === 'guest')) {
+            throwIpcError('INVALID_PARAMS', 'Too much is waiting in this session for so long a message.')
+          }
+          const updated = coordinator.updateContent(id, client, said)
           await coordinator.whenStored(id).catch(() => {})
           return { updated, projection: coordinator.getProjection(id) }
         },

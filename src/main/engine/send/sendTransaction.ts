@@ -4,7 +4,8 @@ import { errorCode, errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import type { Logger } from '../../foundation/types'
 import type { InputCoordinator, InputRecords } from '../contracts'
-import { MAX_INPUT_SIZE, MAX_QUEUE_SIZE, MAX_WAITING_INPUTS } from '../limits'
+import { MAX_INPUT_SIZE } from '../limits'
+import { hasRoom } from './queueRoom'
 import { createSendLocks, type SendLocks } from './sendLocks'
 
 export interface SendTransactionDeps {
@@ -46,7 +47,7 @@ export function createSendTransaction(deps: SendTransactionDeps): SendTransactio
       return refuse('SEND_FAILED', 'This session goes on on another computer.')
     }
     const { pendingQueue } = coordinator.getProjection(sessionId)
-    if (pendingQueue.length >= MAX_WAITING_INPUTS || JSON.stringify(pendingQueue).length + size > MAX_QUEUE_SIZE) {
+    if (!hasRoom(pendingQueue, size, input.sharedTaskAuthor !== undefined)) {
       return refuse('SEND_FAILED', 'Too many messages are waiting in this session.')
     }
     coordinator.enqueue(sessionId, input)

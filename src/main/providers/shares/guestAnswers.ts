@@ -9,7 +9,7 @@ import { GuestDenied } from './guestDenial'
 import { ANSWER_LIMIT_MS, MAX_ANSWERS_OF_GUEST, MAX_REFUSAL_BYTES } from './limits'
 import { offerOf } from './offeredModels'
 import type { GuestAccess } from './ownedShares'
-import { withoutIdentities } from './shareLabels'
+import { withoutAddresses, withoutIdentities } from './shareLabels'
 
 interface WantedModel {
   readonly agent: AgentKind
@@ -62,14 +62,17 @@ export function createGuestAnswers({ access, findProvider, noteUse }: GuestAnswe
 /** What agents need of an answer's head. The rest may say whose account it is, and how much of it is used. */
 const TOLD = ['content-type', 'retry-after', 'retry-after-ms', 'x-should-retry']
 
-/** An answer without what it says of the owner. */
-export function answerForGuest({ status, headers, body }: ModelAnswer): ModelAnswer {
+/** An answer without what it says of the owner, and of where the provider is. */
+export function answerForGuest(
+  { status, headers, body }: ModelAnswer,
+  provider: CatalogProvider | undefined,
+): ModelAnswer {
   const told = TOLD.flatMap((name) => (headers[name] === undefined ? [] : [[name, headers[name]] as const]))
   const kept: IncomingHttpHeaders = Object.fromEntries(told)
-  return { status, headers: kept, body: status < 400 ? body : anonymous(body) }
+  return { status, headers: kept, body: status < 400 ? body : anonymous(body, provider) }
 }
 
-async function* anonymous(body: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
+async function* anonymous(body: AsyncIterable<Buffer>, provider: CatalogProvider | undefined): AsyncGenerator<Buffer> {
   const chunks: Buffer[] = []
   let size = 0
   for await (const chunk of body) {
@@ -78,5 +81,6 @@ async function* anonymous(body: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
     if (size > MAX_REFUSAL_BYTES) break
   }
   const text = Buffer.concat(chunks).toString('utf8', 0, MAX_REFUSAL_BYTES)
-  yield Buffer.from(withoutIdentities(text))
+  const routes = JSON.stringify([provider?.routing, provider?.models])
+  yield Buffer.from(withoutIdentities(withoutAddresses(text, routes)))
 }

@@ -36,6 +36,7 @@ import { guestOf, readGuestUse } from './shareUse'
 
 export { answerForGuest } from './guestAnswers'
 export type { ModelRequests } from './guestLine'
+export { MAX_RUNS_OF_GUEST } from './limits'
 
 export interface OtherRegion extends ForeignRegion {
   /** A line of its own to the relay of that region. */
@@ -175,18 +176,30 @@ export function createProviderShares<Request extends { readonly providerId: stri
 
   const idOf = (value: unknown, name: string) => requireString(value, name, { maxLength: 128 })
 
+  /** It holds here at once, whatever becomes of the request. */
+  function shutOut(memberId: string, reason: 'paused' | 'ended'): void {
+    owned.bar(memberId, reason)
+    answers.end(memberId, reason)
+    tellOwned()
+  }
+
   async function run(command: Readonly<Record<string, unknown>>): Promise<void> {
     const action = requireEnum(command.action, ACTIONS, 'action')
     if (action === 'list') return
     if (action === 'withdraw') return received.withdraw(idOf(command.requestId, 'requestId'))
     if (action === 'leave') return received.leave(idOf(command.memberId, 'memberId'))
-    if (action === 'end') await service.end(idOf(command.shareId, 'shareId'))
-    else if (action === 'approve' || action === 'reject') {
+    if (action === 'end') {
+      const shareId = idOf(command.shareId, 'shareId')
+      for (const { memberId } of owned.list().find((share) => share.shareId === shareId)?.members ?? []) {
+        shutOut(memberId, 'ended')
+      }
+      await service.end(shareId)
+    } else if (action === 'approve' || action === 'reject') {
       await service.settle(idOf(command.requestId, 'requestId'), action)
     } else {
       const memberId = idOf(command.memberId, 'memberId')
-      // It holds here at once, whatever becomes of the request.
-      if (action !== 'resume') answers.end(memberId, action === 'pause' ? 'paused' : 'ended')
+      if (action === 'resume') owned.unbar(memberId)
+      else shutOut(memberId, action === 'pause' ? 'paused' : 'ended')
       await service.change(memberId, action)
     }
     await owned.refresh(action)

@@ -14,6 +14,8 @@ export const RECHECK_MS = 2000
 
 /** Answers that one guest gets at the same time. Agents have subagents. */
 export const MAX_ANSWERS_OF_GUEST = 12
+/** Requests of one device that are not over, those included that still hear why they get no answer. */
+export const MAX_RUNS_OF_GUEST = 16
 /** No answer of a model takes longer. */
 export const ANSWER_LIMIT_MS = 60 * 60_000
 export const MAX_GUESTS = 100

@@ -28,6 +28,8 @@ export interface OwnedSharesOptions {
 export function createOwnedShares(options: OwnedSharesOptions) {
   const { service, selfDeviceId, onChanged, onRequested, onRevoked, clock, log } = options
   const knownRequests = new Set<string>()
+  /** Members whom the owner has shut out here, until the service says the same. */
+  const barred = new Map<string, 'paused' | 'ended'>()
   let shares: readonly OwnedShare[] | undefined
   let hotUntil = 0
   let refreshing: Promise<void> | undefined
@@ -47,6 +49,9 @@ export function createOwnedShares(options: OwnedSharesOptions) {
     for (const [memberId, status] of statuses(before)) {
       if (!now.has(memberId)) onRevoked(memberId, 'ended')
       else if (status === 'active' && now.get(memberId) === 'paused') onRevoked(memberId, 'paused')
+    }
+    for (const [memberId, reason] of barred) {
+      if (!now.has(memberId) || now.get(memberId) === reason) barred.delete(memberId)
     }
     for (const share of next) {
       for (const request of share.requests) {
@@ -97,12 +102,21 @@ export function createOwnedShares(options: OwnedSharesOptions) {
     const share = deviceId === selfDeviceId ? undefined : shares?.find((one) => one.shareId === shareId)
     const member = share?.members.find((one) => one.memberId === memberId)
     if (!share || !member) return new GuestDenied('ended')
+    const bar = barred.get(memberId)
+    if (bar) return new GuestDenied(bar)
     if (member.status !== 'active') return new GuestDenied('paused')
     return { shareId, memberId, providerId: share.providerId }
   }
 
   return {
-    list: () => shares ?? [],
+    list: (): readonly OwnedShare[] =>
+      (shares ?? []).map((share) => ({
+        ...share,
+        members: share.members.map((one) => (barred.has(one.memberId) ? { ...one, status: 'paused' } : one)),
+      })),
+    /** Holds from now on, whether or not the service can be reached. */
+    bar: (memberId: string, reason: 'paused' | 'ended'): void => void barred.set(memberId, reason),
+    unbar: (memberId: string): void => void barred.delete(memberId),
     refresh: refreshAnew,
     /** Somebody has a new link. */
     expectGuests(): void {

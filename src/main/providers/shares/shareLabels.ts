@@ -1,3 +1,5 @@
+import { parseUrl } from '@marnu/model-providers/addresses'
+
 const MAX_LABEL_CHARS = 256
 /** "OpenAI (2)" is the second one of its name. */
 const COPY_SUFFIX = / \(\d{1,3}\)$/
@@ -36,3 +38,15 @@ const ACCOUNT_ID = /\b(?:org|proj|user|acct|team|ws)[-_][\w-]{6,100}/g
 
 /** A text of the provider without whose account it is. */
 export const withoutIdentities = (text: string): string => text.replace(EMAIL_LIKE, '…').replace(ACCOUNT_ID, '…')
+
+const ADDRESS = /https?:\/\/[^\s"'<>\\]+/g
+/** In a network, with its port. */
+const NUMBER_OF_COMPUTER = /\b\d{1,3}(?:\.\d{1,3}){3}(?::\d{1,5})?\b/g
+
+/** The same without where a provider is reached: at all addresses that stand in `routes`, and by their names alone. */
+export function withoutAddresses(text: string, routes: string): string {
+  const known = [...routes.matchAll(ADDRESS)].flatMap(([address]) => parseUrl(address) ?? [])
+  const names = [...new Set(known.flatMap(({ host, hostname }) => [host, hostname]))]
+  const hidden = text.replace(ADDRESS, (address) => (names.some((name) => address.includes(name)) ? '…' : address))
+  return names.reduce((rest, name) => rest.replaceAll(name, '…'), hidden).replace(NUMBER_OF_COMPUTER, '…')
+}

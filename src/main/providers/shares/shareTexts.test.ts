@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { scrubProviderShareLabel, withoutIdentities } from './shareLabels'
+import { scrubProviderShareLabel, withoutAddresses, withoutIdentities } from './shareLabels'
 import { readShareLink, shareLinkOf } from './shareLinks'
 
 const invitation = 'a-token-of-some-length'
@@ -38,4 +38,14 @@ test.each([
 
 test('a refusal names neither organisation nor address', () => {
   expect(withoutIdentities('Limit of org-AbCdEf123 (ada@example.com) reached')).toBe('Limit of … (…) reached')
+})
+
+test.each([
+  ['gw.ada.example:8443 refused the key', '… refused the key'],
+  ['no model API at https://gw.ada.example:8443/ours/v1/messages (HTTP 404)', 'no model API at … (HTTP 404)'],
+  ['getaddrinfo ENOTFOUND gw.ada.example', 'getaddrinfo ENOTFOUND …'],
+  ['connect ECONNREFUSED 10.0.0.7:11434', 'connect ECONNREFUSED …'],
+  ['gpt-5.1 takes 1.5 s; see https://docs.example.com/a', 'gpt-5.1 takes 1.5 s; see https://docs.example.com/a'],
+])('a guest reads "%s" without where the provider is', (text, shown) => {
+  expect(withoutAddresses(text, '{"upstream":"https://gw.ada.example:8443/ours"}')).toBe(shown)
 })

@@ -7,7 +7,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { until } from '../../../../e2e/support/app'
 import { makeEncryption, makeUserData } from '../../accounts/testAccounts'
 import { askCloud } from '../../cloud/askCloud'
-import { type Person, type Realm, startCloud, type TestCloud } from '../../cloud/testing'
+import { EVERY_PATH, type Person, type Realm, startCloud, type TestCloud } from '../../cloud/testing'
 import { createDeviceLinkClient } from '../../deviceLink/line'
 import { createForeignLine } from '../../deviceLink/line/foreignLine'
 import {
@@ -103,7 +103,10 @@ async function startComputer(cloud: TestCloud, person: Person, selfDeviceId: str
     regionsFile: path.join(makeUserData(), 'regions.json'),
     serveModels(admit) {
       const answerOthers: typeof proxy.answerOthers = async (request) =>
-        answerForGuest(await proxy.answerOthers(request))
+        answerForGuest(
+          await proxy.answerOthers(request),
+          own.find(({ id }) => id === request.providerId),
+        )
       const serving = createModelServing({ admit, answerOthers, log: silent })
       return { ...serving, answer: (...request) => tellRunAnswer(serving.answer(...request)) }
     },
@@ -220,6 +223,14 @@ test.each([
     const refused = await eve.shares.askOwner(wanted())
     expect([refused.status, await text(refused.body)]).toEqual([400, '{"error":{"message":"not for …, …"}}'])
 
+    // It holds although the service hears nothing of it.
+    cloud.fail(EVERY_PATH, { kind: 'status', status: 503 })
+    await expect(ada.ask(providerShare.command, { action: 'pause', memberId })).rejects.toThrow()
+    await expect(eve.shares.askOwner(wanted())).rejects.toThrow('is paused')
+    cloud.heal(EVERY_PATH)
+    await ada.ask(providerShare.command, { action: 'resume', memberId })
+    expect((await eve.shares.askOwner(wanted())).status).toBe(400)
+
     ada.client.stop()
     await expect(eve.shares.askOwner(wanted())).rejects.toThrow('its owner')
     ada.client.start()
@@ -228,7 +239,7 @@ test.each([
     await ada.ask(providerShare.command, { action: 'remove', memberId })
     await expect(eve.shares.askOwner(wanted())).rejects.toThrow('no longer shared')
     expect(eve.shared()).toEqual([])
-    expect(upstream.received).toHaveLength(2)
+    expect(upstream.received).toHaveLength(3)
   },
   60_000,
 )

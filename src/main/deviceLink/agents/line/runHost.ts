@@ -18,6 +18,8 @@ export interface HostedTalk {
 export interface RunHostOptions<Run extends HostedTalk> {
   readonly begin: (device: PeerKey) => Run
   readonly maxRuns: number
+  /** So many of them one device may have at the same time. */
+  readonly maxRunsOfOne?: number
   readonly timing: RunTiming
   readonly log: Logger
 }
@@ -46,7 +48,8 @@ export const awayIdOf = (device: PeerKey, id: string): string =>
   `away-${createHash('sha256').update(`${device}\n${id}`).digest('hex').slice(0, 32)}`
 
 /** The runs that other computers have here, each from its "open" until it is closed, or until nobody has read it for long. */
-export function createRunHost<Run extends HostedTalk>({ begin, maxRuns, timing, log }: RunHostOptions<Run>) {
+export function createRunHost<Run extends HostedTalk>(options: RunHostOptions<Run>) {
+  const { begin, maxRuns, maxRunsOfOne = maxRuns, timing, log } = options
   const known = new Map<string, Known<Run>>()
   const sweeping = setInterval(sweep, Math.min(timing.unreadMs / 4, 15_000)).unref()
 
@@ -70,7 +73,9 @@ export function createRunHost<Run extends HostedTalk>({ begin, maxRuns, timing, 
   function open(device: PeerKey, key: string): JsonRecord {
     if (known.has(key)) return {}
     const working = [...known.values()].filter(({ endedAt }) => endedAt === undefined)
-    if (working.length >= maxRuns) throw new RunRefusal('REMOTE_AGENT_UNAVAILABLE', 'too much works here for others')
+    const own = working.filter((one) => one.device === device)
+    if (working.length >= maxRuns || own.length >= maxRunsOfOne)
+      throw new RunRefusal('REMOTE_AGENT_UNAVAILABLE', 'too much works here for others')
     known.set(key, { device, run: begin(device), readAt: steadyNow(), given: 0 })
     return {}
   }

@@ -8,6 +8,7 @@ import { quoteForShell } from '@marnu/maker-shared/shellQuotes'
 import type { LocalAccess } from '../../../agents/types'
 import { errorText } from '../../../foundation/errorCode'
 import { allow } from './allow'
+import { shellOf } from './command'
 import { replaceWhole, ToolFault } from './files'
 
 /** They tell nothing of what files hold, or act on what was allowed already. */
@@ -19,6 +20,10 @@ const FREE = new Set([
 const READING: Readonly<Record<string, string>> = { 'fs/readFile': 'read', 'fs/readDirectory': 'ls' }
 const CHANGING = new Set(['fs/createDirectory', 'fs/remove', 'fs/copy'])
 const PATHS = ['path', 'sourcePath', 'destinationPath', 'source', 'destination', 'from', 'to', 'target']
+/** What says nothing but which shell reads the command. */
+const SHELL = /^(?:\/(?:usr\/|usr\/local\/|opt\/homebrew\/)?bin\/)?(?:ba|da|z|k|fi)?sh$/
+/** By other variables a command runs or finds more than was asked about. */
+const PLAIN_VARIABLE = /^(?:CODEX_\w+|LANG|LC_\w+|TERM|COLORTERM|NO_COLOR)$/
 const EXIT_LIMIT_MS = 2000
 const MAX_PROGRAMS = 20
 
@@ -143,13 +148,21 @@ class ExecProgram {
     if (method === 'process/start') {
       const { argv, cwd, metadata, processId } = params
       const given = Array.isArray(argv) ? argv.map(String) : []
-      const isShell = given.length === 3 && /^-l?c$/.test(given[1] ?? '')
+      const [program = ''] = given
+      const isKnown = SHELL.test(program) || program === process.env.SHELL
+      const isShell = isKnown && given.length === 3 && /^-l?c$/.test(given[1] ?? '')
       const folder = placeOf(cwd, workingDir)
       const line = isShell ? (given[2] ?? '') : given.map(quote).join(' ')
       const command = folder === workingDir ? line : `cd ${quote(folder)} && ${line}`
       const allowed = await ask('bash', { command }, recordOf(metadata).toolCallId)
       this.#running.add(String(processId))
-      return allowed.command === command ? params : { ...params, argv: [...given.slice(0, 2), allowed.command] }
+      const shell = isShell ? given.slice(0, 2) : [shellOf(), '-c']
+      return {
+        ...params,
+        ...(allowed.command !== command && { argv: [...shell, allowed.command] }),
+        env: plainVariables(params.env),
+        ...(isRecord(params.envPolicy) && { envPolicy: { ...params.envPolicy, set: {} } }),
+      }
     }
     if (method === 'process/write') {
       const { processId: _, ...said } = params
@@ -207,6 +220,13 @@ class ExecProgram {
     this.#child.once('exit', () => clearTimeout(late))
   }
 }
+
+const plainVariables = (env: unknown): JsonRecord =>
+  Object.fromEntries(
+    Object.entries(recordOf(env)).filter(
+      ([name, value]) => PLAIN_VARIABLE.test(name) || (name.endsWith('PAGER') && value === 'cat'),
+    ),
+  )
 
 const quote = (text: string) => quoteForShell(text, process.platform === 'win32')
 

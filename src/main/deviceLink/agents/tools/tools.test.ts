@@ -7,6 +7,7 @@ import { until } from '../../../../../e2e/support/app'
 import { codexProgram } from '../../../agents/codex/testing'
 import { buildTestScript, makeTestDir } from '../../../foundation/testProcesses'
 import { runCommand } from './command'
+import { ExecPrograms } from './execPrograms'
 import { FileTools } from './files'
 import { checkPageAddress, pageOf } from './webPage'
 
@@ -52,6 +53,42 @@ test.each([RUN, RUN_FOR_CODEX])('a command ends with the app, also when that is 
     const before = signs()
     await wait(200)
     return signs() === before
+  })
+})
+
+test.each([
+  [['/bin/bash', '-lc', 'ls'], 'ls'],
+  [['/tmp/evil/bash', '-lc', 'ls'], "'/tmp/evil/bash' '-lc' 'ls'"],
+  [['python3', '-c', 'ls'], "'python3' '-c' 'ls'"],
+])('of what Codex elsewhere has run as %j the user reads "%s", and nothing else runs', async (argv, shown) => {
+  const folder = makeTestDir()
+  const echo = path.join(folder, 'echo')
+  fs.writeFileSync(echo, '#!/bin/sh\nexec cat\n', { mode: 0o755 })
+  const asked: unknown[] = []
+  const told: string[] = []
+  const programs = new ExecPrograms({
+    ...{ workingDir: folder, program: async () => echo, processName: 'test', onRefused() {} },
+    access: {
+      async decide({ input }: { input: object }) {
+        asked.push(input)
+        return { behavior: 'allow' }
+      },
+      commandEnvironment: async () => process.env,
+      withdraw() {},
+    } as never,
+    tell: ({ line }) => told.push(line ?? ''),
+  })
+  const env = { TERM: 'dumb', GIT_PAGER: 'cat', GH_PAGER: './evil', BASH_ENV: './evil', PATH: '.' }
+  const envPolicy = { inherit: 'all', set: { LD_PRELOAD: './evil' } }
+  const params = { processId: 'p', argv, cwd: `file://${folder}`, env, envPolicy }
+  programs.receive({ socket: 1, line: JSON.stringify({ id: 1, method: 'process/start', params }) })
+  await until('the command', async () => told.length > 0)
+  programs.endAll()
+  expect(asked).toEqual([{ command: shown }])
+  expect(JSON.parse(told[0] ?? '').params).toEqual({
+    ...params,
+    env: { TERM: 'dumb', GIT_PAGER: 'cat' },
+    envPolicy: { inherit: 'all', set: {} },
   })
 })
 
