@@ -189,8 +189,10 @@ export function createDeviceLink(options: DeviceLinkOptions) {
         const [deviceId, topics] = [requireDevice(id), requireTopics(value)]
         const { computers } = await connect()
         if (!caller.window.isAlive()) return
+        // Nothing is wished of a device on which the user works no more: this fails at once.
+        const told = computers.want(deviceId, topics)
         wishes.add(caller.window, deviceId, topics)
-        await computers.want(deviceId, topics)
+        await told
       },
       async unsubscribe(caller, id, value) {
         assertTrustedAppRendererEvent(caller)

@@ -64,6 +64,7 @@ export interface DeviceLinkClient {
   /** Doesn't wait for the next try. */
   connectNow(reason: string): void
   getStatus(): DeviceLinkStatus
+  /** Also when only the issue has changed. */
   onStatusChange(listener: (status: DeviceLinkStatus) => void): Unsubscribe
   getConnectionIssue(): ConnectionIssue | undefined
   getSelfDeviceId(): string | undefined

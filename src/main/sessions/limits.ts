@@ -21,6 +21,8 @@ export const MAX_KNOWN_ROWS = 512
 export const SCANNED_MESSAGES = 10_000
 
 export const MAX_MESSAGE_PAGE = 200
+/** What a page for another computer may say: its line takes no answer of more than a few times that. */
+export const MAX_PAGE_BYTES_AFAR = 2 * 1024 * 1024
 export const MAX_SESSION_PAGE = 500
 export const SESSION_READ_BATCH_LIMIT = 500
 /** Of the sessions whose end nobody has seen, a start of the app finds the latest. */

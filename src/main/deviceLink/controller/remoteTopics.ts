@@ -61,7 +61,8 @@ export function createRemoteTopics({ follow, onReadAnew, clock, log }: RemoteTop
       if (!device.wishes.size) devices.delete(deviceId)
     } catch (error) {
       log.info('a device does not tell what happens there', { deviceId, error: errorText(error) })
-      for (const topic of topics) device.missed.add(topic)
+      // It may have heard all the same that some are not wanted any more.
+      for (const topic of [...topics, ...device.told]) device.missed.add(topic)
       if (topics.length) device.stopWaiting = clock.setTimer(() => void settle(deviceId, device), TRY_AGAIN_MS)
     }
   }
@@ -78,7 +79,8 @@ export function createRemoteTopics({ follow, onReadAnew, clock, log }: RemoteTop
       devices.set(deviceId, device)
       for (const topic of topics) device.wishes.set(topic, (device.wishes.get(topic) ?? 0) + 1)
       const isKnown = topics.every((topic) => device.told.has(topic) && !device.missed.has(topic))
-      if (!isKnown) await settle(deviceId, device)
+      // What it is asked at this moment may be to tell of them no more.
+      if (!isKnown || device.asking) await settle(deviceId, device)
     },
     /** Takes as many wishes back. */
     release(deviceId: string, topics: readonly string[]): void {

@@ -41,7 +41,10 @@ export function createDeviceLinkClient(options: LineOptions): DeviceLinkClient {
 
   const connection = createRelayConnection(
     { ...options, timing, clock },
-    { onFrame: receive, onStatus: noteStatus, onRoom: () => outbox.pump() },
+    {
+      ...{ onFrame: receive, onStatus: noteStatus, onRoom: () => outbox.pump() },
+      onIssue: () => statusListeners.call(connection.getStatus()),
+    },
   )
   const isOnline = () => connection.getStatus() === 'online'
   const onFrame = (envelope: RoutedEnvelope) => frameListeners.call(envelope)
@@ -130,7 +133,7 @@ export function createDeviceLinkClient(options: LineOptions): DeviceLinkClient {
     links.rest(peer)
     if (code === 'FORBIDDEN') {
       links.loseOutbound(peer, new DeviceLinkError('LINK_NOT_OPEN', 'the relay does not lead there'))
-    } else if (isFirst) links.loseOutbound(peer, new DeviceLinkError('DEVICE_OFFLINE', 'the device is not online'))
+    } else if (isFirst) links.giveUp(peer, new DeviceLinkError('DEVICE_OFFLINE', 'the device is not online'))
   }
 
   function deliver(peer: Peer, lane: Lane, { kind, id, text }: Received): void {

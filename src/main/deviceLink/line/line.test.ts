@@ -179,6 +179,19 @@ describe('an app that begins anew', () => {
   })
 })
 
+test('an answer outlives a long cut of the other computer, though others give up on that meanwhile', async () => {
+  let finish = (_: string) => {}
+  const { cloud, laptop, desktop } = await join(() => new Promise((resolve) => (finish = resolve)))
+  const answer = laptop.client.invoke(desktop.deviceId, { channel: 'work', args: [] })
+  await vi.waitFor(() => expect(desktop.asked).toHaveLength(1))
+  cloud.deviceLink.cut(desktop.deviceId, 1000)
+  await vi.waitFor(() => expect(laptop.client.isLinkReady(desktop.deviceId)).toBe(false))
+  await expect(laptop.client.openLink(desktop.deviceId, laptop.hello)).rejects.toMatchObject({ code: 'DEVICE_OFFLINE' })
+  finish('done')
+  expect(await answer).toEqual({ ok: true, result: 'done' })
+  expect(desktop.asked).toHaveLength(1)
+}, 20_000)
+
 test('whoever is shut out hears nothing more, and is refused when it asks again', async () => {
   const { laptop, desktop } = await join(() => new Promise(() => {}))
   const open = laptop.client.invoke(desktop.deviceId, { channel: 'work', args: [] })
@@ -200,9 +213,11 @@ test('a token that has run out is renewed once; one that is refused all the same
   cloud.deviceLink.close(laptop.deviceId, 4401)
   await vi.waitFor(() => expect(laptop.renewals()).toBe(1))
   await laptop.whenOnline()
+  const told: unknown[] = []
+  laptop.client.onStatusChange(() => told.push(laptop.client.getConnectionIssue()?.kind))
   cloud.deviceLink.refuses = 4401
   cloud.deviceLink.close(laptop.deviceId, 4401)
-  await vi.waitFor(() => expect(laptop.client.getConnectionIssue()?.kind).toBe('auth-failed'))
+  await vi.waitFor(() => expect(told.at(-1)).toBe('auth-failed'))
   await wait(200)
   expect(laptop.renewals()).toBe(1)
   cloud.deviceLink.refuses = null

@@ -56,6 +56,13 @@ export function createLinks({ peers, outbox, requests, timing, clock, isOnline, 
     peers.forgetUnlinked(peer)
   }
 
+  /** Whoever waits for the link hears that there is none now. After a short cut the device still answers what it works on. */
+  function giveUp(peer: Peer, error: DeviceLinkError): void {
+    const isLongAway = steadyNow() - peer.heardAt > timing.awayMs
+    if (isLongAway || requests.of(peer.key).length === 0) loseOutbound(peer, error)
+    else for (const { reject } of peer.outbound?.waiting.splice(0) ?? []) reject(error)
+  }
+
   /** The device works here no more. */
   function loseInbound(peer: Peer): void {
     peer.isInbound = false
@@ -79,6 +86,7 @@ export function createLinks({ peers, outbox, requests, timing, clock, isOnline, 
 
   return {
     loseOutbound,
+    giveUp,
     loseInbound,
 
     /** The relay can be reached, or not: each link is asked for anew. */
@@ -185,11 +193,11 @@ export function createLinks({ peers, outbox, requests, timing, clock, isOnline, 
       peer.outbound ??= { hello, phase: 'opening', requestId: '', waiting: [], cancelTimer: () => {} }
       const { waiting } = peer.outbound
       const opened = new Promise<void>((resolve, reject) => waiting.push({ resolve, reject }))
-      const giveUp = () => {
+      const end = () => {
         const code = isOnline() ? 'INVOKE_TIMEOUT' : 'NOT_CONNECTED'
-        if (waiting.length) loseOutbound(peer, new DeviceLinkError(code, 'the other device has not accepted the link'))
+        if (waiting.length) giveUp(peer, new DeviceLinkError(code, 'the other device has not accepted the link'))
       }
-      const cancel = clock.setTimer(giveUp, timing.openMs)
+      const cancel = clock.setTimer(end, timing.openMs)
       // Of a device of another account the relay doesn't tell when it is back.
       if (isNew || peer.restsUntil) request(peer)
       await opened.finally(cancel)

@@ -40,6 +40,8 @@ export interface RelayOptions {
 export interface RelayEvents {
   readonly onFrame: (text: string) => void
   readonly onStatus: (status: DeviceLinkStatus) => void
+  /** What keeps the connection from standing is another thing now, or nothing any more. */
+  readonly onIssue: () => void
   /** More can be written now. */
   readonly onRoom: () => void
 }
@@ -52,7 +54,7 @@ interface End {
 }
 
 /** One connection to the relay at a time, kept up until it is stopped. */
-export function createRelayConnection(options: RelayOptions, { onFrame, onStatus, onRoom }: RelayEvents) {
+export function createRelayConnection(options: RelayOptions, { onFrame, onStatus, onIssue, onRoom }: RelayEvents) {
   const { network, tokens, authorizationScheme = 'Bearer', url, hello, ownership, timing, clock, log } = options
   let own: AbortController | undefined
   let status: DeviceLinkStatus = 'stopped'
@@ -67,8 +69,10 @@ export function createRelayConnection(options: RelayOptions, { onFrame, onStatus
     status = next
     onStatus(next)
   }
-  const noteIssue = (kind: ConnectionIssue['kind']) => {
-    issue = { kind, at: clock.now() }
+  function noteIssue(kind?: ConnectionIssue['kind']): void {
+    const before = issue?.kind
+    issue = kind && { kind, at: clock.now() }
+    if (kind !== before) onIssue()
   }
 
   function pause(milliseconds: number, signal: AbortSignal): Promise<void> {
@@ -94,7 +98,6 @@ export function createRelayConnection(options: RelayOptions, { onFrame, onStatus
       if (signal.aborted) return
       const end = token && url() ? await connect(token.value, signal) : null
       if (signal.aborted) return
-      if (!token) noteIssue('auth-failed')
       if (end) log.info('the connection to the relay has ended', end)
       const isStable = (end?.onlineMs ?? 0) >= timing.stableMs
       if (isStable || forgetRefusals) [attempt, congestion, short] = [0, 0, 0]
@@ -183,9 +186,7 @@ export function createRelayConnection(options: RelayOptions, { onFrame, onStatus
         if (issue && issue.kind !== 'unstable') issue = undefined
         timers[0]?.()
         timers[0] = clock.setTimer(beat, timing.pingMs)
-        timers[1] = clock.setTimer(() => {
-          issue = undefined
-        }, timing.stableMs)
+        timers[1] = clock.setTimer(() => noteIssue(), timing.stableMs)
         setStatus('online')
       }
     })

@@ -8,6 +8,8 @@ export interface LineTiming {
   readonly retryMs: number
   /** A device that is off is tried again after this, unless the relay tells earlier that it is back. */
   readonly offlineMs: number
+  /** What a device works on for this one is given up once it was away for so long. */
+  readonly awayMs: number
   /** Who has said nothing for so long is asked whether the link still stands. */
   readonly silenceMs: number
   readonly handshakeMs: number
@@ -23,8 +25,8 @@ export interface LineTiming {
 }
 
 export const LINE_TIMING: LineTiming = {
-  ...{ requestMs: 30_000, openMs: 15_000, retryMs: 3000, offlineMs: 30_000, silenceMs: 30_000 },
-  ...{ handshakeMs: 15_000, pingMs: 10_000, reconnectBaseMs: 1000, reconnectMaxMs: 30_000 },
+  ...{ requestMs: 30_000, openMs: 15_000, retryMs: 3000, offlineMs: 30_000, awayMs: 60_000 },
+  ...{ silenceMs: 30_000, handshakeMs: 15_000, pingMs: 10_000, reconnectBaseMs: 1000, reconnectMaxMs: 30_000 },
   ...{ congestionBaseMs: 5000, congestionMaxMs: 120_000, stableMs: 60_000, renewalMs: 60_000 },
 }
 

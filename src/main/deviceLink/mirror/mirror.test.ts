@@ -145,6 +145,14 @@ test('a conversation of long messages is kept as far as there is room', async ()
   expect([kept.at(-1), kept.length > 9 && kept.length < 14]).toEqual(['long59', true])
 })
 
+test('a conversation that ends with a whole book is not an empty one', async () => {
+  messages = [message('m1', 1), message('book', 2, 'x'.repeat(500_000))]
+  await ask(localDb.messages.list, 'a', newest)
+  await laptop.end()
+  startLaptop(false)
+  expect(await said('a')).toEqual(['book'])
+})
+
 async function textsIn(folder: string): Promise<string> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true })
   const files = entries.filter((entry) => entry.isFile()).map((entry) => path.join(entry.parentPath, entry.name))

@@ -81,14 +81,14 @@ export function createMirrorFiles(folder: string, now: () => number) {
   }
 }
 
-/** The entries are written once, and the last ones left out where they are too much. */
+/** The entries are written once, and the last ones left out where they are too much. The first one is always there. */
 function boundedJson(head: JsonRecord, entries: readonly unknown[]): string {
   const texts: string[] = []
   let bytes = 0
   for (const entry of entries) {
     const text = JSON.stringify(entry)
     bytes += Buffer.byteLength(text)
-    if (bytes > MAX_FILE_BYTES) break
+    if (texts.length && bytes > MAX_FILE_BYTES) break
     texts.push(text)
   }
   return `${JSON.stringify(head).slice(0, -1)},"entries":[${texts.join(',')}]}`

@@ -4,9 +4,6 @@ import { withCrossProcessLock } from '../../foundation/locks'
 import { createLogger } from '../../foundation/logger'
 import { createOverrideSettingsFile } from '../../foundation/overrideSettings'
 
-const MAX_NAMES = 200
-const MAX_NAME_CHARS = 120
-
 /** What the owner has decided about other devices. Each owner of this computer decides alone. */
 export interface DeviceLinkSettings {
   /** The account's other devices may work here. */
@@ -18,13 +15,11 @@ export interface DeviceLinkSettings {
   readonly revokedControllers: readonly string[]
   /** Devices on which this computer is not to work. */
   readonly disabledControlDeviceIds: readonly string[]
-  /** How devices were called last, for when the cloud can't be asked. */
-  readonly lastKnownDeviceNames: Readonly<Record<string, string>>
 }
 
 const DEFAULTS: DeviceLinkSettings = {
   ...{ remoteControlEnabled: false, remoteDesktopEnabled: false, remoteDesktopDevices: [] },
-  ...{ revokedControllers: [], disabledControlDeviceIds: [], lastKnownDeviceNames: {} },
+  ...{ revokedControllers: [], disabledControlDeviceIds: [] },
 }
 
 export type DeviceLinkSettingsFile = ReturnType<typeof createDeviceLinkSettings>
@@ -54,32 +49,17 @@ export function createDeviceLinkSettings(
         return store.updateAtomic(({ value }) => change(value))
       },
     )
-  return {
-    read,
-    update,
-    /** Null forgets it. Without a change nothing is written. */
-    async rememberDeviceName(deviceId: string, name: string | null): Promise<void> {
-      const next = name?.trim().slice(0, MAX_NAME_CHARS) || undefined
-      if (read().lastKnownDeviceNames[deviceId] === next) return
-      await update(({ lastKnownDeviceNames: { [deviceId]: _before, ...others } }) => ({
-        lastKnownDeviceNames: next === undefined ? others : { ...others, [deviceId]: next },
-      }))
-    },
-  }
+  return { read, update }
 }
 
 function normalize(value: unknown): DeviceLinkSettings {
   const given = recordOf(value)
-  const names = Object.entries(recordOf(given.lastKnownDeviceNames)).flatMap(([deviceId, name]) =>
-    typeof name === 'string' && name.trim() ? [[deviceId, name.trim().slice(0, MAX_NAME_CHARS)] as const] : [],
-  )
   return {
     remoteControlEnabled: given.remoteControlEnabled === true,
     remoteDesktopEnabled: given.remoteDesktopEnabled === true,
     remoteDesktopDevices: textsIn(given.remoteDesktopDevices),
     revokedControllers: textsIn(given.revokedControllers),
     disabledControlDeviceIds: textsIn(given.disabledControlDeviceIds),
-    lastKnownDeviceNames: Object.fromEntries(names.slice(-MAX_NAMES)),
   }
 }
 

@@ -20,8 +20,6 @@ test('two apps on the same data lose none of what either has shut out', async ()
   await Promise.all(['a', 'b', 'c'].flatMap((id) => [revoke(one, `${id}1`), revoke(other, `${id}2`)]))
   expect([...one.read().revokedControllers].sort()).toEqual(['a1', 'a2', 'b1', 'b2', 'c1', 'c2'])
   expect(other.read()).toEqual(one.read())
-  await one.rememberDeviceName('a1', ' Laptop ')
-  expect(other.read().lastKnownDeviceNames).toEqual({ a1: 'Laptop' })
 })
 
 test('settings that can not be read let nobody in, and are kept', async () => {

@@ -19,6 +19,7 @@ import type { SessionActivities } from '../activity/sessionActivities'
 import type { OpenRequests } from '../interactions/openRequests'
 import {
   MAX_KNOWN_WORKDIRS,
+  MAX_PAGE_BYTES_AFAR,
   MAX_RECENT_WORKDIRS,
   MAX_SESSION_PAGE,
   SESSION_READ_BATCH_LIMIT,
@@ -74,7 +75,10 @@ export function registerSessionRequests(deps: SessionRequestDeps): Unsubscribe {
   }
 
   const messageHandlers = {
-    list: (_: Caller, id: unknown, options: unknown) => listMessages(deps, requireString(id, 'sessionId'), options),
+    list(caller: Caller, id: unknown, options: unknown) {
+      const bounds = caller.kind === 'window' ? {} : { maxBytes: MAX_PAGE_BYTES_AFAR }
+      return listMessages(deps, requireString(id, 'sessionId'), options, bounds)
+    },
     getMany: (_: Caller, id: unknown, clientIds: unknown) =>
       getMessages(deps, requireString(id, 'sessionId'), clientIds),
     dismissError: (_: Caller, id: unknown, clientId: unknown) =>

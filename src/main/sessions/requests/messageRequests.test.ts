@@ -44,6 +44,22 @@ test('from a message in the middle the whole conversation can be read in both di
   expect(await read({ fromStart: true })).toEqual({ ids: all.slice(0, 7), hasMore: false, hasNewer: true })
 })
 
+test('a page that would be too long for another computer ends early, and the rest is read with the next one', async () => {
+  const lengths = [1000, 60, 60, 60]
+  for (const [index, length] of lengths.entries()) {
+    addMessage(database.connection, 's1', `m${index}`, { created_at: index, content: 'ä'.repeat(length / 2) })
+  }
+  const read = async (options: object) => {
+    const { messages, hasMore, hasNewer } = await listMessages(deps, 's1', { limit: 9, ...options }, { maxBytes: 130 })
+    return [messages.map(({ clientId }) => clientId).join(' '), hasMore, hasNewer]
+  }
+  expect(await read({})).toEqual(['m2 m3', true, false])
+  expect(await read({ before: 'm2' })).toEqual(['m1', true, true])
+  expect(await read({ before: 'm1' })).toEqual(['m0', false, true])
+  expect(await read({ fromStart: true })).toEqual(['m0', false, true])
+  expect(await read({ after: 'm0' })).toEqual(['m1 m2', true, true])
+})
+
 test('what a subagent says is a conversation of its own', async () => {
   const uuid = 'a3b0c442-98fc-4c14-9afb-f4c8996fb924'
   const metas = [

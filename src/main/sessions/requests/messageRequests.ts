@@ -23,9 +23,14 @@ interface ShownPage {
 }
 
 /** A stretch of a conversation, with the newest state of what streams in it. */
-export async function listMessages(deps: MessageRequestDeps, sessionId: string, value: unknown): Promise<ShownPage> {
+export async function listMessages(
+  deps: MessageRequestDeps,
+  sessionId: string,
+  value: unknown,
+  bounds: Pick<MessagePageRequest, 'maxBytes'> = {},
+): Promise<ShownPage> {
   const { captureOwner, persister, delivery } = deps
-  const request = parsePageRequest(value)
+  const request = { ...parsePageRequest(value), ...bounds }
   const transcript = persister.find(sessionId)
   if (transcript) transcript.historyReads++
   const page = await selectMessagePage(captureOwner().db, sessionId, request)

@@ -9,6 +9,8 @@ export interface MessagePageRequest {
   readonly fromStart?: boolean
   /** Long results of tools come with their beginning only. */
   readonly cutsResults?: boolean
+  /** Of what the messages say. Beyond that the page is shorter. */
+  readonly maxBytes?: number
   /** The call whose subagent has said them; without it those of the agent itself. */
   readonly parentToolUseId?: string | undefined
 }
@@ -28,7 +30,7 @@ export interface StoredMessagePage {
 export async function selectMessagePage(
   db: DbClient,
   sessionId: string,
-  { limit, at, fromStart = false, cutsResults = false, parentToolUseId }: MessagePageRequest,
+  { limit, at, fromStart = false, cutsResults = false, maxBytes, parentToolUseId }: MessagePageRequest,
 ): Promise<StoredMessagePage | null> {
   const session = await db.queryOne<{ clearedAt: number | null }>(
     "SELECT cleared_at AS clearedAt FROM sessions WHERE id = ? AND status <> 'deleted'",
@@ -57,11 +59,26 @@ export async function selectMessagePage(
   // The message itself comes with the older ones.
   const older = side === 'after' ? [] : await read(side === 'around' ? '<=' : '<', 'DESC', olderLimit)
   const newer = side === 'before' ? [] : await read('>', 'ASC', newerLimit)
+  const [shownOlder, shownNewer] = [nearest(older, olderLimit, maxBytes), nearest(newer, newerLimit, maxBytes)]
   return {
-    rows: [...older.slice(0, olderLimit).reverse(), ...newer.slice(0, newerLimit)],
-    hasMore: side === 'after' ? at !== undefined : older.length > olderLimit,
-    hasNewer: side === 'before' ? at !== undefined : newer.length > newerLimit,
+    rows: [...shownOlder.toReversed(), ...shownNewer],
+    hasMore: side === 'after' ? at !== undefined : older.length > shownOlder.length,
+    hasNewer: side === 'before' ? at !== undefined : newer.length > shownNewer.length,
   }
+}
+
+/** At least one, however long it is: else nobody could read on. */
+function nearest(
+  rows: readonly StoredMessageRow[],
+  limit: number,
+  maxBytes = Number.POSITIVE_INFINITY,
+): readonly StoredMessageRow[] {
+  let bytes = 0
+  const end = rows.findIndex(({ content }, index) => {
+    bytes += Buffer.byteLength(content)
+    return index === limit || (index > 0 && bytes > maxBytes)
+  })
+  return end < 0 ? rows : rows.slice(0, end)
 }
 
 /** The messages with these client ids that are still part of the conversation, whole, oldest first. */

@@ -24,7 +24,8 @@ export function DeviceSettings() {
   const take = (answer: Promise<DeviceLinkState>) => void answer.then(linkedDevices.take, showFailure)
   const { issue, linkStatus, remoteControlEnabled, keepAwake } = link
   const problem = issue && t(`devices.settings.issue.${issue}`)
-  const isConnecting = !issue && linkStatus === 'connecting'
+  // The list has this computer, too, once it is there.
+  const isConnecting = linkStatus === 'connecting' || !devices.length
   const others = devices.filter(({ isSelf }) => !isSelf)
   return (
     <>
