@@ -1,4 +1,5 @@
 import { OTHERS_MODEL } from '@marnu/maker-shared/authority'
+import { shareIdOf } from '@marnu/maker-shared/channels/providerShares'
 import type { RequestText } from '../providers'
 import { createTurnChanges } from '../sessions/turnChanges'
 import { createSavepoints, detectSensitivePath } from '../workspace/savepoints'
@@ -83,7 +84,10 @@ export function connectTurns(
   })
   coordinator.hooks.rightsOfModel.set(async (sessionId) => {
     const { providerId, agentDeviceId } = (await records.inputRecords.readCreateOptions(sessionId)) ?? {}
-    return providerId && !agentDeviceId && providers.isReadByOthers(providerId) ? OTHERS_MODEL : null
+    if (!providerId) return null
+    // Also where another computer uses somebody else's: what the model says is done here.
+    const isOthers = agentDeviceId ? shareIdOf(providerId) !== undefined : providers.isReadByOthers(providerId)
+    return isOthers ? OTHERS_MODEL : null
   })
   coordinator.hooks.onUndispatchedUserTurn.set((sessionId, { clientId }, reason) => {
     agentSwitch.noteUndispatched(sessionId, reason)

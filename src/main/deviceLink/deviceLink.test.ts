@@ -122,6 +122,23 @@ test.each([
   await expect(invoke(maker.compact, 's1')).rejects.toThrow(code)
 })
 
+test('what acts here from a device that is shut out ends; the user can still work there', async () => {
+  desktop.router.handle(maker.compact, () => new Promise(() => {}))
+  desktop.router.handle(maker.listActive, () => [])
+  await follow('sessions')
+  const { reach } = laptop.link
+  const request = { channel: maker.compact.name, args: ['s1'] }
+  const acting = (await reach('desktop')).invoke('desktop', request)
+  await settled()
+  await laptop.ask(deviceLink.revokeController, 'desktop')
+  expect(await acting).toMatchObject({ ok: false })
+  await expect(reach('desktop')).rejects.toThrow('[DEVICE_LINK_ACCESS_REVOKED]')
+  expect(await invoke(maker.listActive)).toEqual([])
+  desktop.router.push(localDb.sessionsPush.onPatched, { sessionId: 's1', patch: { title: 'new' } })
+  await settled()
+  expect(laptop.told(deviceLink.onRemotePush)).toHaveLength(1)
+})
+
 test('a device hears what it follows, and what was lost meanwhile has to be read anew', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   const say = (sessionId: string, title: string) =>

@@ -118,6 +118,7 @@ export function createDeviceLink(options: DeviceLinkOptions) {
 
   async function shutOut(deviceId: string): Promise<DeviceLinkState> {
     await change((now) => ({ revokedControllers: added(now.revokedControllers, deviceId) }))
+    connection?.computers.noteShutOut(deviceId)
     await Promise.all([connection?.host.shutOut(deviceId, 'revoked'), endWorkOf(deviceId)])
     log.info('a device was shut out', { deviceId })
     return tellState()

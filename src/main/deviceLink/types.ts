@@ -2,6 +2,7 @@ import type { DeviceLinkStatus } from '@marnu/maker-shared/deviceLink/devices'
 import type { IceServers } from '@marnu/maker-shared/deviceLink/linePage'
 import type { Unsubscribe } from '../../shell/types'
 
+export { isAwayId } from './awayIds'
 export { isDeviceId, isScopeId, parseScopedPeer, peerKeyOf, type ScopedPeer } from './line/peerKeys'
 
 /** A device of the account by its id, or somebody who was let into one thing: a longer text that also says which. */

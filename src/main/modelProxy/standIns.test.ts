@@ -5,6 +5,7 @@ import { providerChannels } from '@marnu/maker-shared/channels/providers'
 import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { expect, test } from 'vitest'
 import { makeUserData } from '../accounts/testAccounts'
+import { awayIdOf } from '../deviceLink/awayIds'
 import { createLogger } from '../foundation/logger'
 import type { OwnerWork } from '../foundation/ownerWork'
 import { type Caller, createRouter } from '../foundation/router'
@@ -36,12 +37,18 @@ async function start(
   const providers = [
     provider('first', agent, { upstream: first.url }, [model('claude-opus-5-5')]),
     provider('second', agent, { upstream: second.url, wireProtocol }, [model('anthropic/claude-opus-5.5')]),
+    {
+      ...provider('share-eve', agent, { upstream: 'https://eve.invalid', authStrategy: 'none' }, [
+        model('claude-opus-5-5'),
+      ]),
+      source: 'shared' as const,
+    },
   ]
   const { catalog } = optionsFor(providers)
   const folder = makeUserData()
   const router = createRouter({ bridge: { onCall: () => () => {} }, windows: { all: () => [] } } as never)
   const clock = { now: Date.now() }
-  const connected = new Set(['first', 'second'])
+  const connected = new Set(['first', 'second', 'share-eve'])
   const groups = createProviderGroups({
     accounts: {
       getActiveAppSession: () => ({ dataOwnerId: 'local' }) as never,
@@ -60,8 +67,8 @@ async function start(
   await command({ action: 'set', providerId: 'first', group: { strategy, members: ['second'] } })
   const { proxy } = startProxy(providers, { providers: { ...workingProviders, groups } })
 
-  async function openSession(sessionId: string) {
-    const access = await proxy.prepareClaudeCode({ sessionId, providerId: 'first', model: 'claude-opus-5-5' })
+  async function openSession(sessionId: string, providerId = 'first') {
+    const access = await proxy.prepareClaudeCode({ sessionId, providerId, model: 'claude-opus-5-5' })
     return async () => {
       const body = JSON.stringify({
         model: 'claude-opus-5-5',
@@ -179,6 +186,24 @@ test('a computer of the account steps in, until it is gone; what it has no login
   for (const tell of presence) tell('tower', false)
   expect((await ask())[0]).toBe(200)
   expect(asked()).toEqual([1, 2])
+})
+
+test('a provider of somebody else who does not answer is passed over', async () => {
+  const { openSession, command, asked } = await start('order', () => undefined)
+  await command({ action: 'set', providerId: 'share-eve', group: { strategy: 'order', members: ['second'] } })
+  const ask = await openSession('s', 'share-eve')
+  expect((await ask()).slice(0, 2)).toEqual([503, '0'])
+  expect((await ask())[0]).toBe(200)
+  expect(asked()).toEqual([0, 1])
+})
+
+test('nobody else’s provider steps in for an agent that works in the files of another computer', async () => {
+  const { openSession, command, asked } = await start('order', () => ({ status: 429, body: {} }))
+  await command({ action: 'set', providerId: 'first', group: { strategy: 'order', members: ['share-eve', 'second'] } })
+  const ask = await openSession(awayIdOf('desk', 's'))
+  expect((await ask())[0]).toBe(503)
+  expect((await ask())[0]).toBe(200)
+  expect(asked()).toEqual([1, 1])
 })
 
 test('a short pause, and a limit that nobody can step in for, are the agent’s to know', async () => {

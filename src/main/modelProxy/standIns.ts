@@ -1,8 +1,10 @@
 import type { CatalogProvider, WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { isText } from '@marnu/model-bridges/shared/json'
 import type { JsonObject } from '@marnu/model-bridges/types'
+import { isAwayId } from '../deviceLink/types'
 import { withUsage } from './answerUsage'
 import type { Caller } from './callers'
+import { isSomebodyElses } from './elsewhere'
 import { readLimit } from './limitEnds'
 import { errorBody, protocolOf } from './protocols'
 import { providerRoutingForModel, upstreamProtocol } from './routes/providerRouting'
@@ -34,7 +36,11 @@ export function serveByGroup({ caller, body, send }: Served, groups: RouteCreden
   const { agent, sessionId, route } = caller
   const { model } = body ?? {}
   const spoken = protocolOf(caller.url, agent)
+  // What an agent of another computer does there nobody but its user may have a say in.
+  const mayServe = ({ source, id }: CatalogProvider) =>
+    source !== 'shared' || id === route.providerId || !isAwayId(sessionId)
   const canReach = (provider: CatalogProvider, modelId: string) => {
+    if (!mayServe(provider)) return false
     const routing = providerRoutingForModel(provider, agent, modelId)
     return routing !== undefined && (TRANSLATED.includes(spoken) || upstreamProtocol(agent, routing) === spoken)
   }
@@ -44,6 +50,7 @@ export function serveByGroup({ caller, body, send }: Served, groups: RouteCreden
       : undefined
   const member = request && groups.pick(request)
   if (!member) return { caller, body, send }
+  const isElsewhere = isSomebodyElses({ route: member })
   const handOver = (address: string, why: string, next: { readonly providerId: string }): UpstreamAnswer => {
     const message = `"${member.providerId}" ${why}; "${next.providerId}" goes on`
     const facts = { status: 503, type: 'overloaded_error', code: 'provider_changed', message }
@@ -63,13 +70,13 @@ export function serveByGroup({ caller, body, send }: Served, groups: RouteCreden
       try {
         answer = await send(address, init)
       } catch (error) {
-        const next = member.isElsewhere && !init.signal?.aborted ? groups.noteFailure(request, member) : undefined
+        const next = isElsewhere && !init.signal?.aborted ? groups.noteFailure(request, member) : undefined
         if (next) return handOver(address, 'has not answered', next)
         throw error
       }
       const { status } = answer
       if (status < 300) return withUsage(answer, groups.noteRequest(request, member))
-      if (member.isElsewhere && hasFailed(status)) {
+      if (isElsewhere && hasFailed(status)) {
         const { unread } = await readRefusal(answer)
         const next = groups.noteFailure(request, member)
         return next ? handOver(address, 'could not answer', next) : unread

@@ -1,5 +1,6 @@
 import type { HookCallback, Options } from '@anthropic-ai/claude-agent-sdk'
 import type { DeviceHosted } from '../../engine/types'
+import { denyTool } from './toolGuards'
 
 /** Claude Code's own tools that neither read nor change anything on this computer. */
 const HARMLESS_TOOLS = [
@@ -31,6 +32,18 @@ export function hostedOptions({ note, servers, token, ownTools, limitSeconds }: 
     hooks: { SubagentStart: [{ hooks: [tellSubagent(note)] }] },
   }
 }
+
+/** They only read. Claude Code takes its own tools for changing files from them, and doesn't know those that stand for these. */
+const READING_SUBAGENTS = ['Explore', 'Plan']
+
+export const keepReading =
+  ({ ownTools: { server } }: DeviceHosted): HookCallback =>
+  async (call) => {
+    if (call.hook_event_name !== 'PreToolUse' || !call.agent_id) return {}
+    const isChange = [`mcp__${server}__Edit`, `mcp__${server}__Write`].includes(call.tool_name)
+    const isReader = READING_SUBAGENTS.includes(call.agent_type ?? '')
+    return isChange && isReader ? denyTool('You only read: say in your answer what should be changed.') : {}
+  }
 
 /** Subagents don't read what their agent was told at the beginning. */
 const tellSubagent =

@@ -6,7 +6,7 @@ import type { ToolConnection } from '../../tools'
 import type { ClaudeSkillOptions } from './appSkills'
 import { debugArgs } from './debugOutput'
 import type { ClaudeFolder } from './folder'
-import { HOSTED_ENVIRONMENT, hostedOptions } from './hosted'
+import { HOSTED_ENVIRONMENT, hostedOptions, keepReading } from './hosted'
 import { FULL_COMPACTION_WINDOW } from './limits'
 import type { AccessibleFolders } from './openProcess'
 import { type findRoute, pinnedEnvironment } from './route'
@@ -184,6 +184,7 @@ function compactionThreshold(percent: number | undefined, window = FULL_COMPACTI
 function toolGuards(deps: ClaudeAdapterOptions, parts: QueryParts): HookCallback[] {
   const { start, settings, events, folder, hideTexts } = parts
   const always = [wordsOnlyGuard(events.areToolsDisabled), strangeTextGuard(folder.below, hideTexts)]
+  if (start.deviceHosted) always.push(keepReading(start.deviceHosted))
   if (!start.reviewMode) return [...always, leadReportGuard, events.guardCall]
   const access =
     deps.reviewAccess?.(start) ?? within([start.workingDir, ...settings.extraDirs, ...settings.writableDirs])

@@ -87,6 +87,6 @@ export function strangeTextGuard(below: TextsBelow, hideTexts: () => Promise<voi
   }
 }
 
-const denyTool = (permissionDecisionReason: string): HookJSONOutput => ({
+export const denyTool = (permissionDecisionReason: string): HookJSONOutput => ({
   hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'deny', permissionDecisionReason },
 })

@@ -59,6 +59,14 @@ test('an agent works here by the rules of this computer, and leaves no trace on 
 
 test('plans, pictures, long answers and the tools of the app take the same way', { timeout: 60_000 }, async () => {
   const { open, turn, asked, model, workingDir, home } = await begin([
+    {
+      user: 'DELEGATE',
+      times: 1,
+      answer: tool('Agent', {
+        ...{ subagent_type: 'Explore', description: 'Look', prompt: 'SEARCH', run_in_background: false },
+      }),
+    },
+    { user: 'SEARCH', times: 1, answer: tool('Write', { file_path: 'made.txt', content: 'x' }) },
     { user: 'PLAN', times: 1, answer: { text: '# The plan', ...tool('ExitPlanMode', {}) } },
     { user: 'LONG', times: 1, answer: tool('Read', { file_path: 'long.txt' }) },
     { user: 'COUNT', times: 1, answer: tool('mcp__marnu_helper__count', {}) },
@@ -79,6 +87,10 @@ test('plans, pictures, long answers and the tools of the app take the same way',
   ])
   expect(lastRequest()).toContain(DOT)
   expect(readText(await turn('COUNT'))).toEqual(['counted'])
+
+  await turn('DELEGATE')
+  expect(fs.existsSync(path.join(workingDir, 'made.txt'))).toBe(false)
+  expect(model.requests.some(({ body }) => JSON.stringify(body).includes('You only read'))).toBe(true)
 
   await (await open()).setPlanMode(true)
   await turn('PLAN')

@@ -42,6 +42,7 @@ test('Codex works here by the rules of this computer', { timeout: 60_000 }, asyn
     { toolResult: 'Failed to write', times: 1, answer: tool('mcp__marnu_helper:count', {}) },
     { toolResult: '42 things', times: 1, answer: tool('mcp__mine:count', {}) },
     { toolResult: '42 things', answer: { text: 'done' } },
+    { user: 'MORE', times: 1, answer: patch('*** Add File: more.txt', '+x') },
   ])
   fs.writeFileSync(path.join(workingDir, 'notes.txt'), 'first line\n', { mode: 0o755 })
   const events = await turn('WORK')
@@ -62,6 +63,8 @@ test('Codex works here by the rules of this computer', { timeout: 60_000 }, asyn
     false,
   ])
   expect(fs.existsSync(path.join(towerHome, 'notified'))).toBe(false)
+  const changed = (await turn('MORE')).find(({ type }) => type === 'turn_diff')
+  expect(changed).toMatchObject({ data: { cwd: workingDir, diff: expect.stringContaining('b/more.txt') } })
 })
 
 test('a cut costs nothing, and a stop ends commands at once', { timeout: 60_000 }, async () => {

@@ -73,9 +73,12 @@ export function createRemoteComputers(options: RemoteComputersOptions) {
     return link
   }
 
-  /** The line itself, for what has rules of its own about cuts. */
+  /** The line itself, for what has rules of its own about cuts. By it agents and models there act on this computer. */
   async function reach(deviceId: string): Promise<Pick<DeviceLinkClient, 'invoke'>> {
     assertMayControl(deviceId)
+    if (settings.read().revokedControllers.includes(deviceId)) {
+      throwIpcError('DEVICE_LINK_ACCESS_REVOKED', 'this computer has shut the device out')
+    }
     if (!client.isLinkReady(deviceId)) await openLink(deviceId)
     return client
   }
@@ -156,6 +159,11 @@ export function createRemoteComputers(options: RemoteComputersOptions) {
     release(deviceId: string, ended: readonly string[]): void {
       topics.release(deviceId, ended)
       noteUnfollowed(deviceId, ended)
+    },
+    /** What it does here for sessions of this computer ends. The user can still work there. */
+    noteShutOut(deviceId: string): void {
+      client.closeLink(deviceId, 'revoked', 'outbound')
+      topics.renew(deviceId)
     },
     /** The user doesn't want to work there any more, or does again. */
     noteControl(deviceId: string, isEnabled: boolean): void {

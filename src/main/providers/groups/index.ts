@@ -45,8 +45,6 @@ export interface GroupMember {
   readonly providerId: string
   /** What this provider calls the model. */
   readonly model: string
-  /** Another computer answers for it. */
-  readonly isElsewhere?: boolean
 }
 
 interface Cooling {
@@ -154,7 +152,7 @@ export function createProviderGroups(options: ProviderGroupOptions): ProviderGro
       if (!provider || !isReplaceable(provider.routing[agent])) return []
       const known = findSameModel(provider.models[agent], model)
       const isReady = known && !known.disabled && canReach(provider, known.id) && (there || isConnected(provider))
-      return isReady ? [{ providerId: id, model: known.id, isElsewhere: there !== undefined }] : []
+      return isReady ? [{ providerId: id, model: known.id }] : []
     })
     // One that is switched off or has lost its key has reached no limit: the user has to hear of it.
     return members[0]?.providerId === providerId ? members : []

@@ -28,7 +28,7 @@ export function denialIn(error: unknown): DenialReason | undefined {
 const WORDS: Readonly<Record<DenialReason, string>> = {
   paused: 'its owner has paused it for you',
   ended: 'it is no longer shared with you',
-  off: 'the account there has changed',
+  off: 'nobody there can say now who may use it',
   busy: 'too many of your requests are being answered',
   model: 'this model is not shared',
 }

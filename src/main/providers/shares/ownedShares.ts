@@ -96,10 +96,11 @@ export function createOwnedShares(options: OwnedSharesOptions) {
   }
 
   function look(peer: ScopedPeer): GuestAccess | GuestDenied {
-    if (isOver) return new GuestDenied('off')
+    // Nobody knows yet who is in, or it is for somebody else to say.
+    if (isOver || !shares) return new GuestDenied('off')
     if (peer.scope !== 'providerShare' || peer.role !== 'guest') return new GuestDenied('ended')
     const { scopeId: shareId, memberId, deviceId } = peer
-    const share = deviceId === selfDeviceId ? undefined : shares?.find((one) => one.shareId === shareId)
+    const share = deviceId === selfDeviceId ? undefined : shares.find((one) => one.shareId === shareId)
     const member = share?.members.find((one) => one.memberId === memberId)
     if (!share || !member) return new GuestDenied('ended')
     const bar = barred.get(memberId)
@@ -127,8 +128,7 @@ export function createOwnedShares(options: OwnedSharesOptions) {
     async checkGuestAccess(peer: ScopedPeer): Promise<GuestAccess> {
       const found = look(peer)
       if (!(found instanceof GuestDenied)) return found
-      const mayBeNew = found.reason === 'ended' || found.reason === 'paused'
-      if (!mayBeNew || steadyNow() - refreshedAt < RECHECK_MS) throw found
+      if (isOver || steadyNow() - refreshedAt < RECHECK_MS) throw found
       await refresh('unknown guest')
       const now = look(peer)
       if (now instanceof GuestDenied) throw now

@@ -20,6 +20,7 @@ import {
 } from '../../deviceLink/models'
 import { createOneWindow } from '../../deviceLink/testing/linkedComputer'
 import { peerKeyOf } from '../../deviceLink/types'
+import { systemClock } from '../../foundation/clock'
 import { createTestDatabase } from '../../localDb/testing/testDatabase'
 import { defaultProviderForModel } from '../../modelProxy/routes/providerRouting'
 import { model, provider, startProxy, startUpstream } from '../../modelProxy/testProxy'
@@ -27,6 +28,7 @@ import { openProvidersOn } from '../testing/openProviders'
 import { findSmallModel } from '../utilityModel/offeredModels'
 import { answerForGuest, createProviderShares } from '.'
 import { providerOf, readOffer } from './offeredModels'
+import { createOwnedShares } from './ownedShares'
 
 const silent = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
 const { providerShare } = providerShareChannels
@@ -243,6 +245,16 @@ test.each([
   },
   60_000,
 )
+
+test('no guest hears that it is over while nobody can say who is in', async () => {
+  const owned = createOwnedShares({
+    service: { listOwned: () => Promise.reject(new Error('the service is away')) },
+    ...{ selfDeviceId: 'tower', onChanged() {}, onRequested() {}, onRevoked() {}, clock: systemClock, log: silent },
+  })
+  onTestFinished(owned.dispose)
+  const guest = { scope: 'providerShare', scopeId: 's-1', role: 'guest', memberId: 'm-1', deviceId: 'laptop' } as const
+  await expect(owned.checkGuestAccess(guest)).rejects.toMatchObject({ reason: 'off' })
+})
 
 test('a provider of somebody else is there after a restart, and serves nothing that the user has not given it', async () => {
   const app = await openProvidersOn({

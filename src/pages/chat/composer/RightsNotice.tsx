@@ -1,5 +1,7 @@
 import { mayJoin, rightsOfMode } from '@marnu/maker-shared/authority'
-import { useProviderCatalog } from '../../stores/providerCatalog'
+import { shareIdOf } from '@marnu/maker-shared/channels'
+import { useHostAnswer } from '../../common/useHostAnswer'
+import { hostBridge } from '../../host'
 import { useSession } from '../../stores/sessions'
 import type { SessionState } from '../../stores/sessions/types'
 import { useText } from '../../texts'
@@ -8,13 +10,19 @@ import styles from './WaitingInputs.module.css'
 
 /** Why the agent asks although the user has chosen a mode in which it would not. */
 export function RightsNotice({ sessionId }: { readonly sessionId: string }) {
-  const t = useText()
   const limit = useSession(sessionId, whyHeld)
+  return limit && <Reason sessionId={sessionId} limit={limit} />
+}
+
+function Reason({ sessionId, limit }: { readonly sessionId: string; readonly limit: 'earlier' | 'others' }) {
+  const t = useText()
   const tasks = useSession(sessionId, (state) => state.tasks)
-  const providerId = useSession(sessionId, ({ row }) => row?.providerId)
-  const { snapshot } = useProviderCatalog()
-  if (!limit) return null
-  const isOthersModel = snapshot?.providers.some(({ id, source }) => id === providerId && source === 'shared')
+  const providerId = useSession(sessionId, ({ row }) => row?.providerId) ?? ''
+  const { answer, failure } = useHostAnswer(askForGroups, hostBridge.providerGroup.onChanged)
+  if (!answer && !failure) return null
+  // Somebody else's can also step in for one of the user's own.
+  const providers = [providerId, ...(answer?.groups[providerId]?.members ?? [])]
+  const isOthersModel = providers.some((id) => shareIdOf(id) !== undefined)
   const reason = limit === 'earlier' && isOthersModel ? 'model' : limit
   const taskIds = reason === 'earlier' ? Object.keys(tasks) : []
   return (
@@ -24,6 +32,8 @@ export function RightsNotice({ sessionId }: { readonly sessionId: string }) {
     </div>
   )
 }
+
+const askForGroups = () => hostBridge.providerGroup.command({ action: 'list' })
 
 /** "earlier": what others have begun here still goes on beside the user's own turn. */
 function whyHeld({ row, status, turnLimit }: SessionState): 'earlier' | 'others' | null {

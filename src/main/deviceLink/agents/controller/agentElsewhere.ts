@@ -30,7 +30,7 @@ import { AT_REST, type FarState, readState } from '../state'
 import { Changes } from './changes'
 import { FarRun } from './farRun'
 import { describePlace } from './placeNote'
-import { ToldCalls, withPlainToolName } from './toldCalls'
+import { asOfLocalAgent, ToldCalls } from './toldCalls'
 
 /** A stopped turn that has not ended by then ends with its run. */
 const STOP_LIMIT_MS = 7000
@@ -244,7 +244,8 @@ export class AgentElsewhere implements AgentSessionHandle {
 
   #hearEvent(value: unknown): void {
     if (!isRecord(value) || typeof value.type !== 'string' || !isRecord(value.data)) return
-    const event = withPlainToolName({ ...value, source: this.agentKind } as unknown as SessionEvent)
+    const told = { ...value, source: this.agentKind } as unknown as SessionEvent
+    const event = asOfLocalAgent(told, this.#start.workingDir)
     // Those who are asked here are told here.
     if (event.type === 'interaction_dismissed')
       return void this.#access.withdraw(event.data.requestId, event.data.reason)

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
+import { findRepository } from '@marnu/host-files/places'
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { type ToldCall, WORKSPACE_SERVER } from '../tools'
@@ -40,8 +41,15 @@ export class ToldCalls {
   }
 }
 
-/** Pages and the record of changes know the tools by the names that they have for a local agent. */
-export function withPlainToolName(event: SessionEvent): SessionEvent {
+/**
+ * Pages and the record of changes know the tools by the names that they have for a local agent, and look for changed files
+ * where the session works.
+ */
+export function asOfLocalAgent(event: SessionEvent, workingDir: string): SessionEvent {
+  // As for an agent here, the names in it begin where the repository does.
+  if (event.type === 'turn_diff') {
+    return { ...event, data: { ...event.data, cwd: findRepository(workingDir) ?? workingDir } }
+  }
   const prefix = `mcp__${WORKSPACE_SERVER}__`
   if (event.type !== 'tool_use' || !event.data.toolName.startsWith(prefix)) return event
   return { ...event, data: { ...event.data, toolName: event.data.toolName.slice(prefix.length) } }

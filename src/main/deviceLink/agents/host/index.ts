@@ -1,7 +1,8 @@
 import { createToolBridge } from '../../../tools/bridge'
+import { awayIdOf } from '../../awayIds'
 import type { PeerKey } from '../../types'
 import { MAX_RUNS, RUN_TIMING } from '../line/limits'
-import { awayIdOf, createRunHost } from '../line/runHost'
+import { createRunHost } from '../line/runHost'
 import type { RunTiming } from '../line/types'
 import { HostedRun, type HostedRunOptions } from './hostedRun'
 

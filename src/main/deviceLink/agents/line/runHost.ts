@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { steadyNow } from '../../../foundation/clock'
 import { errorText } from '../../../foundation/errorCode'
@@ -42,10 +41,6 @@ interface Known<Run> {
   given: number
   endedAt?: number
 }
-
-/** What this computer calls something that another one has named. */
-export const awayIdOf = (device: PeerKey, id: string): string =>
-  `away-${createHash('sha256').update(`${device}\n${id}`).digest('hex').slice(0, 32)}`
 
 /** The runs that other computers have here, each from its "open" until it is closed, or until nobody has read it for long. */
 export function createRunHost<Run extends HostedTalk>(options: RunHostOptions<Run>) {
