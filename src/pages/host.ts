@@ -37,6 +37,8 @@ type MakerOfApp =
   | 'agent'
   | 'getCapabilities'
   | 'listAvailableAgents'
+  | 'memoryGetSettings'
+  | 'memorySetSettings'
   | 'onAgentsChanged'
   | 'openSessionInNewWindow'
   | 'openSessionInNewWindowIfDroppedOutside'
@@ -68,6 +70,7 @@ interface OfSessions
     readonly conversations: Pick<LocalDb['conversations'], 'find'>
     readonly sessions: Pick<LocalDb['sessions'], 'get' | 'rename' | 'setPinned' | 'setStatus'>
   }
+  readonly memory: Pick<HostBridge['memory'], 'undo'>
   readonly pullRequests: Pick<HostBridge['pullRequests'], 'scan'>
   readonly sharedTasks: Omit<HostBridge['sharedTasks'], 'joined'>
   readonly spending: Pick<HostBridge['spending'], 'readSessions'>
@@ -83,6 +86,7 @@ export interface SessionBridge extends OfSessions {
   readonly localDb: OfSessions['localDb'] & Pick<LocalDb, 'sessionsPush'>
   readonly spending: OfSessions['spending'] & Pick<HostBridge['spending'], 'onChanged'>
   readonly customizations: Pick<HostBridge['customizations'], 'list'>
+  readonly memory: OfSessions['memory'] & Pick<HostBridge['memory'], 'read' | 'save'>
   readonly skills: Pick<HostBridge['skills'], 'list' | 'preview'>
 }
 

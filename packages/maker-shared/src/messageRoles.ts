@@ -18,6 +18,8 @@ export const MESSAGE_ROLES = [
   'review_run',
   /** How the app learns a skill. */
   'learn_run',
+  /** What an agent has noted in the memory that all share. */
+  'memory_change',
   /** With what the user has let a subagent go on. */
   'task_prompt',
   'message_tombstone',

@@ -9,6 +9,7 @@ import { isDriverThere } from './computer'
 import type { Core } from './core'
 import type { Data } from './data'
 import { hasChatBots } from './im'
+import { hasSharedMemory } from './memory'
 import { createOnDemand } from './onDemand'
 import { hasRelay } from './relay'
 import { sharesSessions } from './sharedTasks'
@@ -31,6 +32,7 @@ export function serveInUse(core: Core, { captureOwner }: Data): () => Promise<vo
         sharing: (owner) => sharesSessions(core, owner),
         hosts: () => hasReachedHosts(core.userDataDir),
         voice: async () => core.settings.voiceInput.read().service !== null,
+        memory: async () => hasSharedMemory(core),
         async computer() {
           const looks = [letsAgentsBrowseAsUser(core), isPhoneSetUp(core), isDriverThere()]
           return (await Promise.all(looks)).includes(true)

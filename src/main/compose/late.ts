@@ -39,6 +39,7 @@ import { serveInUse } from './inUse'
 import { serveLocalModels } from './localModels'
 import { serveMedia } from './media'
 import { connectMediaGeneration } from './mediaGeneration'
+import { connectMemory } from './memory'
 import type { Models } from './models'
 import { createOnDemand, loadOnce } from './onDemand'
 import { connectPrivacy } from './privacy'
@@ -120,6 +121,7 @@ export function serveOnDemand(
   serveArrangement(core, data, sessions)
   connectHelperTools(sessions)
   connectToolServers(core, data, sessions)
+  connectMemory(core, data, sessions, requestText, lookWhatIsInUse)
   connectProgramInput(core, sessions)
   connectDocumentTools(core, sessions)
   connectLanguageTools(core, sessions)

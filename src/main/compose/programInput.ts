@@ -53,7 +53,7 @@ export function connectProgramInput(core: Core, { agents, records, tools }: Sess
       },
     }
   })
-  tools.commandVariables.set(async ({ sessionId }) =>
+  tools.addVariables(async ({ sessionId }) =>
     sessionId ? (await programInput()).variablesFor(sessionId, await agents.userEnvironment()) : {},
   )
 }

@@ -16,14 +16,15 @@ export function createToolAccess(core: Pick<Core, 'router' | 'quit' | 'accounts'
   const helperTools: AddHelperTools[] = []
   /** What the user has switched off in a project. */
   const switchedOffIn = createHook<SwitchedOffIn>(async () => [])
-  const commandVariables = createHook<CommandVariables>(async () => ({}))
+  const variables: CommandVariables[] = []
   const tools = createOnDemand(core)('tools', {}, async () => {
     const { createTools } = await import('../tools')
     return createTools(sources, switchedOffIn.call)
   })
   return {
     switchedOffIn,
-    commandVariables,
+    /** For what the agent's process and its commands find in their environment. */
+    addVariables: (find: CommandVariables) => void variables.push(find),
     /** A source may load what it needs when it is asked. */
     addSource: (source: ToolSource) => void sources.push(source),
     /** For more tools that act on the app itself. */
@@ -34,7 +35,8 @@ export function createToolAccess(core: Pick<Core, 'router' | 'quit' | 'accounts'
     async connect(caller: Parameters<Tools['connect']>[0]) {
       if (!sources.length) return undefined
       const connection = await (await tools()).connect(caller)
-      return connection && { ...connection, variables: await commandVariables.call(caller) }
+      const found = connection && (await Promise.all(variables.map((find) => find(caller))))
+      return connection && { ...connection, variables: Object.assign({}, ...(found ?? [])) }
     },
   }
 }

@@ -12,6 +12,7 @@ import {
   MessagesSquare,
   Mic,
   MonitorSmartphone,
+  NotebookPen,
   Puzzle,
   SlidersHorizontal,
   UserRound,
@@ -42,6 +43,8 @@ const WorktreeSettings = lazy(async () => ({ default: (await import('./worktrees
 const ToolServerSettings = lazy(async () => ({ default: (await import('./toolServers')).ToolServerSettings }))
 
 const ComputerUseSettings = lazy(async () => ({ default: (await import('./computerUse')).ComputerUseSettings }))
+
+const MemoryNoteSettings = lazy(async () => ({ default: (await import('./memory')).MemoryNoteSettings }))
 
 const VoiceSettings = lazy(async () => ({ default: (await import('./voice')).VoiceSettings }))
 
@@ -75,6 +78,7 @@ export const SETTINGS_SECTIONS = [
   { id: 'skills', titleKey: 'skills.title', Panel: SkillSettings },
   { id: 'tools', titleKey: 'toolServers.title', Panel: ToolServerSettings },
   { id: 'computer-use', titleKey: 'settings.computerUse.title', Panel: ComputerUseSettings },
+  { id: 'personalization', titleKey: 'memory.title', Panel: MemoryNoteSettings },
   { id: 'remote-control', titleKey: 'devices.title', Panel: DevicesAndHosts },
   { id: 'im-bot', titleKey: 'im.title', Panel: ChatAppSettings },
   { id: 'about', titleKey: 'settings.about.title', Panel: AboutSettings },
@@ -118,6 +122,7 @@ export const SETTINGS_PAGES: readonly SettingsPage[] = [
   },
   { titleKey: 'toolServers.title', icon: Wrench, sections: ['tools'] },
   { titleKey: 'settings.computerUse.title', icon: AppWindow, sections: ['computer-use'], area: 'computer' },
+  { titleKey: 'memory.title', icon: NotebookPen, sections: ['personalization'], area: 'memory' },
   {
     groupKey: 'settings.groups.elsewhere',
     titleKey: 'devices.title',

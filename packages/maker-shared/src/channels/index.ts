@@ -36,6 +36,7 @@ import { learningChannels } from './learning'
 import { localModelChannels } from './localModels'
 import { mediaChannels } from './media'
 import { mediaGenerationChannels } from './mediaGeneration'
+import { memoryChannels } from './memory'
 import { modelAccessChannels } from './modelAccess'
 import { pastSessionChannels } from './pastSessions'
 import { permissionReviewChannels } from './permissionReview'
@@ -114,6 +115,7 @@ export * from './learning'
 export * from './localModels'
 export * from './media'
 export * from './mediaGeneration'
+export * from './memory'
 export * from './modelAccess'
 export * from './pastSessions'
 export * from './permissionReview'
@@ -218,6 +220,7 @@ const families = [
   sidebarOrderChannels,
   mediaChannels,
   mediaGenerationChannels,
+  memoryChannels,
   accountChannels,
   accountPictureChannels,
   adoptionChannels,

@@ -20,6 +20,7 @@ import im from '../../../../resources/texts/en/im.json'
 import learning from '../../../../resources/texts/en/learning.json'
 import localModels from '../../../../resources/texts/en/localModels.json'
 import media from '../../../../resources/texts/en/media.json'
+import memory from '../../../../resources/texts/en/memory.json'
 import panels from '../../../../resources/texts/en/panels.json'
 import permissionReview from '../../../../resources/texts/en/permissionReview.json'
 import piPackages from '../../../../resources/texts/en/piPackages.json'
@@ -83,6 +84,7 @@ export default mergeTexts(
   panels,
   database,
   media,
+  memory,
   accountSignIn,
   accountUsage,
   learning,

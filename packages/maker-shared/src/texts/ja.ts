@@ -20,6 +20,7 @@ import im from '../../../../resources/texts/ja/im.json'
 import learning from '../../../../resources/texts/ja/learning.json'
 import localModels from '../../../../resources/texts/ja/localModels.json'
 import media from '../../../../resources/texts/ja/media.json'
+import memory from '../../../../resources/texts/ja/memory.json'
 import panels from '../../../../resources/texts/ja/panels.json'
 import permissionReview from '../../../../resources/texts/ja/permissionReview.json'
 import piPackages from '../../../../resources/texts/ja/piPackages.json'
@@ -83,6 +84,7 @@ export default [
   panels,
   database,
   media,
+  memory,
   accountSignIn,
   accountUsage,
   learning,

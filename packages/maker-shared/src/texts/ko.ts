@@ -20,6 +20,7 @@ import im from '../../../../resources/texts/ko/im.json'
 import learning from '../../../../resources/texts/ko/learning.json'
 import localModels from '../../../../resources/texts/ko/localModels.json'
 import media from '../../../../resources/texts/ko/media.json'
+import memory from '../../../../resources/texts/ko/memory.json'
 import panels from '../../../../resources/texts/ko/panels.json'
 import permissionReview from '../../../../resources/texts/ko/permissionReview.json'
 import piPackages from '../../../../resources/texts/ko/piPackages.json'
@@ -83,6 +84,7 @@ export default [
   panels,
   database,
   media,
+  memory,
   accountSignIn,
   accountUsage,
   learning,

@@ -20,6 +20,7 @@ import im from '../../../../resources/texts/zh-CN/im.json'
 import learning from '../../../../resources/texts/zh-CN/learning.json'
 import localModels from '../../../../resources/texts/zh-CN/localModels.json'
 import media from '../../../../resources/texts/zh-CN/media.json'
+import memory from '../../../../resources/texts/zh-CN/memory.json'
 import panels from '../../../../resources/texts/zh-CN/panels.json'
 import permissionReview from '../../../../resources/texts/zh-CN/permissionReview.json'
 import piPackages from '../../../../resources/texts/zh-CN/piPackages.json'
@@ -83,6 +84,7 @@ export default [
   panels,
   database,
   media,
+  memory,
   accountSignIn,
   accountUsage,
   learning,

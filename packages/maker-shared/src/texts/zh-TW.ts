@@ -20,6 +20,7 @@ import im from '../../../../resources/texts/zh-TW/im.json'
 import learning from '../../../../resources/texts/zh-TW/learning.json'
 import localModels from '../../../../resources/texts/zh-TW/localModels.json'
 import media from '../../../../resources/texts/zh-TW/media.json'
+import memory from '../../../../resources/texts/zh-TW/memory.json'
 import panels from '../../../../resources/texts/zh-TW/panels.json'
 import permissionReview from '../../../../resources/texts/zh-TW/permissionReview.json'
 import piPackages from '../../../../resources/texts/zh-TW/piPackages.json'
@@ -83,6 +84,7 @@ export default [
   panels,
   database,
   media,
+  memory,
   accountSignIn,
   accountUsage,
   learning,

@@ -70,7 +70,13 @@ function localOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Options {
     ...(folder.isTrusted && { additionalDirectories: [...writableDirs] }),
     // Without them named, Claude Code searches with commands, which a review may not run.
     ...(start.reviewMode && { tools: ['Read', 'Glob', 'Grep'] }),
-    systemPrompt: { type: 'preset', preset: 'claude_code', ...(append && { append }) },
+    systemPrompt: {
+      type: 'preset',
+      preset: 'claude_code',
+      ...(append && { append }),
+      // Else a conversation would go on with what it was told when it began.
+      ...(userPrompt && { snapshot: false }),
+    },
     ...(tools && { mcpServers: describeServers(tools) }),
     ...(skills?.plugins && { plugins: [...skills.plugins] }),
     ...(start.title && { title: start.title }),

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
+import { MEMORY_SERVER } from '@marnu/maker-shared/channels'
 import { isRecord, type JsonRecord, recordOf, textOf } from '@marnu/maker-shared/records'
 import { AgentNotAuthenticatedError, type AgentStartOptions, type DeviceHosted } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
@@ -348,7 +349,13 @@ async function localThreadParams(deps: OpenThreadDeps, request: OpenThreadReques
       ...(catalog && { model_catalog_json: catalog }),
       // A table replaces the one before it.
       tools: { ...recordOf(userSettings.tools), update_plan: { enabled: true } },
-      features: { ...recordOf(userSettings.features), ...FEATURES, ...(start.reviewMode && { hooks: false }) },
+      features: {
+        ...recordOf(userSettings.features),
+        ...FEATURES,
+        ...(start.reviewMode && { hooks: false }),
+        // What it notes by itself no other agent would know.
+        ...(tools?.servers.some(({ name }) => name === MEMORY_SERVER) && { memories: false }),
+      },
       permissions: sandboxProfiles({
         folders: [start.workingDir, ...guardedDirs],
         readable: findReadable(await deps.hosts.userFolder()),

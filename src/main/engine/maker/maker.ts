@@ -26,6 +26,7 @@ import type {
   SessionMetaStore,
   SessionStartFailure,
   StartElsewhere,
+  TellAtStart,
 } from './types'
 
 /** The session host: at most one live session and one creation in flight per session id. */
@@ -34,6 +35,8 @@ export class Maker implements SessionHost {
   readonly startElsewhere = createHook<StartElsewhere>(async () => {
     throw new Error('No other computer is linked that could run the agent')
   })
+  /** What an agent has to know when it begins, beside what its session says. */
+  readonly tellAtStart = createHook<TellAtStart>(async () => null)
   readonly #agents = new Map<AgentKind, AgentAdapter>()
   readonly #activeSessions = new Map<string, Session>()
   readonly #inFlightSessionCreations = new Map<string, Promise<Session>>()
@@ -250,9 +253,12 @@ export class Maker implements SessionHost {
 
   async #startOptions(options: SessionHostCreateOptions, instanceId: string): Promise<AgentStartOptions> {
     const { id, resumeSessionId, agentDeviceId: _, ...rest } = options
+    const told = options.reviewMode ? null : await this.tellAtStart.call(options)
+    const userPrompt = [options.userPrompt, told].filter(Boolean).join('\n\n')
     const resumed = resumeSessionId ?? (await this.#storage.get(id))?.sdkSessionId
     return this.#withHostSide({
       ...rest,
+      ...(userPrompt && { userPrompt }),
       sessionId: id,
       sessionInstanceId: instanceId,
       ...(resumed && !this.#agentSessionIds.isInvalid(id, resumed) && { resumeSessionId: resumed }),

@@ -38,6 +38,9 @@ export type StartElsewhere = (
   options: AgentStartOptions,
 ) => Promise<AgentSessionHandle>
 
+/** Null: nothing. */
+export type TellAtStart = (options: SessionHostCreateOptions) => Promise<string | null>
+
 /**
  * "requested" and "runtime-refresh": somebody closed the session through the host.
  * "unexpected": it ended by itself, or supervision gave it up.

@@ -9,6 +9,7 @@ import { appLanguage } from './appLanguage'
 import { claudeCodeCompaction, createPiCompactionMigration, piCompaction } from './compaction'
 import { createLspModeReader, type LspModeSettings } from './languageServers'
 import { mediaModels } from './mediaModels'
+import { memory } from './memory'
 import { privacy } from './privacy'
 import { type SettingsGroup, serveSettingsGroup } from './settingsGroup'
 import { readTidied, subagentModels } from './subagentModels'
@@ -29,6 +30,7 @@ const GROUPS = {
   appLanguage,
   claudeCodeCompaction,
   mediaModels,
+  memory,
   piCompaction,
   privacy,
   subagentModels,

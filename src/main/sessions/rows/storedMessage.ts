@@ -38,9 +38,9 @@ export function toSessionMessage(row: StoredMessageRow): ShownMessage {
   }
 }
 
-/** The words for the reviewer of permissions are the host's alone. */
+/** The words for the reviewer of permissions are the host's alone, and what would take a note back. */
 function shownMeta({ agentMeta }: StoredMessageRow): JsonRecord | undefined {
-  const { autoReviewUserText, ...shown } = parseJsonRecord(agentMeta) ?? {}
+  const { autoReviewUserText, memoryFiles, ...shown } = parseJsonRecord(agentMeta) ?? {}
   return Object.keys(shown).length ? shown : undefined
 }
 

@@ -15,8 +15,8 @@ export interface ListedServerOptions<Category extends string> {
   readonly registry: ToolRegistry<Category>
   readonly captureOwner: CaptureOwner
   readonly rightsOf: ReadTurnRights
-  /** By which groups the user switches its tools. */
-  readonly groups: Readonly<Record<Category, ToolGroup>>
+  /** By which groups the user switches its tools. Without them they are there whenever the server is. */
+  readonly groups?: Readonly<Record<Category, ToolGroup>>
 }
 
 /** A server of tools that act on the app: shown by category, as far as the user lets the caller's project have them. */
@@ -24,7 +24,7 @@ export function createListedServer<Category extends string>(options: ListedServe
   const { name: server, about, registry, captureOwner, rightsOf, groups } = options
   const authorizer = createTaskToolCallAuthorizer(captureOwner, rightsOf)
   const logger = createLogger(`tools/${server}`)
-  const isOn = (category: Category, { switchedOff }: ToolCaller) => !switchedOff?.includes(groups[category])
+  const isOn = (category: Category, { switchedOff }: ToolCaller) => !groups || !switchedOff?.includes(groups[category])
 
   async function call(name: string, args: unknown, caller: ToolCaller): Promise<ToolResult> {
     const { sessionId } = caller
@@ -42,7 +42,7 @@ export function createListedServer<Category extends string>(options: ListedServe
   return {
     name: server,
     isTrusted: true,
-    groups: [...new Set<ToolGroup>(Object.values(groups))],
+    ...(groups && { groups: [...new Set<ToolGroup>(Object.values(groups))] }),
     create(caller) {
       const made = new McpServer({ name: server, version: '1' })
       registerListToolsEntry(made, registry, about, (category) => isOn(category, caller))

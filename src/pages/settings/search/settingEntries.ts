@@ -200,6 +200,12 @@ const rows: readonly SettingsSearchEntry[] = [
     descriptionKey: 'settings.computerUse.phone.hint',
     aliases: ['adb', 'usb'],
   },
+  {
+    tab: 'personalization',
+    titleKey: 'memory.switch',
+    descriptionKey: 'memory.switchHint',
+    aliases: ['remember', 'notes', 'personalization', '记住', '記住', '覚える', '기억'],
+  },
   ...inSection('remote-control', 'devices.title', [
     {
       titleKey: 'devices.settings.remote',

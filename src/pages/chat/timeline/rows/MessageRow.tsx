@@ -1,6 +1,6 @@
 import { parseAgentKind } from '@marnu/maker-shared/agentKinds'
 import { UPDATE_TRIGGER } from '@marnu/maker-shared/appUpdates'
-import { isReviewFollowUp, LEARN_RUN_ROLE, REVIEW_RUN_ROLE } from '@marnu/maker-shared/channels'
+import { isReviewFollowUp, LEARN_RUN_ROLE, MEMORY_CHANGE_ROLE, REVIEW_RUN_ROLE } from '@marnu/maker-shared/channels'
 import { CONTEXT_OVERFLOW_REASON } from '@marnu/maker-shared/contextOverflow'
 import { GOAL_TRIGGER } from '@marnu/maker-shared/goals'
 import type { MessageRole } from '@marnu/maker-shared/messageRoles'
@@ -15,6 +15,7 @@ import { TASK_PROMPT_ROLE } from '../../../stores/sessions/subagents'
 import { useText } from '../../../texts'
 import { classNames } from '../../../ui/classNames'
 import { LearnCard } from '../../learning'
+import { MemoryLine } from '../../memory'
 import { HistoryActions } from '../../messageActions'
 import { ShareAnswer } from '../../pictures'
 import { KeepPlan } from '../../planFile'
@@ -47,6 +48,8 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
       return <ReviewRunCard message={message} />
     case LEARN_RUN_ROLE:
       return <LearnCard message={message} />
+    case MEMORY_CHANGE_ROLE:
+      return <MemoryLine message={message} />
     case 'user':
       // The card above has the findings already.
       if (isReviewFollowUp(message)) return <Divider textKey="chat.reviewRun.sentBack" />

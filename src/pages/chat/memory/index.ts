@@ -1,0 +1,1 @@
+export { MemoryLine } from './MemoryLine'

@@ -1,0 +1,1 @@
+export { MemoryNoteDialog } from './MemoryNoteDialog'

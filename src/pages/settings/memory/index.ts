@@ -1,0 +1,1 @@
+export { MemoryNoteSettings } from './MemoryNoteSettings'
