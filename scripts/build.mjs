@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { build as bundle } from 'esbuild'
 import { build as buildPages } from 'vite'
-import { forNode } from './lib/bundle.mjs'
+import { forHosts, forNode } from './lib/bundle.mjs'
 import { buildHostPieces } from './lib/hostPieces.mjs'
 import { root } from './lib/run.mjs'
 
@@ -47,6 +47,7 @@ await Promise.all([
   buildHost('dist/main'),
   bundleInto('dist/tools', { entryPoints: ['src/shell/findBrowser.ts'] }),
   bundleInto('dist/workers', { entryPoints: workers.map((name) => `src/workers/${name}`) }),
+  bundleInto('dist/onHosts', { ...forHosts, entryPoints: ['src/workers/onHosts/agentKeeper.ts'] }),
   bundle({
     absWorkingDir: root,
     bundle: true,

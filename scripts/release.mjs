@@ -54,7 +54,7 @@ function copyApp() {
       ...{ recursive: true, mode: fs.constants.COPYFILE_FICLONE },
       ...(filter && { filter }),
     })
-  for (const part of ['bridge', 'main', 'migrations', 'pages', 'tools', 'workers']) copy(`dist/${part}`)
+  for (const part of ['bridge', 'main', 'migrations', 'onHosts', 'pages', 'tools', 'workers']) copy(`dist/${part}`)
   for (const place of ['resources', 'scripts/open.mjs', 'scripts/lib/prepare.mjs', 'scripts/lib/run.mjs']) copy(place)
   for (const place of productionPackages()) copy(place, isUsed)
   // The command for terminals finds the release's own Node, since the user may have none.

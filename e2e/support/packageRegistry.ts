@@ -6,13 +6,14 @@ import path from 'node:path'
 import { create } from 'tar'
 
 /** The files of a package by their paths. "package.json" gets its name and version from the registry. */
-type PackageFiles = Readonly<Record<string, string>>
+export type PackageFiles = Readonly<Record<string, string | Uint8Array>>
 
 export interface PackageRegistry {
   readonly url: string
   /** What was asked for, oldest first. */
   readonly requests: string[]
-  publish(name: string, version: string, files: PackageFiles, manifest?: Readonly<Record<string, unknown>>): void
+  /** Answers its digest, as npm writes it. */
+  publish(name: string, version: string, files: PackageFiles, manifest?: Readonly<Record<string, unknown>>): string
   /** Each tarball of this version is refused from now on. */
   lose(name: string, version: string): void
   close(): Promise<void>
@@ -31,7 +32,9 @@ export async function packageRegistry(scratch: string): Promise<PackageRegistry>
   const server = http.createServer((request, response) => {
     const asked = decodeURIComponent(request.url ?? '').slice(1)
     requests.push(asked)
-    const [, name = asked, version = ''] = /^(.+)\/-\/(.+)\.tgz$/.exec(asked) ?? []
+    const [, name = asked, file = ''] = /^(.+)\/-\/(.+)\.tgz$/.exec(asked) ?? []
+    // As npm's own registry names them, or shorter.
+    const version = file.replace(`${name.split('/').at(-1)}-`, '')
     const versions = packages.get(name)
     const found = versions?.get(version)
     if (found && !found.isLost) return response.end(found.tarball)
@@ -49,6 +52,7 @@ export async function packageRegistry(scratch: string): Promise<PackageRegistry>
       const tarball = pack(scratch, { ...files, 'package.json': JSON.stringify(whole) })
       const versions = packages.get(name) ?? new Map<string, Published>()
       packages.set(name, versions.set(version, { manifest: whole, tarball, isLost: false }))
+      return integrityOf(tarball)
     },
     lose(name, version) {
       const published = packages.get(name)?.get(version)
@@ -62,9 +66,11 @@ export async function packageRegistry(scratch: string): Promise<PackageRegistry>
   }
 }
 
+const integrityOf = (tarball: Buffer) => `sha512-${createHash('sha512').update(tarball).digest('base64')}`
+
 function describe(name: string, versions: ReadonlyMap<string, Published>, url: string) {
   const described = [...versions].map(([version, { manifest, tarball }]) => {
-    const integrity = `sha512-${createHash('sha512').update(tarball).digest('base64')}`
+    const integrity = integrityOf(tarball)
     const dist = { tarball: `${url}/${name}/-/${version}.tgz`, integrity }
     const { preinstall, install, postinstall } = (manifest.scripts ?? {}) as Record<string, string>
     const hasInstallScript = Boolean(preinstall || install || postinstall)

@@ -11,6 +11,8 @@ const SSHD = '/usr/sbin/sshd'
 export interface SshHostOptions {
   /** Further lines of the server's settings. */
   readonly settings?: readonly string[]
+  /** What commands there find in their environment. */
+  readonly env?: Readonly<Record<string, string>>
 }
 
 /** A host that is reached by SSH: Debian's own server, with a home of its own, behind a line that a test can hold up. */
@@ -45,7 +47,7 @@ export interface SshLine {
 }
 
 /** `folder`: it holds all that belongs to the host, and lies outside of the temporary folder where Codex has to run. */
-export async function startSshHost(folder: string, { settings = [] }: SshHostOptions = {}): Promise<SshHost> {
+export async function startSshHost(folder: string, { settings = [], env = {} }: SshHostOptions = {}): Promise<SshHost> {
   const home = path.join(folder, 'home')
   fs.mkdirSync(home, { recursive: true })
   fs.mkdirSync('/run/sshd', { recursive: true })
@@ -69,7 +71,10 @@ export async function startSshHost(folder: string, { settings = [] }: SshHostOpt
     'PasswordAuthentication no',
     'PermitRootLogin yes',
     `Subsystem sftp internal-sftp -d ${home}`,
-    `SetEnv HOME=${home}`,
+    // Of several such lines only the first counts.
+    `SetEnv ${Object.entries({ HOME: home, ...env })
+      .map(([name, value]) => `${name}=${value}`)
+      .join(' ')}`,
     ...settings,
   ]
   fs.writeFileSync(place('config'), `${config.join('\n')}\n`)
@@ -214,4 +219,37 @@ async function openLine(target: number) {
       server.close()
     },
   }
+}
+
+const PINS = path.resolve('src/main/agents/binaries')
+
+/** Puts the agents of the tests where the app installs them, so that no test has to wait for that. */
+export function linkAgents({ home }: SshHost): void {
+  const tree = path.join(home, '.tovra-server/v1')
+  const read = (file: string) => JSON.parse(fs.readFileSync(path.join(PINS, file), 'utf8'))
+  const { version: nodeVersion } = read('pinnedNode.json')[`node_modules/node-linux-${process.arch}`]
+  const pinned = read('pinnedPackages.json')
+  const claude = `@anthropic-ai/claude-agent-sdk-linux-${process.arch}`
+  const links = {
+    [`node-${nodeVersion}`]: `e2e/agents/node_modules/node-linux-${process.arch}`,
+    [`agents/claude-code-${pinned['claude-code'].version}`]: `node_modules/${claude}`,
+    [`agents/pi-${pinned.pi.version}/node_modules`]: 'e2e/agents/node_modules',
+  }
+  fs.mkdirSync(path.join(tree, `agents/pi-${pinned.pi.version}`), { recursive: true, mode: 0o700 })
+  fs.mkdirSync(path.join(tree, 'empty'))
+  for (const [name, target] of Object.entries(links)) fs.symlinkSync(path.resolve(target), path.join(tree, name))
+}
+
+/** How the app finds the host: by the SSH configuration of its user, and with a key that is known already. */
+export function knowHost({ port, user, identityFile, knownHosts }: SshHost, appHome: string): void {
+  const lines = [
+    'Host build',
+    '  HostName 127.0.0.1',
+    `  Port ${port}`,
+    `  User ${user}`,
+    `  IdentityFile ${identityFile}`,
+  ]
+  fs.mkdirSync(path.join(appHome, '.ssh'), { recursive: true, mode: 0o700 })
+  fs.writeFileSync(path.join(appHome, '.ssh/config'), `${lines.join('\n')}\n`)
+  fs.writeFileSync(path.join(appHome, 'data/ssh-known-hosts'), knownHosts())
 }

@@ -60,3 +60,15 @@ export const forNode = {
     js: "import { createRequire as makeRequire } from 'node:module'; const require = makeRequire(import.meta.url);",
   },
 }
+
+/** A program for computers that have Node and none of our packages: one file that holds all it needs. */
+export const forHosts = {
+  ...forNode,
+  format: 'cjs',
+  outExtension: { '.js': '.cjs' },
+  sourcemap: false,
+  minify: true,
+  plugins: [data],
+  banner: {},
+  define: { 'import.meta.dirname': '__dirname' },
+}

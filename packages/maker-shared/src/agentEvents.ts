@@ -132,6 +132,8 @@ export type SessionEvent = AgentEvent & {
   readonly sessionInstanceId?: string
   readonly sessionTurnGeneration?: number
   readonly runtimeRecovery?: boolean
+  /** The id of the row that begins with it, where the same event can come again. */
+  readonly rowId?: string
 }
 
 /** Whether an event is the one terminal record of its turn. */

@@ -24,6 +24,10 @@ export function normalizeProjectKey(value: unknown): string | null {
 export const deviceProjectKey = (deviceId: string, folder: string): string | null =>
   normalizeProjectKey(`device:${encodeURIComponent(deviceId)}:${folder}`)
 
+/** The project of a folder on an SSH host. */
+export const hostProjectKey = (hostId: string, folder: string): string | null =>
+  normalizeProjectKey(`remote:${encodeURIComponent(hostId)}:${folder}`)
+
 /** The folder that a key names, wherever it lies. */
 export const folderOfProject = (key: string): string => key.replace(ELSEWHERE, '').replace(/^local:/, '')
 

@@ -36,6 +36,8 @@ export interface SessionRow {
   readonly parentSessionId?: string | null
   /** The computer on which its agent works, where that is another one. */
   readonly agentDeviceId?: string
+  /** The SSH host on which agent and folder are, if not on this computer. */
+  readonly remoteHostId?: string
   /** No list shows it since then. */
   readonly hiddenAt?: string | null
 }

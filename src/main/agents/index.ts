@@ -11,6 +11,7 @@ import type { ModelCatalogStore, Providers } from '../providers'
 import type { FindSkills } from '../skills/types'
 import { createAgentStatus } from './agentStatus'
 import { createAgentBinaries } from './binaries'
+import { fetchForHost, type PinnedPackage } from './binaries/hostPackages'
 import { createClaudeAgent } from './claude'
 import { createCodexAgent } from './codex'
 import { createAgentEnvironment, createNetworkBridge, createUserEnvironment, type Environment } from './environment'
@@ -24,6 +25,7 @@ import { openLocalAccess } from './shared/localAccess'
 import { leaveToUser } from './shared/reviewedQuestions'
 import type { AgentDeps, LocalAccess, LocalAccessOptions, NoteReviewed, ReviewPermission } from './types'
 
+export { type HostPackages, type Machine, type PinnedPackage, packagesForHost } from './binaries/hostPackages'
 export { readUserInput } from './shared/attachments'
 export { EventQueue } from './shared/eventQueue'
 
@@ -59,6 +61,10 @@ export interface AgentsOptions
 
 export interface Agents {
   readonly adapters: readonly AgentAdapter[]
+  /** Supplies the SSH hosts on which agents can work. */
+  readonly openHost: Hook<AgentDeps['openHost']>
+  /** Brings a part of an agent's program for a host that doesn't get it by itself. */
+  fetchPackage(wanted: PinnedPackage): Promise<Uint8Array>
   readonly processes: AgentProcesses
   readonly piPackages: LaterPackages['load']
   /** Until there is a reviewer, the automatic mode leaves everything to the user. */
@@ -110,6 +116,9 @@ export function createAgents(options: AgentsOptions): Agents {
   })
   const reviewPermission = createHook(leaveToUser)
   const noteReviewed = createHook<NoteReviewed>(() => {})
+  const openHost = createHook<AgentDeps['openHost']>(async () => {
+    throw new Error('No SSH host can be reached')
+  })
   const noSkills = { skills: [], switchedOff: [] }
   const appSkills = createHook<FindSkills>(async () => noSkills)
   let takenBack = 0
@@ -126,6 +135,7 @@ export function createAgents(options: AgentsOptions): Agents {
       askThread(path.join(workersDir, 'usedConversations.js'), userDataDir, { limitMs: USED_CONVERSATIONS_LIMIT_MS }),
     rewriteDatabases: (files) =>
       askThread(path.join(workersDir, 'rewriteDatabases.js'), files, { limitMs: REWRITE_LIMIT_MS }),
+    openHost: openHost.call,
     folderTrust: createFolderTrust(options.ownerDir),
     // A conversation can do without them.
     findSkills: (workingDir) =>
@@ -146,6 +156,8 @@ export function createAgents(options: AgentsOptions): Agents {
   // What an agent can do includes its models.
   const stopWatching = options.catalog.onChanged(() => router.push(sessionChannels.maker.onAgentsChanged, undefined))
   return {
+    openHost,
+    fetchPackage: (wanted) => fetchForHost(wanted, { fetch: network.fetch, environment }),
     adapters: agents.map(({ adapter }) => adapter),
     processes,
     piPackages: pi.packages,

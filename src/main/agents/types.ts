@@ -1,3 +1,5 @@
+import type { EventEmitter } from 'node:events'
+import type { Readable, Writable } from 'node:stream'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { TurnRights } from '@marnu/maker-shared/authority'
 import type { AgentStatus } from '@marnu/maker-shared/channels'
@@ -71,6 +73,8 @@ export interface ReviewedCall {
   readonly reachesKeys?: boolean
   /** A tool of the app, which says itself what it would do. */
   readonly isOwnTool?: boolean
+  /** It would happen on an SSH host, of whose files nothing is known here. */
+  readonly isOnHost?: boolean
   readonly signal: AbortSignal
 }
 
@@ -144,8 +148,69 @@ export interface LocalAccessOptions extends Pick<PendingInteractionsOptions, 'lo
   readonly trust: () => TurnRights['trust']
 }
 
+/** An address of this computer that an agent on another one needs; the headers take the place of those that it sends. */
+export interface ReachedAddress {
+  readonly address: string
+  readonly headers?: Readonly<Record<string, string>>
+}
+
+export interface HostCommand {
+  readonly command: string
+  readonly args: readonly string[]
+  readonly cwd: string
+  readonly env: Readonly<Record<string, string>>
+}
+
+/** A program on a host, with the streams and events of a child process. It outlives connections, and the app. */
+export interface HostProcess extends EventEmitter {
+  readonly stdin: Writable
+  readonly stdout: Readable
+  readonly killed: boolean
+  readonly exitCode: number | null
+  readonly signalCode: NodeJS.Signals | null
+  kill(signal: NodeJS.Signals): boolean
+}
+
+/** One conversation's place on a host. */
+export interface HostedPlace {
+  /** Its agent is there since an earlier run of the app, and works, or has said what nobody has stored. */
+  readonly goesOn: boolean
+  /** Nobody knows just now what the agent does: the line to the host is down. */
+  isOutOfReach(): boolean
+  /** The address by which the agent there reaches one of this computer. It is always the same for the same name. */
+  reach(name: string, target: ReachedAddress): string
+  /** Starts the program there, or takes over the one that goes on. */
+  start(command: HostCommand, onErrorOutput: (text: string) => void): HostProcess
+  /** A name for what the agent has said, the same where that comes again. Nothing for what never does. */
+  nameLine(line: string): string | undefined
+  /** The agent's latest turn has ended. */
+  noteTurnEnd(): void
+  /** Lets the agent go on without an app. */
+  leave(): void
+  /** Ends the agent, also where that has to wait for the line. */
+  release(): void
+}
+
+/** A computer that is reached by SSH, for the agents that work there. */
+export interface AgentHost {
+  /** What the user's programs find there. */
+  readonly environment: Readonly<Record<string, string>>
+  readonly home: string
+  /** A folder in which nothing lies. */
+  readonly emptyFolder: string
+  /** How an agent's program is started there. It is installed when there is none. */
+  ensureProgram(kind: AgentKind): Promise<{ readonly command: string; readonly args: readonly string[] }>
+  /** Brings a file of this computer there. Answers its path on the host. */
+  bringFile(localPath: string): Promise<string>
+  /** Asks our own program there. */
+  ask(method: string, args: unknown): Promise<unknown>
+  hold(sessionId: string, kind: AgentKind): Promise<HostedPlace>
+}
+
 /** What every agent is built on. */
 export interface AgentDeps {
+  /** Connects the SSH host of this id and prepares it for this agent. */
+  readonly openHost: (hostId: string, kind: AgentKind) => Promise<AgentHost>
   readonly userDataDir: string
   readonly router: Pick<Router, 'handle' | 'push' | 'serve' | 'serveLater'>
   readonly settings: SmallSettings

@@ -46,6 +46,7 @@ import { connectPrivacy } from './privacy'
 import { connectProgramInput } from './programInput'
 import { connectProviderShares } from './providerShares'
 import { connectRelay } from './relay'
+import { connectRemoteAgents } from './remoteAgents'
 import { connectRemoteDesktop } from './remoteDesktop'
 import { connectRemoteMedia } from './remoteMedia'
 import { serveSavepointReturn } from './savepoints'
@@ -142,7 +143,7 @@ export function serveOnDemand(
   connectGhosts(core, data, sessions, github, ghostWork, cloud, lookWhatIsInUse)
   serveLocalModels(core, sessions, models)
   const showInWindow = connectSystemIntegration(core)
-  connectHosts(core, data, lookWhatIsInUse)
+  const hosts = connectHosts(core, data, lookWhatIsInUse)
   const devices = connectDeviceLink(core, data, cloud)
   connectDeviceFiles(core, data, devices, remoteMedia)
   connectDeviceAgents(core, sessions, devices)
@@ -151,6 +152,7 @@ export function serveOnDemand(
   connectTeams(core, data, sessions, devices)
   connectRemoteDesktop(core, devices, inputTurns)
   connectSessionMoves(core, data, sessions, devices)
+  connectRemoteAgents(core, sessions, hosts)
   connectSharedTasks(core, data, sessions, cloud, devices, { lookWhatIsInUse, onSignOut })
   connectVoice(core, data, models, sessions, { cloud, requestText, devices, lookWhatIsInUse, showInWindow })
   return { onScheduleNews, tellChats, tellPhones: devices.tellPhones }

@@ -38,5 +38,29 @@ export function connectSshHosts(
   quit.onQuit('SSH hosts', async () => {
     if (isLoaded) await (await pool()).close()
   })
-  return { pool }
+  return {
+    pool,
+    isLoaded: () => isLoaded,
+    /** The user looks at both keys of a host that shows another one than before. */
+    async decideOnKey(hostId: string): Promise<boolean> {
+      const connections = await pool()
+      const isTrusted = await connections.confirmHostKeyChange({
+        hostId,
+        isWindowAlive: () => true,
+        async confirm({ trusted, presented }) {
+          const answer = await shell.dialogs.showMessageBox({
+            type: 'warning',
+            message: texts.t('sshHosts.newKey.question', { host: hostId }),
+            detail: texts.t('sshHosts.newKey.detail', { trusted, presented }),
+            buttons: [texts.t('sshHosts.firstKey.refuse'), texts.t('sshHosts.newKey.trust')],
+            mustBeRead: true,
+            signal: timeLimit(UNANSWERED_MS),
+          })
+          return answer === 1
+        },
+      })
+      if (isTrusted) await connections.connect(hostId)
+      return isTrusted
+    },
+  }
 }

@@ -1,4 +1,5 @@
 import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import { narrowest, type TurnRights } from '@marnu/maker-shared/authority'
 import { createHook } from '@marnu/maker-shared/hook'
 import { createAgents } from '../agents'
 import { createSessionHost } from '../engine'
@@ -16,6 +17,9 @@ import type { Core } from './core'
 import type { Data } from './data'
 import type { Models } from './models'
 import { createToolAccess } from './tools'
+
+/** How far agents on hosts may go on this computer. */
+const FROM_HOSTS: TurnRights = { trust: 'others', reach: 'ask' }
 
 export type Sessions = ReturnType<typeof createSessions>
 
@@ -137,7 +141,9 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
   /** How far the turn goes that runs in a session. */
   const rightsOf = (sessionId: string) => {
     const live = sessionHost.getSession(sessionId)
-    return live && { ...live.rights, instanceId: live.instanceId, turn: live.getTurnGeneration() }
+    // Whoever owns a host can speak for the agents there.
+    const rights = live?.remoteHostId ? narrowest(live.rights, FROM_HOSTS) : live?.rights
+    return live && { ...live.rights, ...rights, instanceId: live.instanceId, turn: live.getTurnGeneration() }
   }
   /** By which tools ask the user, as far as the turn's rights want it. */
   const consent = { captureOwner: data.captureOwner, questions: records.questions, rightsOf }

@@ -178,6 +178,8 @@ export interface AgentSessionHandle {
   /** Read by the session alone. */
   readonly events: AsyncIterable<AgentEvent>
   isTurnRunning(): boolean
+  /** Nobody can tell what the agent does: the line to its computer is down. Its silence means nothing then. */
+  isOutOfReach?(): boolean
   /** Starts a turn. Resolves when the agent has taken the input; rejects when it never will. */
   send(message: AgentUserMessage, options?: AgentSendOptions): Promise<void>
   /**

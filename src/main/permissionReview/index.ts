@@ -99,6 +99,8 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
 
   async function judge(actions: readonly ReviewedAction[], call: ReviewedCall) {
     const verdicts = await rules.judge(actions, call)
+    // What is harmless follows from files that lie elsewhere.
+    if (call.isOnHost) return verdicts.map((verdict) => (verdict?.verdict === 'allow' ? undefined : verdict))
     const programs = verdicts.flatMap((verdict) => verdict?.programs ?? [])
     if (!programs.length) return verdicts
     const answer = await repositoryPrograms.call({ folder: call.workingDir, programs }).catch(() => undefined)

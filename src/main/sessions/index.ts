@@ -11,7 +11,7 @@ import { OpenRequests } from './interactions/openRequests'
 import { createMetaStore } from './metaStore'
 import { type ModelsOnOffer, newSessionDefaults } from './newSessionDefaults'
 import { StoredInputs } from './persister/inputRecords'
-import { reportInterruptedTurns } from './persister/interruptedTurns'
+import { listTurnsOnHosts, reportInterruptedTurns } from './persister/interruptedTurns'
 import { TurnPersister } from './persister/turnPersister'
 import { WriteChain } from './persister/writeChain'
 import { EventDelivery } from './pipeline/eventDelivery'
@@ -204,7 +204,8 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
         }),
       )
     },
-    reportInterrupted: () => reportInterruptedTurns(captureOwner(), startedBefore),
+    reportInterrupted: (sessionOnHost) => reportInterruptedTurns(captureOwner(), startedBefore, sessionOnHost),
+    listTurnsOnHosts: () => listTurnsOnHosts(captureOwner(), startedBefore),
     isStorageBlocked: () => chain.isBlocked(),
     // Writes run one after the other.
     whenStored: () => chain.enqueueDurableWrite('all that was said', async () => {}),

@@ -87,6 +87,11 @@ export interface InterruptedTurn {
   readonly startedAt: number
 }
 
+export interface TurnOnHost {
+  readonly sessionId: string
+  readonly hostId: string
+}
+
 /** Everything about sessions that is stored and told to the windows. */
 export interface SessionRecords {
   readonly inputRecords: InputRecords
@@ -117,9 +122,12 @@ export interface SessionRecords {
   registerRequests(): void
   /**
    * Writes a line into every session whose turn the last run of the app did not finish. Call it once the owner's
-   * database is open; turns of this run are never touched.
+   * database is open; turns of this run are never touched. One on a host goes on without the app: it is reported only
+   * where it is asked for, once the host has said that nothing works there.
    */
-  reportInterrupted(): Promise<readonly InterruptedTurn[]>
+  reportInterrupted(sessionOnHost?: string): Promise<readonly InterruptedTurn[]>
+  /** The turns that the last run of the app has left to hosts. */
+  listTurnsOnHosts(): Promise<readonly TurnOnHost[]>
   /** Resolves when everything that agents have said until now is stored. */
   whenStored(): Promise<void>
   /** What was said waits for a disk that takes nothing: it would be lost with a change of the owner. */

@@ -44,7 +44,8 @@ export function createTools(
       }),
     )
     const isOn = ({ groups }: Servers[number]) => !groups || groups.some((group) => !switchedOff.includes(group))
-    return { caller, servers: lists.flat().filter(isOn) }
+    const isFor = (server: Servers[number]) => !caller.isOnHost || 'worksForHosts' in server
+    return { caller, servers: lists.flat().filter((server) => isOn(server) && isFor(server)) }
   }
   return {
     find,

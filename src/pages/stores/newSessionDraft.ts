@@ -27,6 +27,8 @@ export interface NewMakerDraft {
   readonly vendor: StoredAgentKind
   /** Null: not chosen yet. Empty: a session without a folder of the user's. */
   readonly workingDir: string | null
+  /** The SSH host on which it lies, if not on this computer. */
+  readonly remoteHostId: string | null
   readonly extraFolders: readonly ExtraFolder[]
   /** The id that the next session gets. The host notes under it which folders the user has opened for writing. */
   readonly sessionId: string | null
@@ -47,7 +49,8 @@ const nothingChosen: AgentSelection = {
 }
 
 export function normalizeNewMakerDraft(stored: unknown): NewMakerDraft {
-  const { vendor, workingDir, extraFolders, sessionId, lastByVendor, modelChosenByVendor } = record(stored)
+  const { vendor, workingDir, remoteHostId, extraFolders, sessionId, lastByVendor, modelChosenByVendor } =
+    record(stored)
   const byAgent = <T>(read: (kind: StoredAgentKind) => T | undefined) =>
     Object.fromEntries(
       AGENT_KINDS.map(toStoredAgentKind).flatMap((kind) => {
@@ -58,6 +61,7 @@ export function normalizeNewMakerDraft(stored: unknown): NewMakerDraft {
   return {
     vendor: isStoredAgentKind(vendor) ? vendor : 'cc',
     workingDir: typeof workingDir === 'string' ? workingDir : null,
+    remoteHostId: typeof remoteHostId === 'string' ? remoteHostId : null,
     extraFolders: (Array.isArray(extraFolders) ? extraFolders : []).flatMap(readExtraFolder),
     sessionId: typeof sessionId === 'string' ? sessionId : null,
     lastByVendor: byAgent((kind) => readSelection(record(lastByVendor)[kind])),

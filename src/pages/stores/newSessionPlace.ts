@@ -35,7 +35,7 @@ sessionPlaces.plan(NEW_SESSION_DRAFT, currentComputer)
 
 export const chooseNewSessionComputer = (deviceId: string | undefined): void => chosenComputer().set(deviceId ?? null)
 
-export function chooseNewSessionPlace(workingDir: string, deviceId?: string): void {
-  changeNewSessionDraft({ workingDir }, deviceId)
+export function chooseNewSessionPlace(workingDir: string, deviceId?: string, remoteHostId?: string): void {
+  changeNewSessionDraft({ workingDir, remoteHostId: remoteHostId ?? null }, deviceId)
   chooseNewSessionComputer(deviceId)
 }

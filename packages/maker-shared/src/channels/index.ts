@@ -55,6 +55,7 @@ import { reviewChannels } from './review'
 import { reviewRunChannels } from './reviewRuns'
 import { scheduleChannels } from './schedules'
 import { sessionActivityChannels } from './sessionActivity'
+import { sessionHostChannels } from './sessionHosts'
 import { sessionMoveChannels } from './sessionMoves'
 import { sessionShareChannels } from './sessionShare'
 import { sessionChannels } from './sessions'
@@ -134,6 +135,7 @@ export * from './review'
 export * from './reviewRuns'
 export * from './schedules'
 export * from './sessionActivity'
+export * from './sessionHosts'
 export * from './sessionMoves'
 export * from './sessionShare'
 export * from './sessions'
@@ -184,6 +186,7 @@ const families = [
   sessionShareChannels,
   sessionMoveChannels,
   sharedTaskChannels,
+  sessionHostChannels,
   customizationChannels,
   piPackageChannels,
   privacyChannels,

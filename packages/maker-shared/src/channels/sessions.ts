@@ -13,6 +13,8 @@ export interface CreateSessionRequest extends SessionCreateOptions {
   readonly title?: string
   /** Another device of the account, on which the agent works. Its files, tools and questions are those of this computer. */
   readonly agentDeviceId?: string
+  /** An SSH host: the working folder is one of that, and the agent works there. */
+  readonly remoteHostId?: string
 }
 
 /** What became of a send. A refused one says why; its text stays with the page. */

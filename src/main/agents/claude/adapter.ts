@@ -4,11 +4,16 @@ import type { AgentStartOptions } from '../../engine/types'
 import { createLogger, createMakerLogger } from '../../foundation/logger'
 import { legacyToSdkModelString } from '../../modelProxy'
 import { createForgottenSessions } from '../shared/forgottenSessions'
+import { reviewFor, trustOnHost } from '../shared/hostTrust'
 import { prepareSession } from '../shared/prepareSession'
+import type { AgentHost } from '../types'
 import { claudeSkillOptions } from './appSkills'
 import { claudeCodeCapabilities } from './capabilities'
 import { ClaudeConnection } from './connection'
+import { claudeEnvironment } from './environment'
 import { ClaudeFolder } from './folder'
+import { ClaudeHostFolder } from './hostFolder'
+import { reachedFromHost } from './hostRoute'
 import { createClaudeLogin } from './login'
 import type { OpenClaude } from './openProcess'
 import { packTranscript, unpackTranscript } from './packedTranscript'
@@ -23,6 +28,13 @@ import { watchSubscription } from './subscriptionUsage'
 import { configDirOf } from './terminalTrust'
 import { findContinuedTranscript, OwnTranscripts } from './transcripts'
 import type { ClaudeAdapter, ClaudeAdapterOptions } from './types'
+
+interface SessionParts {
+  readonly trustedServers: Set<string>
+  readonly granted: SessionGrants
+  /** Where the conversation is, if not on this computer. */
+  readonly host: AgentHost | undefined
+}
 
 /** The adapter that runs Claude Code, one process for each conversation. */
 export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
@@ -47,28 +59,37 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     folder: ClaudeFolder,
     settings: ClaudeSessionSettings,
     events: ConnectionEvents,
-    { trustedServers, granted }: { readonly trustedServers: Set<string>; readonly granted: SessionGrants },
+    { trustedServers, granted, host }: SessionParts,
   ): Promise<OpenClaude> {
     const { sessionId, workingDir } = start
     const { providerId, model } = settings
     const startQuery = deps.startQuery ?? (await loadSdk())
-    binaryPath = await deps.binary()
+    const program = host ? (await host.ensureProgram('claude-code')).command : await deps.binary()
+    if (!host) binaryPath = program
     const systemPrompt = await deps.systemPrompt?.(start)
     const { isTrusted } = settings.folder
     const takenBack = deps.takenBack?.()
-    if (!isTrusted) await mkdir(deps.emptyFolder, { recursive: true })
-    const environment = await deps.environment()
+    if (!isTrusted && !host) await mkdir(deps.emptyFolder, { recursive: true })
+    const environment = host ? claudeEnvironment(host.environment) : await deps.environment()
     const { deviceHosted } = start
-    const skills = start.reviewMode || deviceHosted ? undefined : await deps.findSkills?.(workingDir)
-    const route = await findRoute(deps.modelRoute, login, { sessionId, workingDir, providerId, model, isTrusted })
+    // They lie on this computer.
+    const skills = start.reviewMode || deviceHosted || host ? undefined : await deps.findSkills?.(workingDir)
+    const place = await host?.hold(sessionId, 'claude-code')
+    const wanted = { sessionId, workingDir, providerId, model, isTrusted, isElsewhere: host !== undefined }
+    const route = await findRoute(deps.modelRoute, login, wanted).catch((error) => {
+      place?.release()
+      throw error
+    })
     const findTools = async () => {
-      const networkEnvironment = await deps.networkEnvironment?.()
+      const networkEnvironment = host ? undefined : await deps.networkEnvironment?.()
       const reviewMode = start.reviewMode || deviceHosted
-      const request = { sessionId, workingDir, agentKind: 'claude-code' } as const
+      const isOnHost = host !== undefined
+      const request = { sessionId, workingDir, agentKind: 'claude-code', isOnHost } as const
       return { networkEnvironment, tools: reviewMode ? undefined : await deps.connectTools?.(request) }
     }
     const { networkEnvironment, tools } = await findTools().catch((error) => {
       route.release()
+      place?.release()
       throw error
     })
     for (const { name, isTrusted: isAppsOwn } of (deviceHosted ?? tools)?.servers ?? [])
@@ -80,11 +101,11 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
       settings,
       events,
       environment,
-      route,
       networkEnvironment,
-      binaryPath,
+      binaryPath: program,
+      emptyFolder: host?.emptyFolder ?? deps.emptyFolder,
       systemPrompt,
-      tools,
+      ...(place ? reachedFromHost(place, { route, tools }) : { route, tools }),
       skills: skills && claudeSkillOptions(skills, environment, workingDir),
       hideTexts: () => connection.query.applyFlagSettings({ claudeMdExcludes: folder.allHidden(settings.folder) }),
     }
@@ -99,16 +120,21 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     const release = () => {
       route.release()
       tools?.release()
+      place?.release()
     }
     const connection: ClaudeConnection = new ClaudeConnection({
       startQuery,
       options,
       sessionId,
+      place,
       // It reads what it is told in the order in which that was said.
       onSend({ message: { content } }) {
         const texts =
           typeof content === 'string' ? [content] : content.map((block) => (block.type === 'text' ? block.text : ''))
-        if (folder.below.besideMessage(texts.join('\n')).length) void parts.hideTexts().catch(() => undefined)
+        const found = folder.below.besideMessage(texts.join('\n'))
+        if (found instanceof Promise) return found.then((late) => (late.length ? parts.hideTexts() : undefined))
+        if (found.length) void parts.hideTexts().catch(() => undefined)
+        return undefined
       },
       onMessage,
       onEnd,
@@ -120,6 +146,7 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     return {
       connection,
       usesOwnLogin: route.usesOwnLogin,
+      isOutOfReach: () => place?.isOutOfReach() ?? false,
       isOutdated: () =>
         !isDeepStrictEqual(modelEnvironment(deps, parts, running), told) ||
         folder.hasLost(isTrusted) ||
@@ -151,18 +178,23 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     },
 
     async startSession(start) {
-      const { reviewPermission, noteReviewed } = deps
+      const { noteReviewed } = deps
+      const reviewPermission = deps.reviewPermission && reviewFor(start, deps.reviewPermission)
       const sessionLog = createMakerLogger(`claude-code/${start.sessionId}`)
       const { workingDir } = start
       const { folderTrust: trust } = deps
-      const environment = await deps.environment()
+      const { remoteHostId } = start
+      const host = remoteHostId ? await deps.openHost?.(remoteHostId, 'claude-code') : undefined
+      if (remoteHostId && !host) throw new Error('Claude Code can not work on hosts here')
+      const environment = host ? claudeEnvironment(host.environment) : await deps.environment()
       const trustedServers = new Set<string>()
       const granted = grants.get(start.sessionId) ?? new SessionGrants()
       grants.set(start.sessionId, granted)
       granted.changeMode(start.permissionMode)
       const folder = new ClaudeFolder({
         workingDir,
-        trust,
+        trust: remoteHostId ? trustOnHost(trust, remoteHostId) : trust,
+        onHost: host && new ClaudeHostFolder(host, workingDir),
         environment,
         log: sessionLog,
         addedFolders: () => [...session.writableDirs, ...granted.folders],
@@ -170,16 +202,18 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
       const session: ClaudeSession = new ClaudeSession({
         start,
         folder,
+        host,
         grants: granted,
         log: sessionLog,
         text: deps.text,
         openAddress: async (address) => (await deps.openAddress?.(address))?.success ?? false,
         noteTranscript: (sdkSessionId) => transcripts.note(sdkSessionId, start.sessionId),
-        connect: (settings, events) => connect(start, folder, settings, events, { trustedServers, granted }),
+        connect: (settings, events) => connect(start, folder, settings, events, { trustedServers, granted, host }),
         ...(reviewPermission && { reviewPermission }),
         ...(noteReviewed && { noteReviewed }),
         mcpToolApprovalPolicy: ({ serverName }) => (trustedServers.has(serverName) ? 'auto-approve' : 'prompt'),
       })
+      if (host) await folder.look()
       await prepareSession(session, start.signal)
       sessions.add(session)
       void session.whenClosed.then(() => sessions.delete(session))

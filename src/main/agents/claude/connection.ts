@@ -1,5 +1,4 @@
-import type { ChildProcess } from 'node:child_process'
-import type { Options } from '@anthropic-ai/claude-agent-sdk'
+import type { Options, SpawnOptions } from '@anthropic-ai/claude-agent-sdk'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import { errorText } from '../../foundation/errorCode'
 import { timeLimit } from '../../foundation/timeLimit'
@@ -8,6 +7,7 @@ import type { RegisterAgentProcess } from '../processes'
 import type { AgentConnection } from '../shared/connection'
 import { SETTINGS_ANSWER_LIMIT_MS } from '../shared/connection'
 import { EventQueue } from '../shared/eventQueue'
+import type { HostedPlace } from '../types'
 import { createDebugOutputFilter } from './debugOutput'
 import { CLOSING_INTERRUPT_LIMIT_MS, EXIT_LIMIT_MS, MAX_ERROR_OUTPUT, START_LIMIT_MS } from './limits'
 import { spawnObservedClaudeProcess } from './process'
@@ -19,13 +19,23 @@ export interface ConnectionRequest {
   /** Marnu's session. */
   readonly sessionId: string
   readonly registerProcess?: RegisterAgentProcess
-  /** What it has to be told before a message, it is told here. */
-  readonly onSend?: (message: ClaudeUserMessage) => void
+  /** Where it runs, if that is on a host. */
+  readonly place?: HostedPlace | undefined
+  /** What it has to be told before a message, it is told here. The message waits for what comes back. */
+  readonly onSend?: (message: ClaudeUserMessage) => Promise<unknown> | undefined
   readonly onMessage: (message: ClaudeMessage) => void
   /** The process has ended without being asked to; with the last that it said. */
   readonly onEnd: (explanation: string) => void
   /** However it ended. */
   readonly release: () => void
+}
+
+/** What is needed of a process that runs somewhere. */
+interface Running {
+  readonly exitCode: number | null
+  readonly signalCode?: NodeJS.Signals | null
+  kill(signal: NodeJS.Signals): boolean
+  once(event: 'exit', listener: () => void): unknown
 }
 
 /** One running Claude Code process. It takes messages until it ends or is closed. */
@@ -35,7 +45,8 @@ export class ClaudeConnection implements AgentConnection<ClaudeUserMessage> {
   readonly #input = new EventQueue<ClaudeUserMessage>()
   /** Until then a request waits. */
   readonly #whenReady: Promise<unknown>
-  #child: ChildProcess | undefined
+  #child: Running | undefined
+  #told: Promise<unknown> | undefined
   #errorOutput = ''
   #isClosed = false
 
@@ -45,22 +56,24 @@ export class ClaudeConnection implements AgentConnection<ClaudeUserMessage> {
       prompt: this.#input,
       options: {
         ...request.options,
-        spawnClaudeCodeProcess: (spawnOptions) => {
-          this.#child = spawnObservedClaudeProcess({
-            spawnOptions,
-            sessionId: request.sessionId,
-            registerProcess: request.registerProcess,
-            onStderr: createDebugOutputFilter(request.sessionId, (text) => {
-              this.#errorOutput = (this.#errorOutput + text).slice(-MAX_ERROR_OUTPUT)
-            }),
-          })
-          return this.#child as ReturnType<typeof spawnObservedClaudeProcess>
-        },
+        spawnClaudeCodeProcess: (spawnOptions) => this.#start(spawnOptions),
       },
     })
     this.#whenReady = this.query.initializationResult()
     this.#whenReady.catch(() => {})
     void this.#read()
+  }
+
+  #start(spawnOptions: SpawnOptions) {
+    const { sessionId, registerProcess, place } = this.#request
+    const onStderr = createDebugOutputFilter(sessionId, (text) => {
+      this.#errorOutput = (this.#errorOutput + text).slice(-MAX_ERROR_OUTPUT)
+    })
+    const child = place
+      ? startOnHost(place, spawnOptions, onStderr)
+      : spawnObservedClaudeProcess({ spawnOptions, sessionId, registerProcess, onStderr })
+    this.#child = child
+    return child
   }
 
   async #interruptInTime(): Promise<void> {
@@ -74,8 +87,15 @@ export class ClaudeConnection implements AgentConnection<ClaudeUserMessage> {
   }
 
   send(message: ClaudeUserMessage): void {
-    this.#request.onSend?.(message)
-    this.#input.push(message)
+    const told = this.#request.onSend?.(message)
+    if (!told && !this.#told) return void this.#input.push(message)
+    // One after the other, in their order.
+    const earlier = this.#told
+    const mine = Promise.allSettled([earlier, told]).then(() => {
+      if (this.#told === mine) this.#told = undefined
+      this.#input.push(message)
+    })
+    this.#told = mine
   }
 
   interrupt(): Promise<unknown> {
@@ -99,7 +119,9 @@ export class ClaudeConnection implements AgentConnection<ClaudeUserMessage> {
     let failure = ''
     try {
       for await (const message of this.query) {
-        if (!this.#isClosed) this.#request.onMessage(message)
+        if (this.#isClosed) continue
+        this.#request.onMessage(message)
+        if (message.type === 'result') this.#request.place?.noteTurnEnd()
       }
     } catch (error) {
       failure = errorText(error)
@@ -111,6 +133,16 @@ export class ClaudeConnection implements AgentConnection<ClaudeUserMessage> {
     // What one printed that was killed from outside does not explain its end.
     const printed = this.#child?.signalCode ? '' : this.#errorOutput.trim()
     this.#request.onEnd(redactSensitiveText(printed || failure))
+  }
+
+  /** Nobody here listens any more, and on its host the process goes on. */
+  leave(): void {
+    if (this.#isClosed) return
+    this.#isClosed = true
+    this.#request.place?.leave()
+    this.#input.end()
+    this.query.close()
+    this.#request.release()
   }
 
   /**
@@ -134,4 +166,15 @@ export class ClaudeConnection implements AgentConnection<ClaudeUserMessage> {
       })
     })
   }
+}
+
+function startOnHost(
+  place: HostedPlace,
+  { command, args, cwd = '', env, signal }: SpawnOptions,
+  onStderr: (text: string) => void,
+) {
+  const defined = Object.entries(env).filter((entry): entry is [string, string] => entry[1] !== undefined)
+  const started = place.start({ command, args, cwd, env: Object.fromEntries(defined) }, onStderr)
+  signal.addEventListener('abort', () => started.kill('SIGTERM'), { once: true })
+  return started
 }

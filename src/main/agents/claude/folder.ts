@@ -13,12 +13,15 @@ import { FolderGate } from '../shared/folderGate'
 import type { FolderTrust } from '../shared/folderTrust'
 import { gitVariables } from '../shared/gitPrograms'
 import { allowRule, type FolderBelongings, readFolder } from './folderPrograms'
+import type { ClaudeHostFolder } from './hostFolder'
 import { homeOf, readTerminalTrust, trustInTerminal } from './terminalTrust'
 import { TextsBelow } from './textsBelow'
 
 export interface ClaudeFolderOptions {
   readonly workingDir: string
-  readonly trust: FolderTrust
+  readonly trust: Pick<FolderTrust, 'judge' | 'allow' | 'refuse' | 'leaveOut' | 'noteOwn'>
+  /** Where it lies, if not on this computer. */
+  readonly onHost?: ClaudeHostFolder | undefined
   /** Those that the user has added to the conversation. Their skills and subagents come along. */
   readonly addedFolders?: () => readonly string[]
   readonly environment: Environment
@@ -36,22 +39,36 @@ export interface FolderAccess {
   readonly variables: Readonly<Record<string, string>>
 }
 
+/** The instructions below a folder that lead elsewhere. On a host it takes a moment to find them. */
+export interface BelowTexts {
+  found(): readonly string[]
+  besideCall(input: unknown, cwd: string): readonly string[] | Promise<readonly string[]>
+  besideMessage(text: string): readonly string[] | Promise<readonly string[]>
+}
+
+const textsHere = (texts: TextsBelow): BelowTexts => ({
+  found: () => texts.found,
+  besideCall: (...call) => texts.besideCall(...call),
+  besideMessage: (text) => texts.besideMessage(text),
+})
+
 /** The folder that a conversation works in. Whoever wrote what lies there may not be the user. */
 export class ClaudeFolder {
   readonly #options: ClaudeFolderOptions
   readonly #gate: FolderGate<FolderBelongings>
-  readonly below: TextsBelow
+  readonly below: BelowTexts
 
   constructor(options: ClaudeFolderOptions) {
-    const { workingDir, trust, environment, addedFolders } = options
+    const { workingDir, trust, environment, addedFolders, onHost } = options
     this.#options = options
-    this.below = new TextsBelow(workingDir, homeOf(environment))
+    this.below = onHost?.below ?? textsHere(new TextsBelow(workingDir, homeOf(environment)))
     this.#gate = new FolderGate({
       workingDir,
       trust,
-      read: () => readFolder(workingDir, homeOf(environment), addedFolders?.()),
+      read: () => onHost?.contents ?? readFolder(workingDir, homeOf(environment), addedFolders?.()),
       // What the user saw there in the terminal is what lies there now, as far as anybody knows.
       wasAllowedElsewhere({ root, imports }) {
+        if (onHost) return false
         const { isTrusted, mayImport } = readTerminalTrust(environment, root)
         return isTrusted && imports.every(({ target }) => mayImport && !detectSensitivePath(target))
       },
@@ -76,17 +93,26 @@ export class ClaudeFolder {
     return verdict === 'refused' || (verdict === 'unknown' && isAskedAgain)
   }
 
+  /** On this computer each judgement looks anew. What lies on a host is as it was when somebody looked. */
+  async look(): Promise<void> {
+    const { onHost, addedFolders } = this.#options
+    await onHost?.look(addedFolders?.() ?? [])
+  }
+
   async open(ask: (request: InteractionRequest) => Promise<InteractionDecision>): Promise<FolderAccess> {
-    const { environment, log } = this.#options
+    const { environment, log, onHost } = this.#options
     let wasAsked = false
-    const folder = await this.#gate.open((request) => {
+    await this.look()
+    const folder = await this.#gate.open(async (request) => {
       wasAsked = true
-      return ask(request)
+      const answer = await ask(request)
+      await this.look()
+      return answer
     })
     const { isTrusted, root, rules, git } = folder
     // A repository in the home folder would speak for everything in there.
-    if (wasAsked && isTrusted && root !== realPath(homeOf(environment))) {
-      await trustInTerminal(environment, root).catch((error) => {
+    if (wasAsked && isTrusted && root !== (onHost?.home ?? realPath(homeOf(environment)))) {
+      await (onHost?.trust(root) ?? trustInTerminal(environment, root)).catch((error) => {
         log.warn('Claude Code could not be told that the folder is trusted', { error: errorText(error) })
       })
     }
@@ -96,7 +122,7 @@ export class ClaudeFolder {
 
   /** With those that came up since. Nobody was asked about them. */
   allHidden({ hiddenTexts }: FolderAccess): string[] {
-    return [...hiddenTexts, ...this.below.found.map(asPattern)]
+    return [...hiddenTexts, ...this.below.found().map(asPattern)]
   }
 
   /** The user has allowed it for good, and Claude Code writes it into the settings of the folder. */

@@ -40,6 +40,7 @@ export function createClaudeAgent(deps: AgentDeps): Agent {
         onAccepted: () => providers.reportLoginAccepted('anthropic'),
       },
       registerProcess: deps.registerProcess,
+      openHost: deps.openHost,
       folderTrust: deps.folderTrust,
       reviewPermission: deps.reviewPermission,
       noteReviewed: deps.noteReviewed,

@@ -27,6 +27,7 @@ interface QueryParts {
   readonly environment: Readonly<Record<string, string>>
   readonly networkEnvironment: Readonly<Record<string, string>> | undefined
   readonly binaryPath: string
+  readonly emptyFolder: string
   readonly systemPrompt: string | undefined
   readonly tools: ToolConnection | undefined
   readonly skills: ClaudeSkillOptions | undefined
@@ -83,7 +84,7 @@ function localOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Options {
     ...(resume && { resume: resume.sessionId }),
     ...(resume?.at && { resumeSessionAt: resume.at, forkSession: true }),
     hooks: {
-      PreToolUse: [{ hooks: toolGuards(deps, parts) }],
+      PreToolUse: [{ hooks: toolGuards(deps, parts), ...(start.remoteHostId && GUARDS_AWAY) }],
       ...(folder.isTrusted && { ConfigChange: [{ hooks: [settingsGuard(parts)] }] }),
     },
     settings: {
@@ -96,7 +97,7 @@ function localOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Options {
     // Others on this computer can read command lines, and the address of the models is a secret.
     settingsDelivery: 'initialize',
     settingSources: ['user', 'project', 'local'],
-    ...(!folder.isTrusted && { projectConfigRoot: deps.emptyFolder }),
+    ...(!folder.isTrusted && { projectConfigRoot: parts.emptyFolder }),
     includePartialMessages: true,
     forwardSubagentText: true,
     enableFileCheckpointing: true,
@@ -124,6 +125,9 @@ const describeServers = ({ servers, token }: ToolConnection): Options['mcpServer
   Object.fromEntries(
     servers.map(({ name, url }) => [name, { type: 'http', url, headers: { authorization: `Bearer ${token}` } }]),
   )
+
+/** The line to a host can be down for long, and what nobody has judged must not run meanwhile. */
+const GUARDS_AWAY = { timeout: 30 * 24 * 60 * 60, onFailure: 'block' } as const
 
 /** Long enough for the app's own servers. */
 const SERVERS_WAIT_MS = '2000'
@@ -207,6 +211,7 @@ function settingsGuard({ start, folder, route, events }: QueryParts): HookCallba
       setImmediate(() => events.onForbidden({ message: reason, reason: 'claude_subscription_workspace_override' }))
       return { decision: 'block', reason }
     }
+    await folder.look()
     if (folder.isTrusted()) return {}
     events.onFolderChanged()
     return { decision: 'block', reason: 'The user has not allowed yet what the folder brings along.' }

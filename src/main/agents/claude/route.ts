@@ -13,6 +13,8 @@ export interface RouteRequest {
   readonly model: string
   /** The settings of the folder count. */
   readonly isTrusted: boolean
+  /** The process runs on another computer, which has no part in the user's login. */
+  readonly isElsewhere?: boolean
 }
 
 /** The settings of the workspace would decide where the user's login is sent. */
@@ -21,17 +23,24 @@ class WorkspaceOverrideError extends Error {
   readonly reason = 'claude_subscription_workspace_override'
 }
 
+const OWN_LOGIN_STAYS =
+  "[REMOTE_NATIVE_OAUTH_UNAVAILABLE] Claude subscriptions only run through this desktop's own Claude Code login; pick a gateway or API-key model for the remote session."
+
 /** The process's way to its models. Without a provider the user's own login with Claude Code comes first. */
 export async function findRoute(
   modelRoute: Pick<ModelProxy, 'prepareClaudeCode'>,
   login: ClaudeLogin,
-  { sessionId, workingDir, providerId, model, isTrusted }: RouteRequest,
+  { sessionId, workingDir, providerId, model, isTrusted, isElsewhere = false }: RouteRequest,
 ): Promise<ClaudeCodeAccess> {
   const route =
-    !providerId && (await login.refreshClaudeCliLoginStatus()).loggedIn
+    !providerId && !isElsewhere && (await login.refreshClaudeCliLoginStatus()).loggedIn
       ? ownLogin(model)
       : await modelRoute.prepareClaudeCode({ sessionId, providerId, model })
   if (!route.usesOwnLogin) return route
+  if (isElsewhere) {
+    route.release()
+    throw new AgentNotAuthenticatedError(OWN_LOGIN_STAYS)
+  }
   try {
     if (providerId) {
       // The user may have signed in a moment ago.

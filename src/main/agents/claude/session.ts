@@ -1,5 +1,5 @@
 import type { HookCallback, OnElicitation } from '@anthropic-ai/claude-agent-sdk'
-import type { AgentErrorData, AgentEventData, SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { AgentErrorData, AgentEventData } from '@marnu/maker-shared/agentEvents'
 import { rulesOfMode } from '@marnu/maker-shared/permissionModes'
 import type { TaskOutput } from '@marnu/maker-shared/subagents'
 import {
@@ -16,14 +16,15 @@ import {
 import { errorText } from '../../foundation/errorCode'
 import type { HostText, Logger } from '../../foundation/types'
 import { type Emit, emitTo } from '../shared/emit'
-import { EventQueue } from '../shared/eventQueue'
+import { withFilesOn } from '../shared/hostAttachments'
 import { PendingInteractions } from '../shared/pendingInteractions'
 import { ProcessLink } from '../shared/processLink'
+import { RepeatableEvents } from '../shared/repeatableEvents'
 import { resumeRequest } from '../shared/resumeRequest'
 import { leaveToUser } from '../shared/reviewedQuestions'
 import { askForServer, type ServerAnswer, type ServerQuestion } from '../shared/serverQuestions'
 import { AgentTurns } from '../shared/turns'
-import type { NoteReviewed, ReviewPermission } from '../types'
+import type { AgentHost, NoteReviewed, ReviewPermission } from '../types'
 import { BackgroundTasks } from './backgroundTasks'
 import { CallGuard } from './callGuard'
 import { ClaudeConversation, type ClaudeResume } from './conversation'
@@ -77,6 +78,8 @@ export interface ClaudeSessionOptions {
   readonly start: AgentStartOptions
   readonly log: Logger
   readonly folder: ClaudeFolder
+  /** Where it works, if not on this computer. */
+  readonly host?: AgentHost | undefined
   readonly grants: SessionGrants
   readonly text: HostText
   /** Shows a page in the user's browser. False when it could not be opened. */
@@ -96,7 +99,7 @@ export interface ClaudeSessionOptions {
 export class ClaudeSession implements AgentSessionHandle {
   readonly agentKind = 'claude-code'
   readonly id: string
-  readonly events = new EventQueue<SessionEvent>()
+  readonly events = new RepeatableEvents()
   /** Resolves when the conversation is closed, by whomever. */
   readonly whenClosed: Promise<void>
   #noteClosed: () => void = () => undefined
@@ -143,7 +146,8 @@ export class ClaudeSession implements AgentSessionHandle {
     this.#conversation = new ClaudeConversation({ ...start, noteTranscript: options.noteTranscript }, log)
     const onDismissed = (dismissal: AgentEventData['interaction_dismissed']) =>
       this.#emit('interaction_dismissed', dismissal)
-    this.#interactions = new PendingInteractions({ log, onDismissed })
+    const goesOn = start.remoteHostId !== undefined
+    this.#interactions = new PendingInteractions({ log, onDismissed, goesOn })
     this.#folderQuestions = new PendingInteractions({ log, onDismissed })
     this.#settings = new ClaudeSettings({
       start,
@@ -156,6 +160,7 @@ export class ClaudeSession implements AgentSessionHandle {
     this.#tasks = new BackgroundTasks(this.#emitBeside, async (taskId) =>
       this.#link.current?.connection.query.getTaskOutput?.(taskId),
     )
+    const sync = () => this.#modes.sync()
     this.#turns = new AgentTurns({
       sessionId: this.id,
       log,
@@ -164,8 +169,13 @@ export class ClaudeSession implements AgentSessionHandle {
       interactions: this.#interactions,
       work: this.#decoder,
       hasBackgroundWork: () => this.#tasks.isWorking,
-      toMessage: toClaudeMessage,
-      syncSettings: () => this.#modes.sync(),
+      isOutOfReach: () => this.isOutOfReach(),
+      isCountedAtEnd: options.host !== undefined,
+      toMessage: async (id, message) => toClaudeMessage(id, await withFilesOn(options.host, message)),
+      async syncSettings() {
+        // What has changed in the folder may need another process.
+        await Promise.all([sync(), options.folder.look()])
+      },
       requireOpen: () => this.#requireOpen(),
       dropProcess: () => this.#dropProcess(),
     })
@@ -224,6 +234,10 @@ export class ClaudeSession implements AgentSessionHandle {
 
   isTurnRunning(): boolean {
     return this.#turns.current !== undefined
+  }
+
+  isOutOfReach(): boolean {
+    return this.#link.current?.isOutOfReach() ?? false
   }
 
   hasBackgroundTask(): boolean {
@@ -292,7 +306,10 @@ export class ClaudeSession implements AgentSessionHandle {
         folder,
       },
       {
-        onMessage: whenCurrent((message) => this.#messages.receive(message)),
+        onMessage: whenCurrent((message) => {
+          const canComeAgain = this.#options.start.remoteHostId !== undefined
+          this.events.during(canComeAgain ? message.uuid : undefined, () => this.#messages.receive(message))
+        }),
         onEnd: whenCurrent((explanation) => this.#onProcessEnd(explanation)),
         onForbidden: whenCurrent((error) => void this.#end(error)),
         onFolderChanged: whenCurrent(() => this.#link.markStale()),
@@ -376,8 +393,17 @@ export class ClaudeSession implements AgentSessionHandle {
     await dropped
   }
 
-  detach(reason: CloseReason): Promise<void> {
-    return this.close(reason)
+  /** On a host it goes on alone, and the next start of the app finds it there. */
+  async detach(reason: CloseReason): Promise<void> {
+    const { connection } = this.#link.current ?? {}
+    if (!this.#options.start.remoteHostId || !connection || this.#isClosed) return this.close(reason)
+    this.#isClosed = true
+    connection.leave()
+    this.events.end()
+    this.#link.forget()
+    this.#forgetWork('session_closed')
+    this.#turns.close(reason.reason)
+    this.#noteClosed()
   }
 
   #requireOpen(): void {

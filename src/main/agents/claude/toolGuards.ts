@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises'
 import path from 'node:path'
 import type { HookCallback, HookJSONOutput } from '@anthropic-ai/claude-agent-sdk'
 import { isRecord } from '@marnu/maker-shared/records'
-import type { TextsBelow } from './textsBelow'
+import type { BelowTexts } from './folder'
 
 const REFUSAL = 'Marnu Review only permits read-only access to this task and its explicit artifacts.'
 
@@ -72,10 +72,10 @@ export const leadReportGuard: HookCallback = async (call) => {
 }
 
 /** Keeps instructions out that lead elsewhere, before Claude Code looks beside them. */
-export function strangeTextGuard(below: TextsBelow, hideTexts: () => Promise<void>): HookCallback {
+export function strangeTextGuard(below: BelowTexts, hideTexts: () => Promise<void>): HookCallback {
   return async (call) => {
     if (call.hook_event_name !== 'PreToolUse') return {}
-    const found = below.besideCall(call.tool_input, call.cwd)
+    const found = await below.besideCall(call.tool_input, call.cwd)
     if (!found.length) return {}
     try {
       await hideTexts()

@@ -56,6 +56,8 @@ export interface ClaudeAdapterOptions {
   readonly subagentModel?: (providerId: string | null, usesOwnLogin: boolean) => string | undefined
   /** At which part of the context window it compacts by itself, in percent. */
   readonly autoCompactPct?: () => number
+  /** Missing: only conversations on this computer. */
+  readonly openHost?: AgentDeps['openHost']
   /** Runs the conversation elsewhere than in a process of the SDK. */
   readonly startQuery?: StartClaudeQuery
 }

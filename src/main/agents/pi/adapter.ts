@@ -4,10 +4,13 @@ import { errorText } from '../../foundation/errorCode'
 import { createLogger, createMakerLogger } from '../../foundation/logger'
 import { findHomes } from '../pastSessions/agentHomes'
 import { createForgottenSessions, type ForgottenSession } from '../shared/forgottenSessions'
+import { reviewFor, trustOnHost } from '../shared/hostTrust'
 import { leaveToUser } from '../shared/reviewedQuestions'
 import { piCapabilities } from './capabilities'
 import { scheduleStaleLocalConfigHomeSweep } from './configHome'
 import { PiFolder } from './folder'
+import { PiHostFolder } from './hostFolder'
+import { startPiOnHost } from './hostProcess'
 import { classifyTransportFailure } from './rpc/diagnostics'
 import { PiSession } from './session'
 import { PiSessionFiles } from './sessionFiles'
@@ -55,21 +58,32 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
       // What it does elsewhere is judged there.
       const start = given.deviceHosted ? { ...given, permissionMode: 'bypassPermissions' } : given
       const sessionLog = createMakerLogger(`pi/${start.sessionId}`)
+      const { remoteHostId, workingDir } = start
+      const host = remoteHostId ? await deps.openHost?.(remoteHostId, 'pi') : undefined
+      if (remoteHostId && !host) throw new Error('pi can not work on hosts here')
+      const onHost = host && new PiHostFolder(host, workingDir)
+      await onHost?.look()
       const session = new PiSession({
         start,
         log: sessionLog,
         text: deps.text,
-        files,
+        host,
+        // Whether the record is still there, pi itself finds out on a host.
+        files: host ? { find: async (id) => id } : files,
         subagentRecords,
         folder: new PiFolder({
-          workingDir: start.workingDir,
-          trust: deps.folderTrust,
+          workingDir,
+          trust: remoteHostId ? trustOnHost(deps.folderTrust, remoteHostId) : deps.folderTrust,
+          onHost,
           homes: findHomes(await deps.environment()),
           isReview: start.reviewMode ?? false,
         }),
-        connect: (request, events) => startPiProcess(deps, request, events, sessionLog),
+        connect: (request, events) =>
+          host
+            ? startPiOnHost(deps, host, request, events, sessionLog)
+            : startPiProcess(deps, request, events, sessionLog),
         contextWindow: (providerId, model) => heldWindow(deps, providerId, model),
-        reviewPermission: deps.reviewPermission ?? leaveToUser,
+        reviewPermission: reviewFor(start, deps.reviewPermission ?? leaveToUser),
         noteReviewed: deps.noteReviewed ?? (() => {}),
       })
       sessions.add(session)

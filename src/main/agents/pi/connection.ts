@@ -93,6 +93,10 @@ export interface OpenPi extends OpenProcess<PiPrompt>, Omit<PiOffers, 'promptArg
   readonly hasChangedPackages: boolean
   /** Servers of tools that the app itself answers for. */
   readonly trustedServers: readonly string[]
+  /** The line to the host on which it runs is down. */
+  isOutOfReach?(): boolean
+  /** Lets it go on alone, on its host. */
+  leave?(): void
   /** A model of the provider that it uses now. */
   findModel(name: string): string | undefined
 }

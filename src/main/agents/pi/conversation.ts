@@ -10,9 +10,9 @@ export class PiConversation {
   id: string
   #isWritten: boolean
   readonly #clearStored: (id: string) => Promise<boolean>
-  readonly #files: PiSessionFiles
+  readonly #files: Pick<PiSessionFiles, 'find'>
 
-  constructor(start: AgentStartOptions, files: PiSessionFiles, log: Logger) {
+  constructor(start: AgentStartOptions, files: Pick<PiSessionFiles, 'find'>, log: Logger) {
     this.#files = files
     this.#clearStored = createRecordClearing(start, log)
     this.id = start.resumeSessionId ?? randomUUID()

@@ -15,9 +15,10 @@ import { findGitPrograms, type GitPrograms, gitVariables } from '../shared/gitPr
 import { readRegularFile } from '../shared/readRegularFile'
 import { strangeTexts } from '../shared/strangeTexts'
 import { PI_GLOBAL_CONTEXT_FILE_NAMES as CONTEXT_NAMES } from './globalContext'
+import type { PiHostFolder } from './hostFolder'
 import { type OwnExtensions, readOwnExtensions } from './ownExtensions'
 
-interface PiFolderContents extends FolderContents {
+export interface PiFolderContents extends FolderContents {
   readonly git: GitPrograms
   readonly hasStrangeTexts: boolean
 }
@@ -36,7 +37,9 @@ export interface PiFolderAccess {
 
 export interface PiFolderOptions {
   readonly workingDir: string
-  readonly trust: FolderTrust
+  readonly trust: Pick<FolderTrust, 'judge' | 'allow' | 'refuse' | 'leaveOut'>
+  /** Where it lies, if not on this computer. Nothing of the user's own is loaded there. */
+  readonly onHost?: PiHostFolder | undefined
   readonly homes: Pick<AgentHomes, 'user' | 'pi'>
   /** It only reads: nothing is loaded, and nobody is asked. */
   readonly isReview?: boolean
@@ -52,10 +55,14 @@ export class PiFolder {
   readonly #own: FolderGate<OwnExtensions>
 
   constructor(options: PiFolderOptions) {
-    const { workingDir, trust, homes } = options
+    const { workingDir, trust, homes, onHost } = options
     this.#options = options
-    this.#gate = new FolderGate({ workingDir, trust, read: () => this.#read() })
-    this.#own = new FolderGate({ workingDir: homes.pi, trust, read: () => readOwnExtensions(homes.pi) })
+    this.#gate = new FolderGate({ workingDir, trust, read: () => onHost?.contents ?? this.#read() })
+    this.#own = new FolderGate({
+      workingDir: homes.pi,
+      trust,
+      read: () => (onHost ? NO_EXTENSIONS : readOwnExtensions(homes.pi)),
+    })
   }
 
   mustAsk(): boolean {
@@ -75,8 +82,18 @@ export class PiFolder {
   /** To be asked for each process. */
   async open(ask: Ask): Promise<PiFolderAccess> {
     if (this.#options.isReview) return this.access
-    const folder = await this.#gate.open(ask)
+    await this.look()
+    const folder = await this.#gate.open(async (request) => {
+      const answer = await ask(request)
+      await this.look()
+      return answer
+    })
     return accessTo(folder, await this.#own.open(ask))
+  }
+
+  /** On this computer each judgement looks anew. What lies on a host is as it was when somebody looked. */
+  async look(): Promise<void> {
+    await this.#options.onHost?.look()
   }
 
   /** As it was answered, for a process that starts beside another one. */
@@ -90,32 +107,41 @@ export class PiFolder {
   }
 
   #read(): PiFolderContents {
-    const { workingDir, homes } = this.#options
-    const reader = new FolderReader()
-    const folder = realPath(path.resolve(workingDir))
-    const nameOf = (file: string) => path.relative(folder, file) || file
-    const root = findCanonicalGitRoot(folder) ?? folder
-    const checkout = findRepository(folder) ?? folder
-    let hasUnread = false
-    const markOf: MarkOf = (file, isLarge) => {
-      const mark = isLarge ? this.#marks.ofTimes(file) : this.#marks.of(file)
-      hasUnread ||= mark === undefined
-      return mark ?? 'too-large'
-    }
-    const own = readProjectPrograms(workingDir, markOf, reader)
-    const git = findGitPrograms(reader, folder, realPath(homes.user))
-    const strange = strangeTexts(contextFiles(folder, checkout), [checkout, root], nameOf)
-    return {
-      // Other agents remember their own answers for the same folder. What git runs is the same for all.
-      root: path.join(path.resolve(workingDir), PROJECT_FOLDER),
-      otherRoots: [root],
-      programs: [...git.programs, ...own, ...strange, ...unreadPrograms(reader, nameOf)],
-      hasUnread: hasUnread || reader.unread.length > 0,
-      git,
-      hasStrangeTexts: strange.length > 0,
-    }
+    return readPiFolder(this.#options, this.#marks)
   }
 }
+
+/** What lies there for pi. The marks are kept from one look to the next. */
+export function readPiFolder(
+  { workingDir, homes }: Pick<PiFolderOptions, 'workingDir'> & { readonly homes: Pick<AgentHomes, 'user'> },
+  marks = new ContentMarks(),
+): PiFolderContents {
+  const reader = new FolderReader()
+  const folder = realPath(path.resolve(workingDir))
+  const nameOf = (file: string) => path.relative(folder, file) || file
+  const root = findCanonicalGitRoot(folder) ?? folder
+  const checkout = findRepository(folder) ?? folder
+  let hasUnread = false
+  const markOf: MarkOf = (file, isLarge) => {
+    const mark = isLarge ? marks.ofTimes(file) : marks.of(file)
+    hasUnread ||= mark === undefined
+    return mark ?? 'too-large'
+  }
+  const own = readProjectPrograms(workingDir, markOf, reader)
+  const git = findGitPrograms(reader, folder, realPath(homes.user))
+  const strange = strangeTexts(contextFiles(folder, checkout), [checkout, root], nameOf)
+  return {
+    // Other agents remember their own answers for the same folder. What git runs is the same for all.
+    root: path.join(path.resolve(workingDir), PROJECT_FOLDER),
+    otherRoots: [root],
+    programs: [...git.programs, ...own, ...strange, ...unreadPrograms(reader, nameOf)],
+    hasUnread: hasUnread || reader.unread.length > 0,
+    git,
+    hasStrangeTexts: strange.length > 0,
+  }
+}
+
+const NO_EXTENSIONS: OwnExtensions = { root: '', programs: [], hasUnread: false, extensions: [] }
 
 type Opened<Contents> = Contents & { readonly isTrusted: boolean }
 

@@ -31,6 +31,7 @@ export function createPiAgent(deps: AgentDeps): PiAgent {
       environment,
       text: deps.text,
       registerProcess: deps.registerProcess,
+      openHost: deps.openHost,
       usedConversations: deps.usedConversations,
       folderTrust: deps.folderTrust,
       reviewPermission: deps.reviewPermission,

@@ -1,4 +1,4 @@
-import type { AgentEventData, SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { AgentEventData } from '@marnu/maker-shared/agentEvents'
 import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import {
   type AgentSendOptions,
@@ -13,11 +13,12 @@ import {
 } from '../../engine/types'
 import type { HostText, Logger } from '../../foundation/types'
 import { emitTo } from '../shared/emit'
-import { EventQueue } from '../shared/eventQueue'
+import { withFilesOn } from '../shared/hostAttachments'
 import { PendingInteractions } from '../shared/pendingInteractions'
 import { ProcessLink } from '../shared/processLink'
+import { RepeatableEvents } from '../shared/repeatableEvents'
 import { AgentTurns } from '../shared/turns'
-import type { NoteReviewed, ReviewPermission } from '../types'
+import type { AgentHost, NoteReviewed, ReviewPermission } from '../types'
 import { readPiCommands } from './commands'
 import { compactContext } from './compaction'
 import type { OpenPi } from './connection'
@@ -47,7 +48,9 @@ export interface PiSessionOptions {
   readonly log: Logger
   readonly text: HostText
   readonly folder: PiFolder
-  readonly files: PiSessionFiles
+  /** Where it works, if not on this computer. */
+  readonly host?: AgentHost | undefined
+  readonly files: Pick<PiSessionFiles, 'find'>
   readonly subagentRecords: SubagentRecords
   readonly connect: (request: PiProcessRequest, events: PiProcessEvents) => Promise<OpenPi>
   readonly contextWindow: (providerId: string | null, model: string) => number | undefined
@@ -62,7 +65,7 @@ export interface PiSessionOptions {
 export class PiSession implements AgentSessionHandle {
   readonly agentKind = 'pi'
   readonly id: string
-  readonly events = new EventQueue<SessionEvent>()
+  readonly events = new RepeatableEvents()
   /** Resolves when the conversation is closed, by whomever. */
   readonly whenClosed: Promise<void>
   #noteClosed: () => void = () => undefined
@@ -108,7 +111,8 @@ export class PiSession implements AgentSessionHandle {
     this.#conversation = new PiConversation(start, files, log)
     const onDismissed = (dismissal: AgentEventData['interaction_dismissed']) =>
       this.#emit('interaction_dismissed', dismissal)
-    this.#interactions = new PendingInteractions({ log, onDismissed })
+    const goesOn = start.remoteHostId !== undefined
+    this.#interactions = new PendingInteractions({ log, onDismissed, goesOn })
     this.#folderQuestions = new PendingInteractions({ log, onDismissed })
     this.#subagentQuestions = new PendingInteractions({ log, onDismissed })
     this.#permissions = new PiPermissions({
@@ -176,7 +180,8 @@ export class PiSession implements AgentSessionHandle {
         },
       },
       hasBackgroundWork: () => false,
-      toMessage: toPiPrompt,
+      isOutOfReach: () => this.isOutOfReach(),
+      toMessage: async (id, message) => toPiPrompt(id, await withFilesOn(options.host, message)),
       syncSettings: () => this.#sync(),
       requireOpen: () => this.#requireOpen(),
       dropProcess: () => this.#dropProcess(),
@@ -206,6 +211,10 @@ export class PiSession implements AgentSessionHandle {
 
   isTurnRunning(): boolean {
     return this.#turns.current !== undefined
+  }
+
+  isOutOfReach(): boolean {
+    return this.#link.current?.isOutOfReach?.() ?? false
   }
 
   setInteractionResolver(resolver: InteractionResolver | undefined): void {
@@ -256,6 +265,7 @@ export class PiSession implements AgentSessionHandle {
     }
     this.#events.expectNewProcess()
     const open = await connect(this.#describeProcess(access), {
+      during: (line, tell) => this.events.during(line, tell),
       onEvent: (event) => isCurrent() && this.#onEvent(event),
       onPromptAnswer: (inputId, answer) => isCurrent() && this.#events.onPromptAnswer(inputId, answer),
       onUiRequest: (request, rpc) => isCurrent() && this.#onUiRequest(request, rpc),
@@ -334,8 +344,17 @@ export class PiSession implements AgentSessionHandle {
     await closed
   }
 
-  detach(reason: CloseReason): Promise<void> {
-    return this.close(reason)
+  /** On a host it goes on alone, and the next start of the app finds it there. */
+  async detach(reason: CloseReason): Promise<void> {
+    const { leave } = this.#link.current ?? {}
+    if (!leave || this.#isClosed) return this.close(reason)
+    this.#isClosed = true
+    this.#link.forget()
+    this.events.end()
+    leave()
+    this.#forgetWork('session_closed')
+    this.#turns.close(reason.reason)
+    this.#noteClosed()
   }
 
   #requireOpen(): void {
@@ -352,7 +371,7 @@ export class PiSession implements AgentSessionHandle {
   /** What was chosen during a turn holds from the next one on. */
   async #sync(): Promise<void> {
     this.#modes.sync()
-    await this.#settings.sync()
+    await Promise.all([this.#settings.sync(), this.#options.folder.look()])
   }
 
   async #syncWhenIdle(): Promise<void> {

@@ -24,7 +24,7 @@ import type { PiPackageSetting } from './packages/packageSetting'
 import type { PiEvent, PiUiRequest } from './protocol'
 import { endLeftCommands, signFor } from './rpc/leftCommands'
 import { type ProcessEnd, startLocalTransport } from './rpc/localTransport'
-import { PiRpcProcess } from './rpc/rpcProcess'
+import { PiRpcProcess, type PiTransport } from './rpc/rpcProcess'
 import { PiSessionFiles, watchReplacement } from './sessionFiles'
 import {
   buildPiSettingsJsonContent,
@@ -52,6 +52,8 @@ export interface PiProcessRequest extends PiFolderAccess {
   readonly isReview: boolean
   /** It works for another computer. */
   readonly deviceHosted?: DeviceHosted | undefined
+  /** It runs on a host, alone. */
+  readonly isOnHost?: boolean
   /** It works for another pi of the session. */
   readonly subagent?: {
     /** Where its record lies. */
@@ -61,6 +63,8 @@ export interface PiProcessRequest extends PiFolderAccess {
 }
 
 export interface PiProcessEvents extends ConnectionEvents {
+  /** All that is told meanwhile comes of this line, which can come again by the same name. */
+  readonly during?: (line: string | undefined, tell: () => void) => void
   readonly onEvent: (event: PiEvent) => void
   readonly onUiRequest: (request: PiUiRequest, rpc: PiRpcProcess) => void
   /** It has ended without being asked to. */
@@ -196,10 +200,11 @@ const foldersOf = (packages: readonly PiPackageSetting[] = []) =>
   packages.map((setting) => (typeof setting === 'string' ? setting : setting.source))
 
 /** A subagent has none of its own, and a review does everything itself, as pi does that works for another computer. */
-const hasSubagents = ({ isReview, subagent, deviceHosted }: PiProcessRequest) => !isReview && !subagent && !deviceHosted
+const hasSubagents = ({ isReview, subagent, deviceHosted, isOnHost }: PiProcessRequest) =>
+  !isReview && !subagent && !deviceHosted && !isOnHost
 
 /** By its id, or as other agents name a whole family: "sonnet". */
-function findModel(models: readonly string[], name: string): string | undefined {
+export function findModel(models: readonly string[], name: string): string | undefined {
   const family = name.toLowerCase()
   return (
     models.find((id) => id === name) ??
@@ -212,19 +217,21 @@ function findModel(models: readonly string[], name: string): string | undefined 
   )
 }
 
-interface TransportListeners {
+export interface TransportListeners {
   readonly onLine: (line: string) => void
   readonly onOversized: () => void
   readonly onExit: (end: ProcessEnd) => void
 }
 
 /** Connects a process with what listens to it. It is ready once our extension guards its tools. */
-function speakTo(
+export function speakTo(
   events: PiProcessEvents,
   log: Logger,
-  start: (listeners: TransportListeners) => ReturnType<typeof startLocalTransport>,
+  start: (listeners: TransportListeners) => PiTransport,
+  /** It was so before the app began. */
+  wasGuarded = false,
 ) {
-  let isGuarded = false
+  let isGuarded = wasGuarded
   let isReady = false
   const onUiRequest = (request: PiUiRequest) => {
     if (request.statusKey === BRIDGE_READY_STATUS) isGuarded = true
@@ -255,7 +262,7 @@ function speakTo(
   return { rpc, whenReady }
 }
 
-function settingsOf(
+export function settingsOf(
   { contextWindow, contextLimit, autoCompactPct }: PiAdapterOptions,
   route: Route,
   packages: readonly PiPackageSetting[] = [],
@@ -275,7 +282,7 @@ interface Route {
   readonly model: string
 }
 
-interface RecordPlace {
+export interface RecordPlace {
   readonly folder: string
   /** Missing: pi begins a new one there. */
   readonly file?: string | undefined
@@ -290,7 +297,7 @@ async function findRecord({ runtimeRoot }: PiAdapterOptions, request: PiProcessR
   return { folder: sessions.folder, file }
 }
 
-function argumentsOf(
+export function argumentsOf(
   request: PiProcessRequest,
   { provider, model }: PiAccess,
   home: string,

@@ -25,6 +25,8 @@ export interface PiAdapterOptions {
   readonly usedConversations: AgentDeps['usedConversations']
   readonly folderTrust: FolderTrust
   readonly connectTools?: ConnectTools
+  /** Missing: only conversations on this computer. */
+  readonly openHost?: AgentDeps['openHost']
   /** Missing: there is no automatic mode. */
   readonly reviewPermission?: ReviewPermission
   readonly noteReviewed?: NoteReviewed

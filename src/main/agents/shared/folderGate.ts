@@ -15,7 +15,7 @@ export interface FolderContents {
 
 export interface FolderGateOptions<Contents> {
   readonly workingDir: string
-  readonly trust: FolderTrust
+  readonly trust: Pick<FolderTrust, 'judge' | 'allow' | 'refuse' | 'leaveOut'>
   readonly read: () => Contents
   /** Whether the user has said yes elsewhere. Asked only where there is no answer here. */
   readonly wasAllowedElsewhere?: (contents: Contents) => boolean

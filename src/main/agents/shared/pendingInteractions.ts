@@ -11,6 +11,8 @@ export interface PendingInteractionsOptions {
   readonly log: Pick<Logger, 'warn'>
   /** Reports a request that was settled without its resolver. */
   readonly onDismissed: (dismissal: AgentEventData['interaction_dismissed']) => void
+  /** The agent may have asked before this conversation was there to answer: that waits for the first resolver. */
+  readonly goesOn?: boolean
 }
 
 interface Entry {
@@ -29,6 +31,11 @@ export class PendingInteractions {
   /** What is being judged without the user. */
   readonly #judged = new Map<string, AbortController>()
   #resolver: InteractionResolver | undefined
+  #noteFirst: (resolver: InteractionResolver) => void = () => undefined
+  /** Until there was one. */
+  #first: Promise<InteractionResolver> | undefined = new Promise((resolve) => {
+    this.#noteFirst = resolve
+  })
 
   constructor(options: PendingInteractionsOptions) {
     this.#options = options
@@ -40,11 +47,14 @@ export class PendingInteractions {
 
   setResolver(resolver: InteractionResolver | undefined): void {
     this.#resolver = resolver
+    if (!resolver) return
+    this.#noteFirst(resolver)
+    this.#first = undefined
   }
 
   /** `mustAsk`: no dismissal may turn this request into a permission. */
   ask(request: InteractionRequest, { mustAsk = false } = {}): Promise<InteractionDecision> {
-    const resolver = this.#resolver
+    const resolver = this.#resolver ?? (this.#options.goesOn ? this.#first : undefined)
     if (!resolver) return Promise.resolve(denial(request, 'no_resolver_attached'))
     return new Promise((resolve) => {
       const entry: Entry = {
@@ -57,8 +67,8 @@ export class PendingInteractions {
         },
       }
       this.#entries.set(request.requestId, entry)
-      Promise.resolve()
-        .then(() => resolver(request))
+      Promise.resolve(resolver)
+        .then((answer) => answer(request))
         .then(entry.settle, (error) => {
           this.#options.log.warn('interaction resolver threw', { error: errorText(error) })
           entry.settle(denial(request, 'resolver_threw'))

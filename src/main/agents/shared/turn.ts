@@ -51,6 +51,7 @@ export class TurnInput<Message> {
 /** From the first message until the agent has nothing more to do for it. */
 export class Turn<Message = unknown> {
   readonly #startedAt = steadyNow()
+  readonly #isCountedAtEnd: boolean
   readonly inputs: TurnInput<Message>[] = []
   readonly speed = new TokenSpeedMeter()
   /** The agent works on it: it can be interrupted. */
@@ -77,7 +78,8 @@ export class Turn<Message = unknown> {
   readonly ended: Promise<void>
   end: () => void = () => undefined
 
-  constructor() {
+  constructor(isCountedAtEnd = false) {
+    this.#isCountedAtEnd = isCountedAtEnd
     this.ended = new Promise((resolve) => {
       this.end = resolve
     })
@@ -102,7 +104,7 @@ export class Turn<Message = unknown> {
 
   /** For a status: should the app end before the turn does, nothing else will have told of it. */
   get soFar(): Pick<StatusWithUse, 'usedSoFar'> {
-    const usedSoFar = this.#allUsage
+    const usedSoFar = this.#isCountedAtEnd ? undefined : this.#allUsage
     return usedSoFar ? { usedSoFar } : {}
   }
 

@@ -29,6 +29,10 @@ export interface AgentTurnsOptions<Message> {
   readonly work: { readonly hasOpenTools: boolean; finish(scope: 'turn'): void }
   /** Something goes on beside the turns that would end with the process. */
   readonly hasBackgroundWork: () => boolean
+  /** The line to the agent's computer is down: its silence means nothing. */
+  readonly isOutOfReach?: () => boolean
+  /** Its turns go on without the app, and their end tells then of all that they have used. */
+  readonly isCountedAtEnd?: boolean
   readonly toMessage: (inputId: string, message: AgentUserMessage) => Promise<Message>
   /** Tells the process what was changed while a turn ran. */
   readonly syncSettings: () => Promise<void>
@@ -68,7 +72,7 @@ export class AgentTurns<Message> {
   }
 
   begin(): Turn<Message> {
-    const turn = new Turn<Message>()
+    const turn = new Turn<Message>(this.#options.isCountedAtEnd)
     turn.toolsDisabled = this.#isWordsOnly
     this.#turn = turn
     this.#options.emit('status', { status: 'Generating...', isRunning: true })
@@ -215,7 +219,7 @@ export class AgentTurns<Message> {
     this.#stopWaiting = waitInSlices(systemClock, limitMs, {
       onElapsed: () => {
         // An agent that waits for the user is not silent, whoever has asked.
-        if (this.#options.interactions.size) return this.awaitModel()
+        if (this.#options.interactions.size || this.#options.isOutOfReach?.()) return this.awaitModel()
         this.breakOff({ message: 'The model has not answered for too long.', reason: 'upstream_idle' })
       },
       onSuspended: () => this.awaitModel(IDLE_AFTER_SLEEP_MS),

@@ -193,7 +193,9 @@ export class Maker implements SessionHost {
     this.#starts.abort(new Error('Maker is shutting down'))
     const sessions = this.listActiveSessions()
     for (const session of sessions) if (!this.#closeReasons.has(session)) this.#closeReasons.set(session, 'requested')
-    const results = await Promise.allSettled(sessions.map((session) => session.close({ reason })))
+    // What works on a host needs no app.
+    const end = (session: Session) => (session.remoteHostId ? session.detach({ reason }) : session.close({ reason }))
+    const results = await Promise.allSettled(sessions.map(end))
     const sessionFailures = sessions.filter((_, index) => results[index]?.status === 'rejected')
     await this.#waitForStarts(starts)
     await this.#hooks.settled()

@@ -496,6 +496,7 @@ export class Session extends HandleOperations implements LiveSession {
   }
 
   async #giveUpStalledTurn(): Promise<void> {
+    if (this.handle.isOutOfReach?.()) return this.#watchdog.armTurnStallWatchdog()
     this.#logger.error('turn stalled — closing session so the next send can rebuild it')
     const message = 'The agent stopped responding; this turn was ended. You can send the next message to continue.'
     this.#endTurnOfLostAgent(message, 'turn_stalled')

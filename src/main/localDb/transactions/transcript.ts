@@ -161,10 +161,18 @@ function storeUserInput(connection: Database, args: InputToStore): StoredInput {
  * Ends the turns that an earlier run of the app left open, each with a line in its transcript. The line's client id
  * belongs to the turn, so no turn is reported twice.
  */
-function reportInterrupted(connection: Database, args: { readonly startedBefore: number; readonly content: string }) {
+interface TurnsToReport {
+  readonly startedBefore: number
+  readonly content: string
+  /** A session on a host, whose turn goes on without the app; missing: all those of this computer. */
+  readonly sessionId?: string | undefined
+}
+
+function reportInterrupted(connection: Database, args: TurnsToReport) {
   const given = asRecord(args, 'session.reportInterrupted args')
   const startedBefore = expectTimestamp(given.startedBefore, 'startedBefore')
   const content = expectString(given.content, 'content')
+  const only = given.sessionId === undefined ? null : expectString(given.sessionId, 'sessionId')
   return atomically(connection, () => {
     const open = connection
       .prepare(
@@ -172,9 +180,10 @@ function reportInterrupted(connection: Database, args: { readonly startedBefore:
            active_turn_started_at, coalesce((SELECT max(created_at) FROM messages WHERE session_id = sessions.id), 0)
          ) AS at
          FROM sessions
-         WHERE active_turn_started_at > coalesce(last_turn_ended_at, 0) AND active_turn_started_at < ?`,
+         WHERE active_turn_started_at > coalesce(last_turn_ended_at, 0) AND active_turn_started_at < ?
+           AND iif(? IS NULL, remote_host_id IS NULL, id = ?)`,
       )
-      .all(startedBefore) as { sessionId: string; startedAt: number; at: number }[]
+      .all(startedBefore, only, only) as { sessionId: string; startedAt: number; at: number }[]
     const addLine = connection.prepare(
       `INSERT INTO messages (id, session_id, client_id, role, content, agent_kind, created_at)
        SELECT lower(hex(randomblob(16))), id, @clientId, 'error', @content, agent_kind, @at

@@ -86,7 +86,14 @@ export function createSshPool({
     })
     for (const host of gone) hosts.delete(host.id)
     for (const config of configs) if (!hosts.has(config.id)) add(config)
+    const inUse = gone.filter((host) => host.getStatus() !== 'disconnected')
     await Promise.all(gone.map((host) => host.disconnect()))
+    // Whoever works there goes on by the new way. A failure stands in the status.
+    for (const { id } of inUse)
+      hosts
+        .get(id)
+        ?.connect()
+        .catch(() => undefined)
   }
 
   const ensureHydrated = () => {

@@ -126,25 +126,28 @@ export class SessionTranscript {
   }
 
   #persist(event: SessionEvent): PersistedEvent {
-    const meta = event.agentMeta ?? {}
+    const { agentMeta: meta = {}, rowId } = event
     switch (event.type) {
       case 'text':
-        return this.#persistText(event.data, meta)
+        return this.#persistText(event.data, meta, rowId)
       case 'thinking':
-        return this.#persistThinking(event.data, meta)
+        return this.#persistThinking(event.data, meta, rowId)
       case 'tool_use':
-        return this.#persistTool(event.data, meta)
+        return this.#persistTool(event.data, meta, rowId)
       case 'tool_result_full':
-        return this.#persistResult(event.data.toolUseId, event.data.fullText, true, {
-          ...meta,
-          ...(event.data.isError && { isError: true }),
-        })
+        return this.#persistResult(
+          event.data.toolUseId,
+          event.data.fullText,
+          true,
+          { ...meta, ...(event.data.isError && { isError: true }) },
+          rowId,
+        )
       case 'tool_result':
-        return this.#persistResult(event.data.toolUseIds[0] ?? '', event.data.summary, false, meta)
+        return this.#persistResult(event.data.toolUseIds[0] ?? '', event.data.summary, false, meta, rowId)
       case 'image':
-        return this.#persistImage(event.data, meta)
+        return this.#persistImage(event.data, meta, rowId)
       case 'compact_boundary':
-        return this.#persistLine(this.#newRow(), 'compact_boundary', JSON.stringify(event.data), meta)
+        return this.#persistLine(this.#newRow(rowId), 'compact_boundary', JSON.stringify(event.data), meta)
       case 'agent_task_update':
         this.#noteTask(event.data)
         return {}
@@ -154,9 +157,9 @@ export class SessionTranscript {
   }
 
   /** What is said twice without anything in between, first as a notice and then as the end of the turn, is one line. */
-  persistError(data: AgentEventData['error'], agentMeta: AgentMeta = {}): PersistedEvent {
+  persistError(data: AgentEventData['error'], agentMeta: AgentMeta = {}, rowId?: string): PersistedEvent {
     const known = this.#lastError?.message === data.message ? this.#lastError : undefined
-    const { clientId, createdAt } = known ?? this.#newRow()
+    const { clientId, createdAt } = known ?? this.#newRow(rowId)
     this.#lastError = { clientId, createdAt, message: data.message }
     return this.#persistLine({ clientId, createdAt }, 'error', turnErrorContent(data), agentMeta)
   }
@@ -166,8 +169,8 @@ export class SessionTranscript {
     return placeOf(row)
   }
 
-  #newRow(): NewRow {
-    return { clientId: createId(), createdAt: this.now() }
+  #newRow(clientId = createId()): NewRow {
+    return { clientId, createdAt: this.now() }
   }
 
   persistInteraction(clientId: string, role: 'ask_user' | 'plan_review', content: string): void {
@@ -188,7 +191,7 @@ export class SessionTranscript {
     if (!this.#tools.has(toolUseId)) this.#persistTool({ toolUseId, toolName, input }, {})
   }
 
-  #persistText(data: AgentEventData['text'], meta: AgentMeta): PersistedEvent {
+  #persistText(data: AgentEventData['text'], meta: AgentMeta, rowId?: string): PersistedEvent {
     const text = this.texts.receive(
       {
         role: 'assistant',
@@ -198,6 +201,7 @@ export class SessionTranscript {
         isWhole: data.isFullText === true,
         isFinal: data.isFinal === true,
         meta: data.phase ? { ...meta, assistantPhase: data.phase } : meta,
+        rowId,
       },
       this.now,
     )
@@ -205,7 +209,7 @@ export class SessionTranscript {
     return { ...placeOf(text), ...(isPiece && { textOffset: text.text.length - data.text.length }) }
   }
 
-  #persistThinking(data: AgentEventData['thinking'], meta: AgentMeta): PersistedEvent {
+  #persistThinking(data: AgentEventData['thinking'], meta: AgentMeta, rowId?: string): PersistedEvent {
     const isFinal = data.stage === 'final'
     const finished = isFinal && { thinkingFinishedAtMs: Date.now() }
     const text = this.texts.receive(
@@ -217,20 +221,21 @@ export class SessionTranscript {
         isWhole: isFinal,
         isFinal,
         meta: { ...meta, ...finished, ...(data.durationMs !== undefined && { thinkingDurationMs: data.durationMs }) },
+        rowId,
       },
       this.now,
     )
     return { ...placeOf(text), ...(!isFinal && { textOffset: text.text.length - data.text.length }) }
   }
 
-  #persistTool(data: AgentEventData['tool_use'], meta: AgentMeta): PersistedEvent {
+  #persistTool(data: AgentEventData['tool_use'], meta: AgentMeta, rowId?: string): PersistedEvent {
     this.texts.close(parentToolUseIdOf(meta) ?? '')
     const { toolUseId = createId(), toolName, input } = data
     const content = JSON.stringify({ toolUseId, toolName, input })
     const isRestated = data.runtimeActivity === 'snapshot' || this.#tools.get(toolUseId)?.content === content
     // Some models number their calls anew in each answer.
     if (this.#results.has(toolUseId) && !isRestated) this.#forgetCall(toolUseId)
-    const row = this.#tools.get(toolUseId) ?? { ...this.#newRow(), content: '' }
+    const row = this.#tools.get(toolUseId) ?? { ...this.#newRow(rowId), content: '' }
     this.#tools.set(toolUseId, row)
     const { runtimeActivity } = data
     const agentMeta = runtimeActivity ? { ...meta, runtimeActivity } : this.#openCalls.begin(toolUseId, meta)
@@ -241,13 +246,13 @@ export class SessionTranscript {
     return placeOf(row)
   }
 
-  #persistResult(toolUseId: string, content: string, isFull: boolean, meta: AgentMeta): PersistedEvent {
+  #persistResult(toolUseId: string, content: string, isFull: boolean, meta: AgentMeta, rowId?: string): PersistedEvent {
     if (!toolUseId) return {}
     this.#openCalls.end(toolUseId)
     const known = this.#results.get(toolUseId)
     // The windows have all of it, and the summary says less.
     if (known?.isFull && !isFull) return {}
-    const row = known ?? { ...this.#newRow(), content: '' }
+    const row = known ?? { ...this.#newRow(rowId), content: '' }
     this.#results.set(toolUseId, row)
     if (row.content !== content || !known) {
       row.content = content
@@ -257,9 +262,9 @@ export class SessionTranscript {
     return placeOf(row)
   }
 
-  #persistImage(data: AgentEventData['image'], meta: AgentMeta): PersistedEvent {
+  #persistImage(data: AgentEventData['image'], meta: AgentMeta, rowId?: string): PersistedEvent {
     if (!data.url) return {}
-    const row = this.#newRow()
+    const row = this.#newRow(rowId)
     this.#writes.store({ ...row, role: 'image', content: '', toolUseId: data.toolUseId, agentMeta: meta }, data)
     return placeOf(row)
   }

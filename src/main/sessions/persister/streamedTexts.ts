@@ -32,6 +32,8 @@ export interface TextPiece {
   readonly isWhole: boolean
   readonly isFinal: boolean
   readonly meta: AgentMeta
+  /** For the row, if it begins one. */
+  readonly rowId?: string | undefined
 }
 
 /**
@@ -89,9 +91,9 @@ export class StreamedTexts {
     return isFinal && last?.text && text.startsWith(last.text) ? last : undefined
   }
 
-  #begin({ role, scope, messageId }: TextPiece, createdAt: number): StreamedText {
+  #begin({ role, scope, messageId, rowId = createId() }: TextPiece, createdAt: number): StreamedText {
     const text: StreamedText = {
-      clientId: createId(),
+      clientId: rowId,
       role,
       scope,
       messageId,

@@ -70,7 +70,8 @@ export class SessionEventPipeline {
     const isLasting = event.type === 'error' && !event.data.willRetry
     const ended = isTerminal ? turnOutcomeOf(event, session) : undefined
     const willResume = ended !== undefined && coordinator.willResume(sessionId, ended)
-    const persist = () => (isLasting ? transcript.persistError(event.data, event.agentMeta) : transcript.persist(event))
+    const persist = () =>
+      isLasting ? transcript.persistError(event.data, event.agentMeta, event.rowId) : transcript.persist(event)
     const shown = transcript.quietOutput.project(event)
     if (!shown) return
     const persisted = willResume ? {} : persist()

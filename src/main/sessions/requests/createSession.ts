@@ -48,12 +48,17 @@ export async function createStoredSession(
   if (writableDirs.length && caller && caller.kind !== 'window') {
     throwIpcError('PERMISSION_DENIED', 'folders are picked on the computer itself')
   }
-  if (request.agentDeviceId && caller && caller.kind !== 'window') {
+  const { remoteHostId } = request
+  if ((request.agentDeviceId || remoteHostId) && caller && caller.kind !== 'window') {
     throwIpcError('PERMISSION_DENIED', 'where an agent works is chosen on the computer itself')
   }
+  if (remoteHostId && (workspaceKind !== 'project' || request.agentDeviceId || writableDirs.length)) {
+    throwIpcError('INVALID_PARAMS', 'on a host a session has one folder, and its agent works there')
+  }
   const now = Date.now()
-  const workingDir =
-    workspaceKind === 'dialogue' && !request.workingDir
+  const workingDir = remoteHostId
+    ? requireHostFolder(request.workingDir)
+    : workspaceKind === 'dialogue' && !request.workingDir
       ? await makeDialogueDir(dialogueRoot(), id, now)
       : await requireDirectory(request.workingDir)
   // Only now: a grant serves one session, and one that can't be made must not use it up.
@@ -64,7 +69,8 @@ export async function createStoredSession(
     giveBack()
     throw error
   }
-  if (workspaceKind === 'project' && !isHidden) await rememberWorkdir(owner, projectFolderOf(workingDir), now)
+  if (workspaceKind === 'project' && !isHidden && !remoteHostId)
+    await rememberWorkdir(owner, projectFolderOf(workingDir), now)
   const session = await selectSession(owner.db, id)
   if (session) {
     owner.push(sessionChannels.localDb.sessionsPush.onCreated, { sessionId: id, session })
@@ -89,9 +95,9 @@ async function insertSession(
 ): Promise<void> {
   await db.exec(
     `INSERT INTO sessions (id, title, working_dir, workspace_kind, extra_dirs, writable_dirs, agent_kind, model, effort,
-       fast_mode, permission_mode, plan_mode_enabled, provider_id, agent_device_id, source, hidden_at, list_preview,
+       fast_mode, permission_mode, plan_mode_enabled, provider_id, agent_device_id, remote_host_id, source, hidden_at, list_preview,
        list_message_count, created_at, updated_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, '', 0, ?, ?)`,
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, '', 0, ?, ?)`,
     [
       id,
       session.title,
@@ -107,6 +113,7 @@ async function insertSession(
       Number(session.planMode),
       session.providerId,
       session.agentDeviceId,
+      session.remoteHostId,
       session.source,
       session.isHidden ? now : null,
       now,
@@ -136,6 +143,7 @@ function parseRequest(value: unknown) {
     permissionMode: requireString(given.permissionMode, 'permissionMode', { maxLength: 64 }),
     providerId: text('providerId') || null,
     agentDeviceId: text('agentDeviceId') || null,
+    remoteHostId: text('remoteHostId') || null,
     fastMode: flag('fastMode'),
     planMode: flag('planMode'),
     extraDirs: readDirectories(given.extraDirs, 'extraDirs'),
@@ -156,6 +164,12 @@ function requireAbsolute(directory: string): string {
     ? path.resolve(directory)
     : throwIpcError('INVALID_PARAMS', 'a folder needs its full path')
 }
+
+/** Whether it is there, the host says when the agent starts. */
+const requireHostFolder = (folder: string): string =>
+  folder.startsWith('/')
+    ? path.posix.normalize(folder)
+    : throwIpcError('INVALID_PARAMS', 'a folder needs its full path')
 
 export async function requireDirectory(directory: string): Promise<string> {
   const absolute = requireAbsolute(directory)

@@ -33,6 +33,7 @@ const COLUMNS = {
   writableDirs: 'writable_dirs',
   hiddenAt: 'hidden_at',
   agentDeviceId: 'agent_device_id',
+  remoteHostId: 'remote_host_id',
 } as const satisfies Record<keyof StoredSession, string>
 
 /** What a read of `sessions` selects, so that a row can be shown. */
@@ -73,6 +74,7 @@ export interface StoredSession {
   readonly writableDirs: string | null
   readonly hiddenAt: number | null
   readonly agentDeviceId: string | null
+  readonly remoteHostId: string | null
 }
 
 export function toSessionRow({
@@ -80,6 +82,7 @@ export function toSessionRow({
   writableDirs,
   hiddenAt,
   agentDeviceId,
+  remoteHostId,
   ...stored
 }: StoredSession): SessionRow {
   return {
@@ -88,6 +91,7 @@ export function toSessionRow({
     ...(hasFolders(writableDirs) && { writableDirs: readFolders(writableDirs) }),
     ...(hiddenAt !== null && { hiddenAt: toIso(hiddenAt) }),
     ...(agentDeviceId && { agentDeviceId }),
+    ...(remoteHostId && { remoteHostId }),
     title: stored.title || null,
     workingDir: stored.workingDir ?? '',
     model: stored.model ?? '',

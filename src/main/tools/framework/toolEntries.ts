@@ -52,6 +52,8 @@ export interface ToolServer {
   readonly isTrusted: boolean
   /** The groups that its tools belong to. Of servers of the user there are none. */
   readonly groups?: readonly ToolGroup[]
+  /** Agents on hosts get it, too: it reaches no file and no program of this computer. */
+  readonly worksForHosts?: true
   create(caller: ToolCaller): Pick<McpServer, 'connect' | 'close'> | Promise<Pick<McpServer, 'connect' | 'close'>>
 }
 

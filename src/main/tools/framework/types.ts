@@ -8,6 +8,8 @@ export interface ToolCaller {
   readonly sessionId?: string
   readonly agentKind: AgentKind
   readonly workingDir: string
+  /** It works on an SSH host, whose owner can speak for it. */
+  readonly isOnHost?: boolean
   /** It works for the session's own agent. */
   readonly isSubagent?: boolean
   /** The groups of tools that the user had switched off in its project when its process started. */

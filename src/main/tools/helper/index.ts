@@ -20,5 +20,5 @@ export function createHelperTools(operations: HelperOperations): ToolServer & { 
     captureOwner: operations.captureOwner,
     rightsOf: operations.rightsOf,
   })
-  return { ...server, registry }
+  return { ...server, registry, worksForHosts: true }
 }

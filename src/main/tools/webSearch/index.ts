@@ -54,6 +54,7 @@ export function createWebSearchTools({ consent, ...service }: WebSearchOptions):
     name: NAME,
     isTrusted: true,
     groups: ['web'],
+    worksForHosts: true,
     create(caller) {
       const server = new McpServer({ name: NAME, version: '1' })
       const description =

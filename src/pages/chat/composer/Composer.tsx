@@ -22,6 +22,7 @@ import { ComposerBox, type ComposerBoxHandle } from './ComposerBox'
 import { ComputerNotice } from './ComputerNotice'
 import { ContinuationNotice } from './ContinuationNotice'
 import { GoalNotice } from './GoalNotice'
+import { HostNotice } from './HostNotice'
 import { useHeldBackMessage } from './heldBack'
 import { usePredictedPrompt } from './promptPrediction'
 import { type ComposerMessage, createQueuedInput, draftOf } from './queuedInput'
@@ -97,11 +98,14 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
 
   const agentDeviceId = row?.agentDeviceId
   const deviceId = agentDeviceId ?? sessionPlaces.deviceOf(sessionId)
+  // What lies in a folder of a host can't be named yet.
+  const folderHere = row?.remoteHostId ? '' : (row?.workingDir ?? '')
   const controls = { settings: settings ?? undefined, onClosed: () => box.current?.focus() }
   return (
     <div className={styles.composer}>
       <SignInAgainNotice />
       <ComputerNotice sessionId={sessionId} focusText={() => box.current?.focus()} />
+      <HostNotice sessionId={sessionId} />
       <GoalNotice sessionId={sessionId} focusText={() => box.current?.focus()} />
       <RightsNotice sessionId={sessionId} />
       <ContinuationNotice sessionId={sessionId} focusText={() => box.current?.focus()} />
@@ -111,10 +115,10 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
         draftId={sessionId}
         placeholder={placeholder}
         predicted={predicted}
-        workingDir={row?.workingDir ?? ''}
+        workingDir={folderHere}
         commandPlace={
           row && !isGuest
-            ? { agentKind: fromStoredAgentKind(row.agentKind), workingDir: row.workingDir, sessionId }
+            ? { agentKind: fromStoredAgentKind(row.agentKind), workingDir: folderHere, sessionId }
             : undefined
         }
         session={

@@ -1,7 +1,7 @@
 import { baseName } from '@marnu/maker-shared/paths'
 import { FolderDialog } from '../../common/folderPicker/FolderDialog'
 import { showFailure } from '../../common/tellFailure'
-import { bridgeOf } from '../../host'
+import { bridgeOf, bridgeOfDevice } from '../../host'
 import { extractIpcError } from '../../ipcError'
 import type { LinkedComputer } from '../../stores/devices/LinkedDevices'
 import { sessionStore } from '../../stores/sessions'
@@ -28,7 +28,8 @@ export function MoveDialog({ sessionId, computer, onClosed }: MoveDialogProps) {
   }
   return (
     <FolderDialog
-      computer={computer}
+      name={computer.name}
+      files={bridgeOfDevice(computer.deviceId).fsBrowse}
       start={sessionStore.getSnapshot(sessionId).row?.workingDir}
       onChoose={(folder) => void move(folder)}
       onClosed={onClosed}

@@ -1,17 +1,8 @@
+import type { HostOnOffer } from '@marnu/maker-shared/channels'
 import { baseName } from '@marnu/maker-shared/paths'
-import {
-  Check,
-  ChevronDown,
-  ChevronRight,
-  Folder,
-  FolderOpen,
-  FolderPen,
-  FolderSearch,
-  Laptop,
-  MessageSquare,
-} from 'lucide-react'
+import { ChevronDown, ChevronRight, Folder, FolderPen, FolderSearch, Laptop, MessageSquare } from 'lucide-react'
 import { DropdownMenu } from 'radix-ui'
-import { type ReactNode, useRef } from 'react'
+import { useRef } from 'react'
 import { pickOnce } from '../../common/pickOnce'
 import { tellFailure } from '../../common/tellFailure'
 import { useRecentFoldersOf } from '../../common/useRecentFolders'
@@ -23,21 +14,24 @@ import popup from '../../ui/popup.module.css'
 import { useStore } from '../../ui/useStore'
 import controls from '../modelSelector/controls.module.css'
 import styles from './FolderMenu.module.css'
-
-/** More would be a list to read. */
-const SHOWN_FOLDERS = 8
+import { FolderRows, Row } from './FolderRows'
+import { HostFolders } from './HostFolders'
 
 interface FolderMenuProps {
   /** Where the session begins, if not on this computer. */
   readonly computer?: LinkedComputer | undefined
+  /** The same for an SSH host. */
+  readonly hostId?: string | undefined
   /** Empty for a session without a folder, undefined as long as nothing is chosen. */
   readonly folder: string | undefined
   readonly recent: readonly string[]
   readonly isOpen: boolean
   readonly onOpenChange: (isOpen: boolean) => void
-  readonly onChoose: (folder: string, deviceId?: string) => void
+  readonly onChoose: (folder: string, deviceId?: string, hostId?: string) => void
   /** Looks for a folder on another computer. Missing where only this one will do. */
   readonly onPickElsewhere?: (computer: LinkedComputer) => void
+  /** Looks for a folder on a host. Missing where none will do. */
+  readonly onPickOnHost?: (host: HostOnOffer) => void
   /** Opens one more folder to the agent. Missing where the agent can't use any. */
   readonly onAddExtra: ((isWritable: boolean) => void) | undefined
   /** Where the focus goes after a choice. */
@@ -46,17 +40,18 @@ interface FolderMenuProps {
 
 /** Where the agent works: the folders of earlier sessions first. */
 export function FolderMenu(props: FolderMenuProps) {
-  const { computer, folder, recent, isOpen, onOpenChange, onChoose, onPickElsewhere, onAddExtra, onClosed } = props
+  const { computer, hostId, folder, recent, isOpen, onOpenChange, onChoose, onPickElsewhere, onPickOnHost } = props
+  const { onAddExtra, onClosed } = props
   const t = useText()
   const linked = useStore(linkedDevices, (state) => state.computers)
   const computers = onPickElsewhere ? linked : []
-  const ownFolder = computer ? undefined : folder
+  const ownFolder = computer || hostId ? undefined : folder
   /** A dialog that opens before the menu has given the focus back would lose it. */
   const next = useRef<() => void>(undefined)
   const isUnchosen = folder === undefined
   const name = folder ? baseName(folder) : t(isUnchosen ? 'newSession.folder.choose' : 'newSession.folder.none')
-  const text = computer ? `${name} · ${computer.name}` : name
-  const folders = shownFolders(ownFolder, recent)
+  const place = computer?.name ?? hostId
+  const text = place ? `${name} · ${place}` : name
 
   const pick = async () => {
     await tellFailure(async () => {
@@ -93,13 +88,7 @@ export function FolderMenu(props: FolderMenuProps) {
             next.current = undefined
           }}
         >
-          {folders.map((path) => (
-            <FolderRow key={path} path={path} isChosen={path === ownFolder} onSelect={() => onChoose(path)} />
-          ))}
-          {folders.length > 0 && <DropdownMenu.Separator className={popup.separator} />}
-          <Row icon={<FolderOpen size={14} />} onSelect={() => void pick()}>
-            {t(folders.length ? 'newSession.folder.other' : 'newSession.folder.choose')}
-          </Row>
+          <FolderRows recent={recent} folder={ownFolder} onChoose={onChoose} onPick={() => void pick()} />
           <Row icon={<MessageSquare size={14} />} isChosen={ownFolder === ''} onSelect={() => onChoose('')}>
             {t('newSession.folder.none')}
           </Row>
@@ -134,6 +123,16 @@ export function FolderMenu(props: FolderMenuProps) {
               </DropdownMenu.Portal>
             </DropdownMenu.Sub>
           ))}
+          {onPickOnHost && (
+            <HostFolders
+              hostId={hostId}
+              folder={folder}
+              onChoose={(path, id) => onChoose(path, undefined, id)}
+              onPick={(host) => {
+                next.current = () => onPickOnHost(host)
+              }}
+            />
+          )}
           {onAddExtra && (
             <>
               <DropdownMenu.Separator className={popup.separator} />
@@ -162,62 +161,12 @@ interface FoldersElsewhereProps {
 function FoldersElsewhere({ computer, folder, onChoose, onPick }: FoldersElsewhereProps) {
   const t = useText()
   const recent = useRecentFoldersOf(computer.deviceId)
-  const folders = shownFolders(folder, recent ?? [])
   return (
     <>
-      {folders.map((path) => (
-        <FolderRow key={path} path={path} isChosen={path === folder} onSelect={() => onChoose(path)} />
-      ))}
-      {folders.length > 0 && <DropdownMenu.Separator className={popup.separator} />}
-      <Row icon={<FolderOpen size={14} />} onSelect={onPick}>
-        {t(folders.length ? 'newSession.folder.other' : 'newSession.folder.choose')}
-      </Row>
+      <FolderRows recent={recent ?? []} folder={folder} onChoose={onChoose} onPick={onPick} />
       <Row icon={<MessageSquare size={14} />} isChosen={folder === ''} onSelect={() => onChoose('')}>
         {t('newSession.folder.none')}
       </Row>
     </>
-  )
-}
-
-const shownFolders = (chosen: string | undefined, recent: readonly string[]) =>
-  [...new Set([...(chosen ? [chosen] : []), ...recent])].slice(0, SHOWN_FOLDERS)
-
-const parentOf = (path: string) => path.slice(0, path.lastIndexOf(baseName(path))).replace(/(.)[\\/]$/, '$1')
-
-interface FolderRowProps {
-  readonly path: string
-  readonly isChosen: boolean
-  readonly onSelect: () => void
-}
-
-function FolderRow({ path, ...row }: FolderRowProps) {
-  return (
-    <Row icon={<Folder size={14} />} {...row}>
-      <span className={styles.name}>{baseName(path)}</span>
-      <span className={styles.path}>
-        <bdi>{parentOf(path)}</bdi>
-      </span>
-    </Row>
-  )
-}
-
-interface RowProps {
-  readonly icon: ReactNode
-  readonly isChosen?: boolean
-  readonly onSelect: () => void
-  readonly children: ReactNode
-}
-
-function Row({ icon, isChosen = false, onSelect, children }: RowProps) {
-  return (
-    <DropdownMenu.Item onSelect={onSelect} className={popup.item}>
-      <span className={popup.icon}>{icon}</span>
-      {children}
-      {isChosen && (
-        <span className={popup.trailing}>
-          <Check size={14} />
-        </span>
-      )}
-    </DropdownMenu.Item>
   )
 }

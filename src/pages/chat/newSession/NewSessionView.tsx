@@ -1,17 +1,19 @@
 import type { WrittenInput } from '@marnu/maker-shared/inputQueue'
+import { AGENTS_ON_HOSTS } from '@marnu/maker-shared/remoteHosts/agents'
 import { useEffect, useRef, useState } from 'react'
 import { useLocation } from 'react-router'
+import type { BrowsedFiles } from '../../common/folderPicker/browseFolder'
 import { FolderDialog } from '../../common/folderPicker/FolderDialog'
+import { hostFiles } from '../../common/folderPicker/hostFiles'
 import { showFailure } from '../../common/tellFailure'
 import { ThemeLogo } from '../../common/theme/ThemeLogo'
 import { useRecentFolders, useRecentFoldersOf } from '../../common/useRecentFolders'
 import { PaneMain, useOpenHere } from '../../frame'
-import { linkedDevices, sessionPlaces } from '../../host'
+import { bridgeOfDevice, linkedDevices, sessionPlaces } from '../../host'
 import { extractIpcError } from '../../ipcError'
 import { useAgent, useAgents } from '../../stores/agents'
 import { composerDrafts, type DraftSend, NEW_SESSION_DRAFT } from '../../stores/composerDrafts'
 import { ComputerInView, useComputerInView } from '../../stores/devices/ComputerInView'
-import type { LinkedComputer } from '../../stores/devices/LinkedDevices'
 import { changeNewSessionDraft, newSessionDraft, updateAgentSelection } from '../../stores/newSessionDraft'
 import { chooseNewSessionPlace, newSessionComputer } from '../../stores/newSessionPlace'
 import { useProviderCatalog } from '../../stores/providerCatalog'
@@ -39,6 +41,7 @@ import styles from './NewSessionView.module.css'
 import { useNewSessionSettings } from './newSessionSettings'
 import { SetupView } from './SetupView'
 import { Suggestions } from './Suggestions'
+import { useHostProblem } from './useHostProblem'
 import { WorktreeDetails, WorktreeSwitch } from './WorktreeChoice'
 
 /** Where a session begins: what is missing first, then a folder and a wish. */
@@ -75,6 +78,20 @@ interface Made {
   readonly sent?: Promise<unknown>
 }
 
+/** Another computer on which a folder is looked for. */
+interface SearchedPlace {
+  readonly name: string
+  readonly files: BrowsedFiles
+  readonly deviceId?: string
+  readonly hostId?: string
+}
+
+/** Where the last session there was. */
+function startOf({ deviceId, hostId }: SearchedPlace): string | undefined {
+  const { workingDir, remoteHostId } = newSessionDraft(deviceId).getSnapshot()
+  return (remoteHostId ?? undefined) === hostId ? workingDir || undefined : undefined
+}
+
 function SessionStart({ elsewhere }: { readonly elsewhere: readonly ModelsOfComputer[] }) {
   const t = useText()
   const openHere = useOpenHere()
@@ -90,15 +107,17 @@ function SessionStart({ elsewhere }: { readonly elsewhere: readonly ModelsOfComp
   const recentHere = useRecentFolders()
   const recentThere = useRecentFoldersOf(deviceId)
   const recent = deviceId ? recentThere : recentHere
-  const { workingDir: chosenFolder, extraFolders, sessionId: plannedId } = useStore(newSessionDraft(deviceId))
+  const draft = useStore(newSessionDraft(deviceId))
+  const { workingDir: chosenFolder, extraFolders, sessionId: plannedId } = draft
   const folder = chosenFolder ?? recent?.[0]
+  const hostId = (!deviceId && folder && draft.remoteHostId) || undefined
   const { settings, setPlanMode, setMode, setFar } = useNewSessionSettings(folder, elsewhere)
   const { snapshot, problem } = useProviderCatalog()
   const isCatalogMissing = !snapshot && problem !== undefined
-  const worktree = useFreshWorktree(folder)
+  const worktree = useFreshWorktree(hostId ? undefined : folder)
   const [isFolderMenuOpen, setFolderMenuOpen] = useState(false)
   const [creating, setCreating] = useState<string>()
-  const [searched, setSearched] = useState<LinkedComputer>()
+  const [searched, setSearched] = useState<SearchedPlace>()
   // Changes when the user asks for one more new session, too.
   const { key: visit } = useLocation()
   const shownVisit = useRef<string>(undefined)
@@ -110,9 +129,11 @@ function SessionStart({ elsewhere }: { readonly elsewhere: readonly ModelsOfComp
   }, [visit])
   /** The session that this visit makes: what is sent meanwhile follows there. */
   const making = useRef<{ readonly visit: string; readonly session: Promise<Made> }>(undefined)
-  const program = useProgram(settings?.agentDeviceId ? undefined : settings?.agent)
+  const program = useProgram(settings?.agentDeviceId || hostId ? undefined : settings?.agent)
+  const hostProblem = useHostProblem(hostId, settings)
   // They are picked in a dialog of the computer itself.
-  const canOpenFolders = useAgent(settings?.agent).capabilities?.writableDirs?.supported === true && !deviceId
+  const canOpenFolders =
+    useAgent(settings?.agent).capabilities?.writableDirs?.supported === true && !deviceId && !hostId
 
   const change = ({
     agent = settings?.agent,
@@ -155,6 +176,7 @@ function SessionStart({ elsewhere }: { readonly elsewhere: readonly ModelsOfComp
           ...grants,
           ...{ id: sessionId, workspaceKind },
           ...(agentDeviceId && { agentDeviceId }),
+          ...(hostId && { remoteHostId: hostId }),
         }),
       )
     } catch (failure) {
@@ -211,6 +233,7 @@ function SessionStart({ elsewhere }: { readonly elsewhere: readonly ModelsOfComp
   const awayText = isAway ? t('devices.begin.away', { name: computer.name }) : undefined
   const blockedBy =
     awayText ??
+    hostProblem ??
     (folder === undefined
       ? t('newSession.folder.missing')
       : program.isMissing
@@ -227,12 +250,16 @@ function SessionStart({ elsewhere }: { readonly elsewhere: readonly ModelsOfComp
             {(recent || folder !== undefined || deviceId) && (
               <FolderMenu
                 computer={computer}
+                hostId={hostId}
                 folder={folder}
                 recent={recentHere ?? []}
                 isOpen={isFolderMenuOpen}
                 onOpenChange={setFolderMenuOpen}
                 onChoose={chooseNewSessionPlace}
-                onPickElsewhere={setSearched}
+                onPickElsewhere={({ deviceId, name }) =>
+                  setSearched({ name, deviceId, files: bridgeOfDevice(deviceId).fsBrowse })
+                }
+                onPickOnHost={({ id, name }) => setSearched({ name, hostId: id, files: hostFiles(id) })}
                 onAddExtra={canOpenFolders ? addFolder : undefined}
                 onClosed={focusText}
               />
@@ -250,9 +277,9 @@ function SessionStart({ elsewhere }: { readonly elsewhere: readonly ModelsOfComp
           />
         )}
         {settings && program.isMissing && <AgentProgram agent={settings.agent} program={program} />}
-        {awayText && (
+        {(awayText ?? hostProblem) && (
           <p role="status" className={styles.hint}>
-            {awayText}
+            {awayText ?? hostProblem}
           </p>
         )}
         {creating && <BeginNotice sessionId={creating} onTakenBack={() => worktree.giveUp(creating)} />}
@@ -260,15 +287,16 @@ function SessionStart({ elsewhere }: { readonly elsewhere: readonly ModelsOfComp
           ref={box}
           draftId={NEW_SESSION_DRAFT}
           placeholder={t('newSession.placeholder')}
-          workingDir={folder ?? ''}
-          commandPlace={settings && { agentKind: settings.agent, workingDir: folder ?? '' }}
+          // What lies in a folder of a host can't be named yet.
+          workingDir={hostId ? '' : (folder ?? '')}
+          commandPlace={settings && { agentKind: settings.agent, workingDir: hostId ? '' : (folder ?? '') }}
           session={settings && { agentKind: settings.agent, providerId: settings.providerId, model: settings.model }}
           isLoading={
             !isAway && (!settings || (folder === undefined && !recent) || (folder !== undefined && program.isFetching))
           }
           blockedBy={blockedBy}
           onBlockedSend={() => {
-            if (isAway) return false
+            if (isAway || hostProblem) return false
             if (folder === undefined) setFolderMenuOpen(true)
             else program.fetch()
             return folder !== undefined
@@ -280,7 +308,11 @@ function SessionStart({ elsewhere }: { readonly elsewhere: readonly ModelsOfComp
           trailing={
             <>
               {settings && !deviceId && !settings.agentDeviceId && <SubscriptionNote {...settings} />}
-              <ModelControls {...controls} agents={available} elsewhere={elsewhere} />
+              <ModelControls
+                {...controls}
+                agents={hostId ? available.filter((agent) => AGENTS_ON_HOSTS.includes(agent)) : available}
+                elsewhere={hostId ? [] : elsewhere}
+              />
             </>
           }
         />
@@ -295,9 +327,10 @@ function SessionStart({ elsewhere }: { readonly elsewhere: readonly ModelsOfComp
       </div>
       {searched && (
         <FolderDialog
-          computer={searched}
-          start={newSessionDraft(searched.deviceId).getSnapshot().workingDir || undefined}
-          onChoose={(path) => chooseNewSessionPlace(path, searched.deviceId)}
+          name={searched.name}
+          files={searched.files}
+          start={startOf(searched)}
+          onChoose={(path) => chooseNewSessionPlace(path, searched.deviceId, searched.hostId)}
           onClosed={() => setSearched(undefined)}
         />
       )}

@@ -1,7 +1,5 @@
 import { CornerLeftUp, Folder, FolderPlus } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
-import { bridgeOfDevice } from '../../host'
-import type { LinkedComputer } from '../../stores/devices/LinkedDevices'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { Dialog } from '../../ui/Dialog'
@@ -9,11 +7,13 @@ import { TextInput } from '../../ui/Field'
 import { IconButton } from '../../ui/IconButton'
 import { useDialogExit } from '../../ui/useDialogExit'
 import { visibleText } from '../visibleText'
-import { type BrowsedFolder, browseFolder, makeFolder } from './browseFolder'
+import { type BrowsedFiles, type BrowsedFolder, browseFolder, makeFolder } from './browseFolder'
 import styles from './FolderDialog.module.css'
 
 interface FolderDialogProps {
-  readonly computer: LinkedComputer
+  /** What the other computer is called. */
+  readonly name: string
+  readonly files: BrowsedFiles
   /** Where the search begins; without it in the home of its user. */
   readonly start?: string | undefined
   readonly onChoose: (folder: string) => void
@@ -21,10 +21,9 @@ interface FolderDialogProps {
 }
 
 /** Finds a folder on another computer, whose own dialogs open there. */
-export function FolderDialog({ computer, start, onChoose, onClosed }: FolderDialogProps) {
+export function FolderDialog({ name, files, start, onChoose, onClosed }: FolderDialogProps) {
   const t = useText()
   const exit = useDialogExit()
-  const { fsBrowse } = bridgeOfDevice(computer.deviceId)
   const [shown, setShown] = useState<BrowsedFolder>()
   const [typed, setTyped] = useState(start ?? '~')
   const [problem, setProblem] = useState<string>()
@@ -46,11 +45,15 @@ export function FolderDialog({ computer, start, onChoose, onClosed }: FolderDial
       if (number === latest.current) setProblem(describeFailure(failure))
     }
   }
-  const open = (path: string) => show(() => browseFolder(fsBrowse, path))
+  const open = (path: string) => {
+    // Until that folder is here, the one before can't be chosen in its place.
+    setTyped(path)
+    return show(() => browseFolder(files, path))
+  }
   // biome-ignore lint/correctness/useExhaustiveDependencies: only where the search begins.
   useEffect(() => {
     // A folder that is gone leads home.
-    void show(() => browseFolder(fsBrowse, typed).catch(() => browseFolder(fsBrowse, '~')))
+    void show(() => browseFolder(files, typed).catch(() => browseFolder(files, '~')))
     return () => {
       latest.current++
     }
@@ -62,14 +65,14 @@ export function FolderDialog({ computer, start, onChoose, onClosed }: FolderDial
   }
   const isTyping = typed.trim() !== shown?.path
   const make = () => {
-    if (shown && newName?.trim()) void show(() => makeFolder(fsBrowse, shown, newName.trim()))
+    if (shown && newName?.trim()) void show(() => makeFolder(files, shown, newName.trim()))
   }
 
   return (
     <Dialog
       exit={exit}
       width={520}
-      title={t('devices.folders.title', { name: computer.name })}
+      title={t('devices.folders.title', { name })}
       onDismissed={onClosed}
       actions={
         <>

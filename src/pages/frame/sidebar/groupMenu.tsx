@@ -77,7 +77,8 @@ export function projectMenu(group: SessionGroup, context: GroupMenuContext): rea
 
 export function beginSession({ sessions, directory, computer }: SessionGroup, navigate: NavigateFunction): void {
   const [newest] = sessions
-  chooseNewSessionPlace(newest ? projectFolderOf(newest.workingDir) : directory, computer?.deviceId)
+  const folder = newest ? projectFolderOf(newest.workingDir) : directory
+  chooseNewSessionPlace(folder, computer?.deviceId, newest?.remoteHostId)
   void navigate(NEW_SESSION_PATH)
 }
 

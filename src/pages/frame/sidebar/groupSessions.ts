@@ -77,6 +77,8 @@ interface FoundGroup {
   readonly key: string
   readonly directory: string
   readonly computer?: LinkedComputer | undefined
+  /** The SSH host on which the folder lies. */
+  readonly host?: string | undefined
   readonly sessions: SessionRow[]
 }
 
@@ -92,15 +94,20 @@ function projectsOf(
     if (row.pinnedAt) continue
     const directory = row.workspaceKind === 'project' ? row.workingDir : ''
     const computer = computerOf?.(row.id)
-    const place = computer ? `${computer.deviceId} ${directory}` : directory
-    const key = projectKeys.get(place) ?? keyOf(directory, arranged, computer)
+    const { remoteHostId: host } = row
+    const place = JSON.stringify([computer?.deviceId, host, directory])
+    const key = projectKeys.get(place) ?? keyOf(directory, arranged, computer, host)
     projectKeys.set(place, key)
     const identity = projectKeyComparisonKey(key)
     if (hidden.has(identity) && !callsUser(row.id)) continue
     const group = groups.get(identity)
     if (group) group.sessions.push(row)
     else
-      groups.set(identity, { key, directory: isDialogues(key) ? '' : folderOfProject(key), computer, sessions: [row] })
+      groups.set(identity, {
+        ...{ key, computer, host },
+        directory: isDialogues(key) ? '' : folderOfProject(key),
+        sessions: [row],
+      })
   }
   for (const registered of arranged.registeredProjectKeys) {
     const key = projectKeyOf(folderOfProject(registered), arranged) ?? registered
@@ -111,17 +118,21 @@ function projectsOf(
   const found = [...groups.values()]
   // Two folders on two computers are told apart by these.
   const names = new Map(
-    [...new Set(found.map(({ computer }) => computer))].map((computer) => {
-      const folders = found.filter((group) => group.computer === computer).map(({ directory }) => directory)
-      return [computer, shortestNames(folders)] as const
+    [...new Set(found.map(placeOf))].map((place) => {
+      const folders = found.filter((group) => placeOf(group) === place).map(({ directory }) => directory)
+      return [place, shortestNames(folders)] as const
     }),
   )
+  const nameOf = (group: FoundGroup) => {
+    const name = names.get(placeOf(group))?.(group.directory) ?? ''
+    return group.host ? `${name} · ${group.host}` : name
+  }
   const pinRank = ranksOf(arranged.pinnedOrder)
   const listed = [...groups].map(
     ([identity, group]): SessionGroup => ({
       ...group,
       kind: group.directory ? 'project' : 'dialogues',
-      name: arranged.aliases.get(identity) ?? names.get(group.computer)?.(group.directory) ?? '',
+      name: arranged.aliases.get(identity) ?? nameOf(group),
       isPinned: pinRank.has(identity),
     }),
   )
@@ -131,8 +142,15 @@ function projectsOf(
 const DIALOGUES = 'dialogues'
 const isDialogues = (key: string) => key.startsWith(DIALOGUES)
 
-const keyOf = (directory: string, arranged: ArrangedProjects, computer: LinkedComputer | undefined): string =>
-  (directory && projectKeyOf(directory, arranged, computer?.deviceId)) ||
+const placeOf = ({ computer, host }: FoundGroup) => computer ?? host
+
+const keyOf = (
+  directory: string,
+  arranged: ArrangedProjects,
+  computer: LinkedComputer | undefined,
+  host: string | undefined,
+): string =>
+  (directory && projectKeyOf(directory, arranged, computer?.deviceId, host)) ||
   (computer ? `${DIALOGUES}:${computer.deviceId}` : DIALOGUES)
 
 /** In the order that the user gave them; what was pinned since then stands above, the latest pin first. */

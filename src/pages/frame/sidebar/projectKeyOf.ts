@@ -1,5 +1,10 @@
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
-import { deviceProjectKey, normalizeProjectKey, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
+import {
+  deviceProjectKey,
+  hostProjectKey,
+  normalizeProjectKey,
+  projectKeyComparisonKey,
+} from '@marnu/maker-shared/projectKeys'
 import type { ArrangementState } from './arrangement'
 
 type Known = Pick<ArrangementState, 'linkedProjects' | 'aliases' | 'pinnedOrder' | 'manualProjectOrder'>
@@ -7,9 +12,10 @@ type Known = Pick<ArrangementState, 'linkedProjects' | 'aliases' | 'pinnedOrder'
 /**
  * Under which key the project of this folder stands in the sidebar. When links lead to it, it has several: the one by which
  * the user has arranged it counts, else a link, as he knows no other way there. `deviceId`: where the folder lies, if not
- * here.
+ * here; `hostId`: the same for an SSH host.
  */
-export function projectKeyOf(folder: string, known: Known, deviceId?: string): string | null {
+export function projectKeyOf(folder: string, known: Known, deviceId?: string, hostId?: string): string | null {
+  if (hostId) return hostProjectKey(hostId, folder)
   if (deviceId) return deviceProjectKey(deviceId, projectFolderOf(folder))
   const key = normalizeProjectKey(projectFolderOf(folder))
   const identity = key && projectKeyComparisonKey(key)

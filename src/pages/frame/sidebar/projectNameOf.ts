@@ -8,14 +8,19 @@ import { projectKeyOf } from './projectKeyOf'
 
 /** As the user calls the project of a session, else as its folder is called. With its computer, where that is another one. */
 export function projectNameOf(row: SessionRow): string | undefined {
-  const { id, workspaceKind, workingDir } = row
+  const { id, workspaceKind, workingDir, remoteHostId } = row
   const folder =
     workspaceKind === 'project'
       ? (arrangement.getSnapshot().aliases.get(identityOf(row)) ?? baseName(projectFolderOf(workingDir)))
       : undefined
-  return [folder, linkedDevices.find(sessionPlaces.deviceOf(id))?.name].filter(Boolean).join(' · ') || undefined
+  return (
+    [folder, linkedDevices.find(sessionPlaces.deviceOf(id))?.name ?? remoteHostId].filter(Boolean).join(' · ') ||
+    undefined
+  )
 }
 
 /** Equal for all sessions of one project. */
-export const identityOf = ({ id, workingDir }: SessionRow): string =>
-  projectKeyComparisonKey(projectKeyOf(workingDir, arrangement.getSnapshot(), sessionPlaces.deviceOf(id)) ?? '')
+export const identityOf = ({ id, workingDir, remoteHostId }: SessionRow): string =>
+  projectKeyComparisonKey(
+    projectKeyOf(workingDir, arrangement.getSnapshot(), sessionPlaces.deviceOf(id), remoteHostId) ?? '',
+  )

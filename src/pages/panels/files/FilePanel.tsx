@@ -5,6 +5,7 @@ import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 
 import type { CursorListHandle } from '../../common/list/CursorList'
 import { pathWithin } from '../../common/pathWithin'
 import { bridgeOf, hostBridge, sessionPlaces } from '../../host'
+import { useSession } from '../../stores/sessions'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
@@ -44,9 +45,10 @@ const anyText: SearchChoices = { matchCase: false, wholeWord: false, isRegex: fa
 export function FilePanel({ sessionId, tab, workdir }: FilePanelProps) {
   const t = useText()
   const { showIgnored, docMode } = useStore(treeChoices)
+  const remoteHostId = useSession(sessionId, ({ row }) => row?.remoteHostId)
   const { store, tree } = useFileTree(sessionId, {
     workdir,
-    remoteHostId: null,
+    remoteHostId: remoteHostId ?? null,
     deviceId: sessionPlaces.deviceOf(sessionId) ?? null,
     hideIgnored: !showIgnored,
     hideMetaFiles: true,

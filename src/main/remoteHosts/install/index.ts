@@ -1,0 +1,2 @@
+export { createInstaller, type Installer, type InstallerOptions, type PreparedHost, uploadBundle } from './prepareHost'
+export type { AgentInstallState } from './probeLines'
