@@ -1,4 +1,5 @@
 import { ArchiveRestore } from 'lucide-react'
+import { isGuestIn } from '../host'
 import { useSession } from '../stores/sessions'
 import { useText } from '../texts'
 import { Button } from '../ui/Button'
@@ -13,9 +14,11 @@ export function ArchivedMark({ sessionId }: { readonly sessionId: string }) {
   return (
     <>
       <span className={styles.archived}>{t('sessionList.isArchived')}</span>
-      <Button size="small" icon={<ArchiveRestore size={14} />} onClick={() => restoreSession(row)}>
-        {t('sessionList.restore')}
-      </Button>
+      {!isGuestIn(sessionId) && (
+        <Button size="small" icon={<ArchiveRestore size={14} />} onClick={() => restoreSession(row)}>
+          {t('sessionList.restore')}
+        </Button>
+      )}
     </>
   )
 }

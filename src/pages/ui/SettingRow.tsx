@@ -21,7 +21,7 @@ export function SettingGroup({
     <section aria-labelledby={title ? id : undefined} data-setting={title} className={styles.group}>
       {(title || hint || action) && (
         <header className={styles.header}>
-          <div>
+          <div className={styles.words}>
             {title && (
               <h2 id={id} className={styles.title}>
                 {title}

@@ -110,7 +110,9 @@ export function createGuestView({ sessionId, memberId, ownerName, folder }: Gues
   }
 
   const input: Show = (value) => {
-    const { clientId, chatMessage, persistedContent, isHeld, autoResume } = recordOf(value)
+    const { clientId, chatMessage, persistedContent, isHeld, autoResume, autoResumeInfo } = recordOf(value)
+    // Whether interrupted work goes on is for the owner, and the words for it are the agent's.
+    if (autoResumeInfo) return undefined
     const by = writer(recordOf(value))
     const shown = recordOf(message({ ...recordOf(chatMessage), role: 'user', persistedContent }))
     return {
@@ -157,7 +159,7 @@ export function createGuestView({ sessionId, memberId, ownerName, folder }: Gues
   const activity: Show = (value) => {
     const { phase, interactionKind, isAtWork } = recordOf(value)
     const asks = phase === 'needs-interaction' && interactionKind === 'ask_user_question'
-    const isOver = phase === 'completed' || phase === 'error'
+    const isOver = phase === 'completed' || phase === 'error' || (phase === 'needs-interaction' && isAtWork !== true)
     const shown = isOver ? 'idle' : phase === 'needs-interaction' && !asks ? 'running' : phase
     return { sessionId, phase: shown, isAtWork, currentActionSummary: null, ...(asks && { interactionKind }) }
   }

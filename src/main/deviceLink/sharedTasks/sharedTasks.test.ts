@@ -1,7 +1,12 @@
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { type RequestChannel, sessionChannels, sharedTaskChannels } from '@marnu/maker-shared/channels'
+import {
+  type RequestChannel,
+  sessionActivityChannels,
+  sessionChannels,
+  sharedTaskChannels,
+} from '@marnu/maker-shared/channels'
 import { parseInvitationLink } from '@marnu/maker-shared/deviceLink/sharedTasks'
 import { createHook } from '@marnu/maker-shared/hook'
 import type { PermissionRequest } from '@marnu/maker-shared/interactions'
@@ -19,6 +24,7 @@ import { peerKeyOf } from '../line/peerKeys'
 import { FOLLOW_CHANNEL, refusal, sessionTopic } from '../protocol'
 import { startDesktop } from '../testing/desktopApp'
 import { createSharedTasks } from '.'
+import { createGuestView } from './guestView'
 
 const { maker, localDb } = sessionChannels
 const shared = sharedTaskChannels.sharedTasks
@@ -228,6 +234,19 @@ test('a guest sees one session without its surroundings, writes, is refused what
   const said = told.replaceAll(sessionTopic('elsewhere'), '')
   expect(secrets.filter((secret) => said.includes(secret))).toEqual([])
 }, 30_000)
+
+test('a guest neither reads what the agent would be told to go on, nor sees work where it was interrupted', () => {
+  const view = createGuestView({ sessionId: 's1', memberId: 'eve', ownerName: 'Ada', folder: '/api' })
+  const goesOn = { ...typedInput('go on'), autoResume: true, autoResumeInfo: { kind: 'interrupted' } }
+  const pendingQueue = [goesOn, typedInput('mine')]
+  expect(view.push(maker.input.onProjection.name, { sessionId: 's1', queuePaused: true, pendingQueue })).toMatchObject({
+    pendingQueue: [{ text: 'mine' }],
+  })
+  const offered = { sessionId: 's1', phase: 'needs-interaction', isAtWork: false }
+  expect(view.push(sessionActivityChannels.agentIsland.onSessionSnapshots.name, [offered])).toMatchObject([
+    { phase: 'idle' },
+  ])
+})
 
 test('who is removed while the service is away stays out, also after the next start, until he is invited anew', async () => {
   const before = await startAdasDesktop()

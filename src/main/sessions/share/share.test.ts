@@ -133,6 +133,9 @@ test('a lead and its workers go to another computer once, with what they need th
     agent_meta: JSON.stringify(meta),
     created_at: 5,
   })
+  const eve = { memberId: 'e', displayName: 'Eve' }
+  const ofGuest = { authority: { speaker: 'guest', trust: 'own', reach: 'bypassPermissions' }, sharedTaskAuthor: eve }
+  addMessage(connection, 'lead', 'm6', { content: 'hi', agent_meta: JSON.stringify(ofGuest), created_at: 7 })
   addMessage(connection, 'lead', 'm2', { role: 'assistant', content: '<img src=x onerror=alert(1)>', created_at: 6 })
   addMessage(connection, 'lead', 'm3', { role: 'assistant', content: 'taken back', created_at: 7, rewind_at: 8 })
   addMessage(connection, 'lead', 'm4', { role: 'lease', content: 'of this computer', created_at: 8 })
@@ -150,7 +153,7 @@ test('a lead and its workers go to another computer once, with what they need th
   const preview = await here.ask(sessionShare.look, request)
   expect(preview).toMatchObject({
     ...{ title: 'Plan', originalWorkingDir: '/there', fidelity: 'messages', sessionId: null },
-    ...{ messageCount: 3, mediaCount: 1, orcaWorkerCount: 1 },
+    ...{ messageCount: 4, mediaCount: 1, orcaWorkerCount: 1 },
   })
   expect(here.holds().flat()).toEqual([])
   const opening = { ...request, fileId: preview.fileId, workingDir: '', models: { 'claude-code': MODEL } }
@@ -176,10 +179,13 @@ test('a lead and its workers go to another computer once, with what they need th
   expect(rows.map(({ role, client_id }) => [role, client_id])).toEqual([
     ['user', 'm1'],
     ['assistant', 'm2'],
+    ['user', 'm6'],
     ['assistant', 'm5'],
     ['context_rebuild', expect.any(String)],
   ])
   expect(JSON.parse(rows[0]?.agent_meta ?? '')).toEqual({ uuid: 'u1', sdkSessionId: agentId })
+  const guest = { speaker: 'guest', trust: 'others', reach: 'ask' }
+  expect(JSON.parse(rows[2]?.agent_meta ?? '')).toEqual({ authority: guest, sharedTaskAuthor: eve })
   expect(JSON.parse(rows[0]?.content ?? '')).toEqual({
     ...{ text: 'look', images: [{ url: picture.url }], slashCommandRanges: [] },
     files: [{ path: 'notes.txt', name: 'notes.txt' }],

@@ -1,8 +1,10 @@
 import { parseAgentKind, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import { authorityOf, readAuthority } from '@marnu/maker-shared/authority'
 import { harmlessInput } from '@marnu/maker-shared/harmlessInput'
 import { REMOTE_MEDIA_ROOT } from '@marnu/maker-shared/mediaAddress'
 import type { MessageRole } from '@marnu/maker-shared/messageRoles'
-import { isRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
+import { isRecord, type JsonRecord, parseJsonRecord, recordOf, textOf } from '@marnu/maker-shared/records'
+import { sanitizeSourceName } from '@marnu/maker-shared/references/messageSource'
 import { MAX_ID_CHARS } from './limits'
 
 /** A row of the conversation, as it stands in a file. */
@@ -61,8 +63,22 @@ export function readSharedMessage(value: unknown, now: number): SharedMessage | 
 
 function keptMeta(agentMeta: unknown): string | null {
   const meta = parseJsonRecord(textOf(agentMeta)) ?? {}
-  const kept = KEPT_META.flatMap((name) => (meta[name] === undefined ? [] : [[name, meta[name]]]))
-  return kept.length ? JSON.stringify(Object.fromEntries(kept)) : null
+  const told = KEPT_META.flatMap((name) => (meta[name] === undefined ? [] : [[name, meta[name]]]))
+  const kept = { ...Object.fromEntries(told), ...otherSpeaker(meta) }
+  return Object.keys(kept).length ? JSON.stringify(kept) : null
+}
+
+/** The words of guests and of other sessions' agents don't become the user's. Nobody gets more rights by saying so. */
+function otherSpeaker(meta: JsonRecord): JsonRecord {
+  const { speaker } = readAuthority(meta)
+  if (speaker === 'guest') {
+    const { memberId, displayName } = recordOf(meta.sharedTaskAuthor)
+    const author = { memberId: textOf(memberId)?.slice(0, MAX_ID_CHARS), displayName: sanitizeSourceName(displayName) }
+    return { authority: authorityOf(speaker), sharedTaskAuthor: author }
+  }
+  if (speaker !== 'agent') return {}
+  const { senderSessionTitle } = recordOf(meta.origin)
+  return { origin: { kind: 'session', senderSessionTitle: sanitizeSourceName(senderSessionTitle) } }
 }
 
 function harmlessContent(role: string, content: string): string {

@@ -2,6 +2,7 @@ import type { WrittenInput } from '@marnu/maker-shared/inputQueue'
 import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
 import { useRef, useState } from 'react'
 import { showFailure } from '../../common/tellFailure'
+import { isGuestIn } from '../../host'
 import { composerDrafts, joinDrafts } from '../../stores/composerDrafts'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { useText } from '../../texts'
@@ -29,6 +30,7 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
   // Interrupted work has a notice of its own, with the same button.
   const isPaused = useSession(sessionId, ({ queuePaused, continuation }) => queuePaused && !continuation)
   const isEdited = useSession(sessionId, ({ editingIds }) => editingIds.length > 0)
+  const isGuest = isGuestIn(sessionId)
   const [editedId, setEditedId] = useState<string>()
   const saveEdited = useRef<() => void>(null)
   const [news, setNews] = useState('')
@@ -90,9 +92,11 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
       <section aria-label={t('composer.waiting.label')} className={styles.waiting}>
         <header className={styles.header}>
           <span role="status">
-            {t(`composer.waiting.${isPaused ? 'paused' : isEdited || editedId ? 'editing' : 'next'}`)}
+            {isPaused && isGuest
+              ? t('devices.share.paused')
+              : t(`composer.waiting.${isPaused ? 'paused' : isEdited || editedId ? 'editing' : 'next'}`)}
           </span>
-          {isPaused && (
+          {isPaused && !isGuest && (
             <Button size="small" variant="quiet" onClick={resume}>
               {t('composer.waiting.resume')}
             </Button>

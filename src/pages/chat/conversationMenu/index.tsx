@@ -5,12 +5,13 @@ import { useNavigate } from 'react-router'
 import { useComputerOf } from '../../common/computers'
 import { canMove, moveQuestion } from '../../common/moves/moves'
 import { sharingEntries } from '../../common/sharedTasks/sharingEntries'
-import { isOffered, sessionPlaces } from '../../host'
+import { isOffered, linkedDevices, sessionPlaces } from '../../host'
 import { useAgent } from '../../stores/agents'
 import { useSession } from '../../stores/sessions'
 import { useText } from '../../texts'
 import { IconButton } from '../../ui/IconButton'
 import { Menu } from '../../ui/Menu'
+import { useStore } from '../../ui/useStore'
 import { copyConversationMarkdown } from './copyConversation'
 import { FoldersDialog } from './FoldersDialog'
 import { forkAtLatestReply } from './forkAtLatestReply'
@@ -26,6 +27,8 @@ export function ConversationMenu({ sessionId }: { readonly sessionId: string }) 
   const [isChoosingFolders, setChoosingFolders] = useState(false)
   const computer = useComputerOf(sessionId)
   const [isMoving, setMoving] = useState(false)
+  // Where the session can go, and who can be let in, follows from who can be reached.
+  useStore(linkedDevices)
   return (
     <>
       <Menu

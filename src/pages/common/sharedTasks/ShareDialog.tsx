@@ -51,7 +51,7 @@ function Guests({ sessionId }: { readonly sessionId: string }) {
     useCallback(() => bridgeOf(sessionId).sharedTasks.read(sessionId), [sessionId]),
     useCallback((listener: () => void) => bridgeOf(sessionId).sharedTasks.onChanged(() => listener()), [sessionId]),
   )
-  const [invitation, setInvitation] = useState('')
+  const [made, setMade] = useState<{ readonly link: string; readonly guests: readonly string[] }>()
   const [news, setNews] = useState('')
   const [isBusy, setBusy] = useState(false)
   const attempt = async (work: () => Promise<void>) => {
@@ -65,7 +65,14 @@ function Guests({ sessionId }: { readonly sessionId: string }) {
     setBusy(false)
   }
   const { sharedTasks } = bridgeOf(sessionId)
-  const invite = () => attempt(async () => setInvitation(await sharedTasks.invite(sessionId)))
+  const guests = answer?.guests ?? []
+  // Whoever has come in since has used it up.
+  const invitation = made && guests.every(({ memberId }) => made.guests.includes(memberId)) ? made.link : ''
+  const invite = () =>
+    attempt(async () => {
+      const link = await sharedTasks.invite(sessionId)
+      setMade({ link, guests: guests.map(({ memberId }) => memberId) })
+    })
   const remove = (memberId: string, name: string) =>
     attempt(async () => {
       await sharedTasks.removeGuest(sessionId, memberId)
@@ -74,10 +81,9 @@ function Guests({ sessionId }: { readonly sessionId: string }) {
   const end = () =>
     attempt(async () => {
       await sharedTasks.end(sessionId)
-      setInvitation('')
+      setMade(undefined)
       setNews(t('devices.share.ended'))
     })
-  const guests = answer?.guests ?? []
   return (
     <>
       <p>{t('devices.share.text')}</p>

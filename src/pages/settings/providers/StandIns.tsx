@@ -29,7 +29,7 @@ export function StandIns({ provider }: { readonly provider: ProviderView }) {
   const t = useText()
   const { snapshot } = useProviderCatalog()
   const { answer: known } = useHostAnswer(askForGroups, hostBridge.providerGroup.onChanged)
-  const { answer: computers = [] } = useHostAnswer(askForComputers, hostBridge.providerGroup.onChanged)
+  const { answer: computers = [] } = useHostAnswer(askForComputers, onComputersChanged)
   const { shown: use } = useSpendingHistory(USE_DAYS)
   const [news, setNews] = useState('')
   const group = known?.groups[provider.id] ?? ALONE
@@ -158,6 +158,15 @@ function Weights({ group: { weights = {} }, providers, onChange }: WeightsProps)
 
 const askForGroups = () => hostBridge.providerGroup.command({ action: 'list' })
 const askForComputers = () => hostBridge.providerGroup.listComputers()
+/** No computer tells what it lends from now on: the user comes back from switching it on there. */
+function onComputersChanged(listener: () => void): () => void {
+  const stop = hostBridge.providerGroup.onChanged(listener)
+  window.addEventListener('focus', listener)
+  return () => {
+    stop()
+    window.removeEventListener('focus', listener)
+  }
+}
 
 const setGroup = (providerId: string, group: ProviderGroup) =>
   tellFailure(() => hostBridge.providerGroup.command({ action: 'set', providerId, group }))
