@@ -182,6 +182,8 @@ export interface InputQueueProjection {
   readonly activeSinceMs?: number
   /** The guest to whom all of the turn belongs that is being dispatched or runs. */
   readonly activeGuestId?: string
+  /** The same for another computer or phone of the user. */
+  readonly activeDeviceId?: string
   /** Of a guest's view: he has not begun the turn, and can't stop it. */
   readonly isOthersTurn?: true
   /** The plug-in that is still looking at a message before it goes on. */

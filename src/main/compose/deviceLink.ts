@@ -31,7 +31,8 @@ export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (()
   const letGuestIn = createHook(letNobodyIn)
   /** Guests of a provider have a road of their own. */
   const serveGuests = createHook<(client: DeviceLinkClient) => () => void>(() => () => {})
-  const onShutOut = createHook(async (_deviceId: string | null): Promise<unknown> => undefined)
+  /** What ends with a device that is shut out; null: with all of them. */
+  const onShutOut = new Set<(deviceId: string | null) => Promise<unknown>>()
   const deviceLink = createOnDemand(core)(
     'device link',
     deviceLinkChannels,
@@ -46,7 +47,7 @@ export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (()
         knownDevicesFile: () => accounts.ownerScopedUserDataPath('linked-devices.json'),
         ownerDir: accounts.ownerScopedUserDataPath,
         beginningsFile: accounts.ownerScopedUserDataPath('begun-elsewhere.json'),
-        onShutOut: onShutOut.call,
+        onShutOut: (deviceId) => Promise.all([...onShutOut].map((end) => end(deviceId))),
       })
     },
     { ofOwner: true },

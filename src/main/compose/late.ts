@@ -56,6 +56,7 @@ import { connectSessionMoves } from './sessionMoves'
 import { serveSessionShare } from './sessionShare'
 import type { Sessions } from './sessions'
 import { connectSharedTasks } from './sharedTasks'
+import { endWorkWithDevices } from './shutOutDevices'
 import { serveSidebarTabs } from './sidebar'
 import { connectStorage } from './storage'
 import { connectSubagentRuns } from './subagentRuns'
@@ -147,6 +148,7 @@ export function serveOnDemand(
   const devices = connectDeviceLink(core, data, cloud)
   connectDeviceFiles(core, data, devices, remoteMedia)
   connectDeviceAgents(core, sessions, devices)
+  endWorkWithDevices(sessions, devices)
   connectDeviceModels(core, models, sessions, devices)
   connectProviderShares(core, data, models, devices, cloud)
   connectTeams(core, data, sessions, devices)

@@ -28,7 +28,7 @@ test('what works by itself begins also when the database opens long after the wi
     sessionHost: { onSession: listen },
     tools: { addSource: () => {}, extendHelper: () => {} },
   }
-  const noDevices = { isLinked: () => false, onShutOut: { set: () => {} } }
+  const noDevices = { isLinked: () => false, onShutOut: new Set() }
   for (const connect of [connectSchedules, connectGoals, connectTeams]) {
     connect(
       core as never,

@@ -65,7 +65,7 @@ export function connectTeams(
       if (isLinked()) await whenThere(isAnyElsewhere, teams, (all) => all.followWorkersElsewhere())
     }),
   )
-  onShutOut.set(async (deviceId) => {
+  onShutOut.add(async (deviceId) => {
     const isAnyForOthers = () =>
       find("SELECT 1 FROM sessions WHERE orca_role = 'lead' AND orca_remote_lead IS NOT NULL")
     await whenThere(isAnyForOthers, teams, (all) => all.shutOut(deviceId))

@@ -120,7 +120,7 @@ async function startApp() {
     () => {},
   )
   connectGoals(core as never, data as never, sessions as never, requestText as never)
-  const noDevices = { isLinked: () => false, onShutOut: { set: () => {} } }
+  const noDevices = { isLinked: () => false, onShutOut: new Set() }
   connectTeams(core as never, data as never, sessions as never, noDevices as never)
   connectPermissionReview(core as never, data as never, sessions as never, requestText as never)
 

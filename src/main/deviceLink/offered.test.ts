@@ -25,6 +25,8 @@ const REQUESTS = {
     maker:create-session
     shared-tasks:end shared-tasks:invite shared-tasks:read shared-tasks:remove-guest
     history:delete-message history:fork history:preview-rewind history:rewind`,
+  /** What an agent has noted in a session is read, corrected and taken back where that is looked at. */
+  notes: `memory:read memory:save memory:undo`,
   dictation: `voice-input:dictionary:receive voice:transcribe`,
   agentsOfOthers: `
     device-agents:close device-agents:open device-agents:read device-agents:stop device-agents:write

@@ -201,13 +201,17 @@ export function projectState(
     errorReason: state.errorReason,
     clearBoundaryMs: null,
     activeClientId: state.activeTurn?.entry.item.clientId ?? null,
-    ...(state.activeTurn && { activeSinceMs: state.activeTurn.sinceMs, ...guestOf(state.activeTurn) }),
+    ...(state.activeTurn && { activeSinceMs: state.activeTurn.sinceMs, ...senderOf(state.activeTurn) }),
     ...(rights && { rights }),
     ...(state.heldUpBy !== null && { heldUpBy: state.heldUpBy }),
   }
 }
 
-function guestOf({ entry, steered }: ActiveInputTurn): Pick<InputQueueProjection, 'activeGuestId'> {
+function senderOf({ entry, steered }: ActiveInputTurn): Pick<InputQueueProjection, 'activeGuestId' | 'activeDeviceId'> {
+  const activeDeviceId = entry.item.sourceDevice?.deviceId
+  if (activeDeviceId !== undefined) {
+    return steered.every(({ item }) => item.sourceDevice?.deviceId === activeDeviceId) ? { activeDeviceId } : {}
+  }
   const activeGuestId = entry.item.sharedTaskAuthor?.memberId
   const isAlone = activeGuestId !== undefined && steered.every(({ item }) => isOfGuest(item, activeGuestId))
   return isAlone ? { activeGuestId } : {}

@@ -1,10 +1,10 @@
-import type { InputQueueProjection } from '@marnu/maker-shared/inputQueue'
+import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { InputCoordinator } from '../contracts'
 
 type Queues = Pick<InputCoordinator, 'getProjection' | 'drop' | 'stop' | 'resume'>
 
-/** Stops the turn that a guest has begun. What others have sent goes on behind it, unless the user had paused that. */
-export async function stopGuestTurn(
+/** Stops the turn that somebody else has begun. What others have sent goes on behind it, unless the user had paused that. */
+export async function stopTurnOfOthers(
   queues: Queues,
   sessionId: string,
   stop: (sessionId: string) => Promise<void> = queues.stop,
@@ -14,6 +14,8 @@ export async function stopGuestTurn(
   return queuePaused ? queues.getProjection(sessionId) : queues.resume(sessionId)
 }
 
+type Sent = Pick<QueuedAgentInput, 'sharedTaskAuthor' | 'sourceDevice'>
+
 /** One guest has left the session, or all have: nothing that they have sent begins any more, or goes on. */
 export async function endGuestWork(
   queues: Queues & Pick<InputCoordinator, 'ensureQueueRestored'>,
@@ -22,9 +24,22 @@ export async function endGuestWork(
 ): Promise<void> {
   await queues.ensureQueueRestored(sessionId)
   const isMeant = (id: string | undefined) => id !== undefined && (memberId === undefined || id === memberId)
-  const { pendingQueue, activeGuestId } = queues.getProjection(sessionId)
-  for (const { clientId, sharedTaskAuthor } of pendingQueue) {
-    if (isMeant(sharedTaskAuthor?.memberId)) queues.drop(sessionId, clientId)
+  const { activeGuestId } = queues.getProjection(sessionId)
+  await endWork(queues, sessionId, isMeant(activeGuestId), ({ sharedTaskAuthor }) =>
+    isMeant(sharedTaskAuthor?.memberId),
+  )
+}
+
+/** The same for a computer or phone that the user has shut out; null: for all of them. */
+export async function endDeviceWork(queues: Queues, sessionId: string, deviceId: string | null): Promise<void> {
+  const isMeant = (id: string | undefined) => id !== undefined && (deviceId === null || id === deviceId)
+  const { activeDeviceId } = queues.getProjection(sessionId)
+  await endWork(queues, sessionId, isMeant(activeDeviceId), ({ sourceDevice }) => isMeant(sourceDevice?.deviceId))
+}
+
+async function endWork(queues: Queues, sessionId: string, isActive: boolean, isMeant: (sent: Sent) => boolean) {
+  for (const input of queues.getProjection(sessionId).pendingQueue) {
+    if (isMeant(input)) queues.drop(sessionId, input.clientId)
   }
-  if (isMeant(activeGuestId)) await stopGuestTurn(queues, sessionId)
+  if (isActive) await stopTurnOfOthers(queues, sessionId)
 }

@@ -4,7 +4,7 @@ import { type Caller, createRouter } from '../../foundation/router'
 import { inputOf, startApp } from '../input/app.testing'
 import { done } from '../testing/fakeAgent'
 import { settled } from '../testing/fakeClock'
-import { createSendLocks, createSendTransaction, registerSendRequests } from '.'
+import { createSendLocks, createSendTransaction, endDeviceWork, registerSendRequests } from '.'
 import { hasRoom } from './queueRoom'
 
 const logger = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn(), fatal: vi.fn() }
@@ -84,6 +84,18 @@ test('a guest writes as a guest, and names no file of this computer', async () =
   await ask(maker.send, 's1', inputOf('three'))
   const authority = { speaker: 'guest', trust: 'others', reach: 'ask' }
   expect(coordinator.getProjection('s1').pendingQueue).toMatchObject([{ clientId: 'three', authority }])
+})
+
+test('with a device that is shut out ends what it has sent, and what the user has sent goes on', async () => {
+  const { ask, coordinator, received, shown } = serve()
+  for (const text of ['one', 'two']) await ask(maker.send, 's1', inputOf(text))
+  coordinator.enqueue('s1', inputOf('mine'))
+  await endDeviceWork(coordinator, 's1', 'laptop')
+  await settled()
+  expect([received(), shown()]).toEqual([['one'], { active: 'one', waiting: ['two', 'mine'] }])
+  await endDeviceWork(coordinator, 's1', null)
+  await settled()
+  expect([received(), shown()]).toEqual([['one', 'mine'], { active: 'mine' }])
 })
 
 test('a full disk is named as the reason', async () => {

@@ -5,7 +5,7 @@ import { requireString } from '../../foundation/arguments'
 import { errorText } from '../../foundation/errorCode'
 import type { Router } from '../../foundation/router'
 import type { InputCoordinator, SessionHost } from '../contracts'
-import { stopGuestTurn } from './guestTurns'
+import { stopTurnOfOthers } from './guestTurns'
 import { parseIncomingInput, parseQueuedContent } from './incomingInput'
 import { hasRoom } from './queueRoom'
 import type { SendTransaction } from './sendTransaction'
@@ -37,7 +37,7 @@ export function registerSendRequests(deps: SendRequestDeps): Unsubscribe {
           if (coordinator.getProjection(id).activeGuestId !== caller.memberId) {
             throwIpcError('PERMISSION_DENIED', 'only who has begun the turn can stop it')
           }
-          return stopGuestTurn(coordinator, id, transaction.stop)
+          return stopTurnOfOthers(coordinator, id, transaction.stop)
         }
         await transaction.stop(id)
         return coordinator.getProjection(id)
