@@ -14,9 +14,9 @@ import { createWindowWishes } from './controller/windowWishes'
 import type { GuestPeer } from './guests'
 import { createMirror, type Mirror } from './mirror'
 import { MIRROR_FOLDER } from './mirror/mirrorFiles'
-import { type SessionNews, tellPhones } from './phoneNotices'
+import { tellPhones } from './phoneNotices'
 import { type LinkSettings, type LinkSettingsFile, parseTopics } from './protocol'
-import type { DeviceLinkClient, PeerKey } from './types'
+import type { DeviceLinkClient, PeerKey, SessionNews } from './types'
 
 /** The way to the account's other devices. */
 export interface DeviceLine {

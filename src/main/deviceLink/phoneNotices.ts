@@ -1,12 +1,5 @@
 import { createHash } from 'node:crypto'
-import type { DeviceLinkClient, PhoneNotice } from './types'
-
-export interface SessionNews {
-  readonly sessionId: string
-  readonly title: string
-  readonly body: string
-  readonly kind: 'needs-reply' | 'done' | 'failed'
-}
+import type { DeviceLinkClient, PhoneNotice, SessionNews } from './types'
 
 const MAX_TITLE_CHARS = 100
 const MAX_BODY_CHARS = 200

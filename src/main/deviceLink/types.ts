@@ -101,3 +101,11 @@ export interface DeviceLinkClient {
   /** The way to a device is cut, or stands again. */
   onRouteChange(listener: (peer: PeerKey, isUp: boolean) => void): Unsubscribe
 }
+
+/** How a session stands, for who looks elsewhere. */
+export interface SessionNews {
+  readonly sessionId: string
+  readonly title: string
+  readonly body: string
+  readonly kind: 'needs-reply' | 'done' | 'failed'
+}
