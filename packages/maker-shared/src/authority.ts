@@ -70,6 +70,9 @@ export function mayJoin(turn: TurnRights, joining: TurnRights): boolean {
   return trust === turn.trust && reach === turn.reach
 }
 
+/** The mode in which a session begins that may do no more. Words alone are none: then it asks for everything. */
+export const modeOfReach = (reach: TurnRights['reach']): PermissionMode => (reach === 'words' ? 'ask' : reach)
+
 /** The most that a session allows in this mode. */
 export const rightsOfMode = (mode: string | undefined): TurnRights => ({
   trust: 'own',

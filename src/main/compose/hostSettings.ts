@@ -52,6 +52,8 @@ export function connectHosts(core: Core, { captureOwner }: Data, lookWhatIsInUse
   })
   return {
     ...hosts,
+    /** As the user calls it in the settings. */
+    nameOf: async (hostId: string) => (await wishes()).preferences.of(hostId).displayName ?? hostId,
     /** For whoever installs agents there. */
     tellInstall: installs.tell,
     /** What an agent on a host gets into its environment, so that it reaches the network as the user wants it. */

@@ -12,6 +12,7 @@ const MAX_ANSWER_LENGTH = 4096
 /** Passwords and the like that programs of agents need. They go from the window to the program, and nowhere else. */
 export function connectProgramInput(core: Core, { agents, records, tools }: Sessions): void {
   const { router } = core
+  const log = createLogger('program-input')
   const { questions } = records
   const programInput = createOnDemand(core)('program input', programInputChannels, async () => {
     const { createProgramInput } = await import('../agents/programInput')
@@ -44,7 +45,7 @@ export function connectProgramInput(core: Core, { agents, records, tools }: Sess
         signal.removeEventListener('abort', withdraw)
       }
     }
-    const input = createProgramInput({ ask, log: createLogger('program-input') })
+    const input = createProgramInput({ ask, log })
     return {
       ...input,
       async dispose() {
@@ -53,7 +54,14 @@ export function connectProgramInput(core: Core, { agents, records, tools }: Sess
       },
     }
   })
-  tools.addVariables(async ({ sessionId }) =>
-    sessionId ? (await programInput()).variablesFor(sessionId, await agents.userEnvironment()) : {},
-  )
+  tools.addVariables(async ({ sessionId, isOnHost }) => {
+    // From a host no program reaches this computer's socket.
+    if (!sessionId || isOnHost) return {}
+    try {
+      return await (await programInput()).variablesFor(sessionId, await agents.userEnvironment())
+    } catch (error) {
+      log.warn('programs of a conversation can ask nobody', { sessionId, error })
+      return {}
+    }
+  })
 }

@@ -48,7 +48,7 @@ export function connectProviderShares(
         serviceAddress: () => network.getClientEndpoint(baseUrlOf.shares),
         selfDeviceId: createDeviceId(userDataDir)(),
         setProviders: (shared) => providers.replaceSharedProviders(scope, shared),
-        askModel: (line, computer, request: Parameters<typeof requestFromDevice>[1], signal) =>
+        askModel: (line, computer, request, signal) =>
           requestFromDevice(runsOver(line, computer, MODEL_REQUESTS), request, signal && { signal }),
         regionsFile: accounts.ownerScopedUserDataPath('provider-share-regions.json'),
         async listRegions() {

@@ -21,7 +21,7 @@ const lineOf = ({ config, status, hostKeyMismatch }: HostSnapshot): HostLine => 
 export function connectRemoteAgents(
   core: Core,
   { agents, records, sessionHost, coordinator }: Sessions,
-  { pool, isLoaded, decideOnKey, tellInstall, agentEnvironment }: ReturnType<typeof connectHosts>,
+  { pool, isLoaded, decideOnKey, nameOf, tellInstall, agentEnvironment }: ReturnType<typeof connectHosts>,
 ): void {
   const { shell, router, accounts, readySteps } = core
   const log = createLogger('remote-agents')
@@ -76,7 +76,7 @@ export function connectRemoteAgents(
         async listHosts() {
           const known = await pool()
           await known.refresh()
-          return known.list().map(({ config: { id, displayName } }) => ({ id, name: displayName || id }))
+          return Promise.all(known.list().map(async ({ config: { id } }) => ({ id, name: await nameOf(id) })))
         },
         async readLines() {
           // Nobody is connected for being asked about.

@@ -54,6 +54,7 @@ export function connectSharedTasks(
         shutOutGuests: devices.shutOutGuests,
         endGuestWork: (...guest) => endGuestWork(coordinator, ...guest),
         onStatusChanged: records.onStatusChanged,
+        isElsewhere: coordinator.hooks.isElsewhere.call,
         signedOutFile: signedOutFile(),
         onSharingChanged: () => void lookWhatIsInUse(),
         async self() {

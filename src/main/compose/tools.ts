@@ -1,5 +1,7 @@
 import type { ToolGroup } from '@marnu/maker-shared/channels'
 import { createHook } from '@marnu/maker-shared/hook'
+import { errorText } from '../foundation/errorCode'
+import { createLogger } from '../foundation/logger'
 import type { ToolSource, Tools } from '../tools'
 import type { ToolCaller } from '../tools/framework'
 import type { HelperRegistry } from '../tools/helper'
@@ -9,6 +11,12 @@ import { createOnDemand } from './onDemand'
 type SwitchedOffIn = (folder: string) => Promise<readonly ToolGroup[]>
 type CommandVariables = (caller: ToolCaller) => Promise<Readonly<Record<string, string>>>
 type AddHelperTools = (registry: HelperRegistry) => Promise<void>
+
+/** An agent works without them, too. */
+const noVariables = (error: unknown) => {
+  createLogger('tools').warn('an agent begins without some variables', { error: errorText(error) })
+  return {}
+}
 
 /** The app's tools for agents. They load with the first conversation that gets any. */
 export function createToolAccess(core: Pick<Core, 'router' | 'quit' | 'accounts'>) {
@@ -35,7 +43,7 @@ export function createToolAccess(core: Pick<Core, 'router' | 'quit' | 'accounts'
     async connect(caller: Parameters<Tools['connect']>[0]) {
       if (!sources.length) return undefined
       const connection = await (await tools()).connect(caller)
-      const found = connection && (await Promise.all(variables.map((find) => find(caller))))
+      const found = connection && (await Promise.all(variables.map((find) => find(caller).catch(noVariables))))
       return connection && { ...connection, variables: Object.assign({}, ...(found ?? [])) }
     },
   }

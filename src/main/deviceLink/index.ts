@@ -1,9 +1,10 @@
 import path from 'node:path'
 import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
 import { deviceLinkChannels } from '@marnu/maker-shared/channels'
-import type { DeviceEntry, DeviceLinkState } from '@marnu/maker-shared/deviceLink/devices'
+import { type DeviceEntry, type DeviceLinkState, isComputer } from '@marnu/maker-shared/deviceLink/devices'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { requireBoolean, requireString } from '../foundation/arguments'
+import { Listeners } from '../foundation/listeners'
 import { createLogger } from '../foundation/logger'
 import type { CaptureOwner } from '../foundation/ownerWork'
 import { assertTrustedAppRendererEvent, type Router } from '../foundation/router'
@@ -55,8 +56,8 @@ export function createDeviceLink(options: DeviceLinkOptions) {
   let opening: Promise<Connection> | undefined
   let connection: Connection | undefined
   let isOver = false
-  const presenceListeners = new Set<(deviceId: string, isOnline: boolean) => void>()
-  const routeListeners = new Set<(peer: PeerKey) => void>()
+  const presenceListeners = new Listeners<[deviceId: string, isOnline: boolean]>('device presence', log)
+  const routeListeners = new Listeners<[peer: PeerKey]>('device route', log)
 
   async function open({ open, settings }: DeviceLine, mirror: Mirror): Promise<Connection> {
     const opened = await open()
@@ -71,12 +72,10 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     // They end with the line.
     opened.onPresence((deviceId, isOnline) => {
       if (isOnline) beginnings.settle(deviceId)
-      for (const listener of presenceListeners) listener(deviceId, isOnline)
+      presenceListeners.call(deviceId, isOnline)
     })
     opened.onStatusChange((status) => status === 'online' && beginnings.settle())
-    opened.onRouteChange((peer) => {
-      for (const listener of routeListeners) listener(peer)
-    })
+    opened.onRouteChange((peer) => routeListeners.call(peer))
     return connection
   }
 
@@ -211,12 +210,6 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     },
   })
 
-  /** Calls the listener with each device that comes, changes or goes. */
-  function onPresence(listener: (deviceId: string, isOnline: boolean) => void): () => void {
-    presenceListeners.add(listener)
-    return () => presenceListeners.delete(listener)
-  }
-
   async function readDevices(): Promise<readonly DeviceEntry[]> {
     if (!line) return []
     const { isRefusedBy } = await connect()
@@ -248,17 +241,15 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     invoke: async (deviceId: string, channel: string, args: readonly unknown[]): Promise<unknown> =>
       (await connect()).computers.invoke(deviceId, channel, args),
     reach: async (deviceId: string) => (await connect()).computers.reach(deviceId),
-    onPresence,
+    /** Calls the listener with each device that comes, changes or goes. */
+    onPresence: (listener: (deviceId: string, isOnline: boolean) => void) => presenceListeners.add(listener),
     /** Calls the listener with each device that can be reached again. */
     onOnline: (listener: (deviceId: string) => void) =>
-      onPresence((deviceId, isOnline) => isOnline && listener(deviceId)),
+      presenceListeners.add((deviceId, isOnline) => isOnline && listener(deviceId)),
     /** The account's devices, this one as well. */
     devices: readDevices,
     /** Calls the listener with each device to which the way is cut, or stands again. */
-    onRouteChange(listener: (peer: PeerKey) => void): () => void {
-      routeListeners.add(listener)
-      return () => routeListeners.delete(listener)
-    },
+    onRouteChange: (listener: (peer: PeerKey) => void) => routeListeners.add(listener),
     isReady: (peer: PeerKey): boolean => connection?.client.isLinkReady(peer) ?? false,
     /** Holds at once: they hear nothing more, and nothing of what they have asked for begins any more. */
     shutOutGuests: async (isMeant: (guest: GuestPeer) => boolean): Promise<void> =>
@@ -284,7 +275,6 @@ export function createDeviceLink(options: DeviceLinkOptions) {
   }
 }
 
-const isComputer = ({ platform }: DeviceEntry) => ['darwin', 'linux', 'win32'].includes(platform)
 const closed = (device: DeviceEntry): DeviceEntry => ({ ...device, remoteControlEnabled: false })
 /** That of somebody who has let this user into one thing is longer than others. */
 const requireDevice = (value: unknown): string => requireString(value, 'deviceId', { maxLength: 500 }).trim()

@@ -77,7 +77,8 @@ export function createMemory(options: MemoryOptions): Memory {
     }
   }
 
-  const storeOf = ({ scopeKey }: MemoryNoteKey) => manager.getStore(scopeKey, { skipDisabledCheck: true })
+  const storeOf = ({ scopeKey }: Pick<MemoryNoteKey, 'scopeKey'>) =>
+    manager.getStore(scopeKey, { skipDisabledCheck: true })
 
   const stopServing = router.serve(memoryChannels, {
     maker: {
@@ -94,7 +95,7 @@ export function createMemory(options: MemoryOptions): Memory {
         const keys = await manager.listScopeKeys()
         const scopes = await Promise.all(
           keys.map(async (scopeKey): Promise<MemoryScope> => {
-            const records = await manager.getStore(scopeKey, { skipDisabledCheck: true }).list()
+            const records = await storeOf({ scopeKey }).list()
             const notes = records.map(({ filename, frontmatter: { title, description, type, updatedAt } }) => {
               return { filename, title, description, type, updatedAt }
             })

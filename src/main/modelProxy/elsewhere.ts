@@ -31,7 +31,8 @@ export function reachingOthers(
     const { headers, body = '', signal } = init
     const request = { agent, sessionId, providerId: decodedPart(id) ?? '', path, headers }
     const ask = shareIdOf(request.providerId) === undefined ? groups.answer : answerElsewhere.call
-    const answer = await ask({ ...request, body: Buffer.from(body).toString('utf8') }, signal)
+    const json = typeof body === 'string' ? body : Buffer.from(body).toString('utf8')
+    const answer = await ask({ ...request, body: json }, signal)
     // The other computer sends none of its credentials, and its answer ends with the request.
     return { ...answer, hideCredentials: (text) => text, discard() {} }
   }

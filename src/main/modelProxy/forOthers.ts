@@ -5,13 +5,17 @@ import { withUsage } from './answerUsage'
 import { forwardedHeaders } from './forward'
 import { isCredentialHeader } from './routes/routeCredentials'
 
-/** What an agent on another computer asks of a model, as it has said it. */
-export interface OthersRequest {
+/** Which model an agent on another computer asks. */
+export interface WantedModel {
   readonly agent: AgentKind
-  /** What this computer calls the conversation. */
-  readonly sessionId: string
   readonly providerId: string
   readonly model: string
+}
+
+/** The same with what it asks, as it has said it. */
+export interface OthersRequest extends WantedModel {
+  /** What this computer calls the conversation. */
+  readonly sessionId: string
   /** Of the address, with its query. */
   readonly path: string
   readonly headers: IncomingHttpHeaders

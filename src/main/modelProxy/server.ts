@@ -124,8 +124,7 @@ async function answer(asking: Caller, req: IncomingMessage, res: ServerResponse,
       ...(given ? onItsWay(given, asking, own) : { caller: asking, body: given }),
       send: reachingOthers(own.send, asking, own.providers),
     }
-    await own.providers.groups.prepare(asked.caller.route.providerId)
-    const { caller, body: named, send } = serveByGroup(asked, own.providers.groups)
+    const { caller, body: named, send } = await serveByGroup(asked, own.providers.groups)
     const options = { ...own, send: own.limitEnds.watch(send, caller, res) }
     if (isSomebodyElses(caller)) {
       const body = named && (await own.normalizeImages(named))

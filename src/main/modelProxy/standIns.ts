@@ -32,7 +32,10 @@ interface Served {
  * another computer that doesn't answer, the agent is told to ask once more, and is answered by the next. The app itself
  * doesn't ask again: it has other models for its own questions.
  */
-export function serveByGroup({ caller, body, send }: Served, groups: RouteCredentials['groups']): Served {
+export async function serveByGroup(
+  { caller, body, send }: Served,
+  groups: RouteCredentials['groups'],
+): Promise<Served> {
   const { agent, sessionId, route } = caller
   const { model } = body ?? {}
   const spoken = protocolOf(caller.url, agent)
@@ -48,6 +51,7 @@ export function serveByGroup({ caller, body, send }: Served, groups: RouteCreden
     route.providerId && isText(model) && !caller.isAppsOwn && !caller.isFromAfar
       ? { providerId: route.providerId, agent, sessionId, model, canReach }
       : undefined
+  if (request) await groups.prepare(request.providerId)
   const member = request && groups.pick(request)
   if (!member) return { caller, body, send }
   const isElsewhere = isSomebodyElses({ route: member })

@@ -8,7 +8,7 @@ import type { AnswerElsewhere, NeededServer, ProviderGroups } from '../providers
 import type { ModelAnswer, OthersRequest } from './forOthers'
 import type { PiModelsFile } from './pi/modelsFile'
 
-export type { ModelAnswer, OthersRequest } from './forOthers'
+export type { ModelAnswer, OthersRequest, WantedModel } from './forOthers'
 
 export type HeaderMap = Readonly<Record<string, string>>
 

@@ -269,7 +269,7 @@ export function createProviders(options: ProvidersOptions): Providers {
         hasCodeLogin: serviceLogins.hasCode,
         contextLimits,
         accountOf,
-        isLent: groups.isLent,
+        isLent: groups.lentReader(),
       }),
     async readLoginHeaders(providerId, agent) {
       const provider = findProvider(providerId)
@@ -286,7 +286,7 @@ export function createProviders(options: ProvidersOptions): Providers {
       return provider !== undefined && isConnected(provider)
     },
     isReadByOthers: (providerId) =>
-      [providerId, ...groups.standInsOf(providerId)].some((id) => String(findProvider(id)?.source) === 'shared'),
+      [providerId, ...groups.standInsOf(providerId)].some((id) => findProvider(id)?.source === 'shared'),
     async whileKeyChanges(providerId, change) {
       await mutations.run(providerId, change)
       if (findProvider(providerId)?.source === 'builtin') noteNewKey(providerId)

@@ -12,6 +12,7 @@ import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
 import type { UsageWindow } from '@marnu/maker-shared/subscriptionUsage'
 import type { DiscoveredModel } from '@marnu/model-providers/merge'
 import type { HeaderMap, OwnerScopeKey } from '../accounts/types'
+import type { ModelAnswer } from '../modelProxy/types'
 import type { ModelCatalogStore } from './catalog/types'
 import type { CustomProviders } from './customProviders'
 import type { ProviderGroups } from './groups'
@@ -25,18 +26,12 @@ export interface ElsewhereRequest {
   /** Of the address that the agent has asked, with its query. */
   readonly path: string
   readonly headers: IncomingHttpHeaders
+  /** JSON. */
   readonly body: string
 }
 
 /** The beginning of an answer. Where there is none, the error's message says what the user can do about it. */
-export type AnswerElsewhere = (
-  request: ElsewhereRequest,
-  signal?: AbortSignal,
-) => Promise<{
-  readonly status: number
-  readonly headers: IncomingHttpHeaders
-  readonly body: AsyncIterable<Buffer>
-}>
+export type AnswerElsewhere = (request: ElsewhereRequest, signal?: AbortSignal) => Promise<ModelAnswer>
 
 /** The login of one provider, as the app itself keeps it. */
 export interface ProviderLogin {
@@ -151,10 +146,10 @@ export interface Providers {
   renewKey: AccountService['renewKey']
   /** Those that come with the owner's account, from now on and with the next start. */
   replaceAccountProviders(scope: OwnerScopeKey, providers: readonly CatalogProvider[]): void
-  /** Its models, or those of who stands in for it, belong to somebody else, whose computer sees all that they read. */
-  isReadByOthers(providerId: string): boolean
   /** The same for those that others let the owner use. */
   replaceSharedProviders(scope: OwnerScopeKey, providers: readonly CatalogProvider[]): void
+  /** Its models, or those of who stands in for it, belong to somebody else, whose computer sees all that they read. */
+  isReadByOthers(providerId: string): boolean
   /** Supplied by whoever reaches the computers that answer for providers of others. */
   readonly answerElsewhere: Hook<AnswerElsewhere>
   /** Somebody has stored another key for the provider, or taken it away. */

@@ -83,5 +83,3 @@ export function createDirectRoads(
     dispose: lines.dispose,
   }
 }
-
-export type DirectRoads = ReturnType<typeof createDirectRoads>

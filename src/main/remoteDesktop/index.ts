@@ -1,2 +1,2 @@
-export { createDesktopHost, type DesktopHostOptions } from './host'
+export { createDesktopHost } from './host'
 export { createDesktopViewer } from './viewer'

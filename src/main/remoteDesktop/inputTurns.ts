@@ -72,7 +72,6 @@ export function createInputTurns(now: () => number = steadyNow) {
   }
 
   return {
-    isHumanDesktopInputActive,
     /** Does what an agent wants when its turn has come. It asks `checkpoint` before each further input. */
     async withAgentDesktopInput<T>(
       action: (checkpoint: () => void) => Promise<T>,

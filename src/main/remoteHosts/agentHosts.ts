@@ -6,13 +6,12 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { HostInstall } from '@marnu/maker-shared/remoteHosts/install'
-import { quoteForShell } from '@marnu/maker-shared/shellQuotes'
 import type { AgentHost } from '../agents/types'
 import { errorCode } from '../foundation/errorCode'
 import { lastComplaint } from '../foundation/lastComplaint'
 import type { Logger } from '../foundation/types'
 import { SshError } from './connection'
-import { type Installer, type PreparedHost, uploadBundle } from './install'
+import { type Installer, type PreparedHost, uploadBundle, words } from './install'
 import { KeeperGoneError } from './keeper/keeperGone'
 import { KeptAgent } from './keeper/keptAgent'
 import { KEEPER_PROTOCOL } from './keeper/protocol'
@@ -40,8 +39,6 @@ export interface AgentHosts {
   /** Whether an agent is there since an earlier run of the app that works, or has said what nobody has stored. */
   goesOn(hostId: string, sessionId: string, kind: AgentKind): Promise<boolean>
 }
-
-const words = (...args: readonly string[]) => args.map((arg) => quoteForShell(arg, false)).join(' ')
 
 /** SSH hosts as the agents see them that work there. */
 export function createAgentHosts(options: AgentHostsOptions): AgentHosts {

@@ -7,6 +7,8 @@ import type { AgentHosts } from './agentHosts'
 
 const RETRY_FIRST_MS = 2000
 const RETRY_MOST_MS = 60_000
+/** These pass with the line. */
+const PASSING: readonly unknown[] = ['SSH_CONNECT_FAILED', 'SSH_NOT_CONNECTED']
 
 export interface TurnsOnHostsOptions {
   readonly records: Pick<SessionRecords, 'listTurnsOnHosts' | 'reportInterrupted' | 'inputRecords'>
@@ -42,7 +44,8 @@ async function resume(
       if (signal.aborted) return
       log.info('nobody knows yet how a turn on a host goes on', { sessionId, hostId, error: errorText(error) })
       // Who is refused once is refused again. The user's next message finds the agent.
-      if (errorCode(error)?.startsWith('SSH_') && errorCode(error) !== 'SSH_CONNECT_FAILED') return
+      const code = errorCode(error)
+      if (code?.startsWith('SSH_') && !PASSING.includes(code)) return
     }
     await wait(Math.min(RETRY_FIRST_MS * 2 ** tries, RETRY_MOST_MS), undefined, { signal, ref: false }).catch(() => {})
   }

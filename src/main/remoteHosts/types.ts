@@ -8,7 +8,6 @@ export interface SshHostConfig {
   /** The alias: one host has one. */
   readonly id: string
   readonly alias: string
-  readonly displayName?: string
   readonly hostname: string
   readonly port: number
   readonly user: string

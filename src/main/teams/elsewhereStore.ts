@@ -1,5 +1,5 @@
 import { toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
-import { type Authority, readAuthority } from '@marnu/maker-shared/authority'
+import { type Authority, modeOfReach, readAuthority } from '@marnu/maker-shared/authority'
 import { parseJsonRecord, recordsIn, textOf } from '@marnu/maker-shared/records'
 import type { NewsOfWorker, WordElsewhere, WorkerBegun, WorkerElsewhere, WorkerStatus } from '@marnu/maker-shared/teams'
 import type { OwnerWork } from '../foundation/ownerWork'
@@ -96,7 +96,7 @@ export async function placeAway(
      VALUES (?, ?, ?, ?, ?, ?, ?, ?, 'worker', ?, '', 0, ?, ?)`,
     [
       ...[sessionId, label, workingDir, toStoredAgentKind(agentKind), model, effort ?? ''],
-      ...[rights.reach === 'words' ? 'ask' : rights.reach, Number(planMode), now, now, now],
+      ...[modeOfReach(rights.reach), Number(planMode), now, now, now],
     ],
   )
   await db.exec(

@@ -1,5 +1,5 @@
 import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
-import { authorityOf, type TurnRights } from '@marnu/maker-shared/authority'
+import { authorityOf, modeOfReach, type TurnRights } from '@marnu/maker-shared/authority'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { recordsIn, textOf } from '@marnu/maker-shared/records'
 import type {
@@ -14,6 +14,7 @@ import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import { requireBoolean, requireEnum, requireObject, requireString } from '../foundation/arguments'
 import type { CaptureOwner } from '../foundation/ownerWork'
 import type { Caller } from '../foundation/router'
+import { timeLimit } from '../foundation/timeLimit'
 import { untilAborted } from '../foundation/untilAborted'
 import type { SessionRecords } from '../sessions'
 import type { Delivery, DeliveryOptions } from './delivery'
@@ -75,7 +76,7 @@ export function createLeadsElsewhere(deps: LeadsElsewhereDeps) {
       throwIpcError('PRECONDITION_FAILED', `no provider on that computer offers ${isModelWanted ? model : 'a model'}`)
     }
     if (!(await elsewhere.hasSession(db, lead))) {
-      const mode = { permissionMode: rights.reach === 'words' ? 'ask' : rights.reach, planMode }
+      const mode = { permissionMode: modeOfReach(rights.reach), planMode }
       const place = { workingDir: folder ?? '', workspaceKind: folder ? 'project' : 'dialogue' } as const
       const title = worker.leadTitle
       await records.createSession({ id: lead, agentKind, title, ...choice, ...mode, ...place }, 'desktop', {
@@ -109,7 +110,7 @@ export function createLeadsElsewhere(deps: LeadsElsewhereDeps) {
   }
 
   async function follow(deviceId: string, workers: readonly KnownOfWorker[]): Promise<readonly NewsOfWorker[]> {
-    const late = AbortSignal.any([over.signal, AbortSignal.timeout(FOLLOW_MS)])
+    const late = AbortSignal.any([over.signal, timeLimit(FOLLOW_MS)])
     for (;;) {
       let wake = () => {}
       const changed = new Promise<void>((resolve) => {

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { authorityOf, narrowest, rightsOfMode, type TurnRights } from '@marnu/maker-shared/authority'
+import { authorityOf, modeOfReach, narrowest, rightsOfMode, type TurnRights } from '@marnu/maker-shared/authority'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import {
   makeWorkerLabel,
@@ -150,7 +150,7 @@ export function createWorkerMaker(deps: WorkerMakerDeps) {
         {
           ...settings,
           id: sessionId,
-          permissionMode: own.reach === 'words' ? 'ask' : own.reach,
+          permissionMode: modeOfReach(own.reach),
           extraDirs: lead.extraDirs ?? [],
           writableDirs: lead.writableDirs ?? [],
           workingDir,

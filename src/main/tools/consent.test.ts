@@ -87,7 +87,8 @@ const TOOLS: Readonly<Record<string, readonly [open: Open, tool: string, args: o
   'workers on other computers': [
     (consent) => {
       const tools = createHelperTools(consent as never)
-      addTeamTools(tools.registry, gone, consent)
+      const teams = { isWorker: async () => false, isLead: async () => true, createWorker: gone }
+      addTeamTools(tools.registry, async () => teams as never, consent)
       return tools
     },
     'call_tool',

@@ -133,7 +133,8 @@ export function createChosenService(options: ChosenServiceOptions) {
       const asr = service === 'openai' ? OPENAI_ASR : isNamedServer(service) ? servers[service] : undefined
       const baseUrl = asr && asr.protocol !== 'qwen-realtime' && fileAddressOf(asr.websocketUrl)
       const model = service === 'openai' ? OPENAI_FILE_MODEL : asr?.model
-      if (baseUrl && model) return { baseUrl, model, apiKey: keyOf(service, servers) ?? '' }
+      const apiKey = keyOf(service, servers) ?? (isNamedServer(service) ? '' : null)
+      if (baseUrl && model && apiKey !== null) return { baseUrl, model, apiKey }
     }
     return undefined
   }

@@ -107,7 +107,7 @@ export function AppRoot() {
       )}
       {shared && (
         <Suspense>
-          <ShareDialog key={shared.session?.id} {...shared} onClosed={sharing.close} />
+          <ShareDialog key={shared.session?.id ?? shared.link} {...shared} onClosed={sharing.close} />
         </Suspense>
       )}
       <GhostHost />

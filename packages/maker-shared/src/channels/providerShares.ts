@@ -119,8 +119,12 @@ export const providerShareChannels = {
 
 const PREFIX = 'share-'
 
-/** What a shared provider is called among the user's own. */
+/** By which id a shared provider stands among the user's own. */
 export const sharedProviderId = (shareId: string): string => PREFIX + shareId
+
+/** The name that it has there. */
+export const nameOfShared = ({ providerLabel, owner }: Pick<ReceivedShare, 'providerLabel' | 'owner'>): string =>
+  `${providerLabel} · ${owner.displayName}`.slice(0, 128)
 
 /** Nothing for a provider of the user's own. */
 export const shareIdOf = (providerId: string): string | undefined =>

@@ -53,3 +53,8 @@ export interface SeenConversation {
   /** Oldest first. */
   readonly messages: readonly SessionMessage[]
 }
+
+const COMPUTERS = ['darwin', 'linux', 'win32']
+
+/** Not a phone. */
+export const isComputer = ({ platform }: Pick<DeviceEntry, 'platform'>): boolean => COMPUTERS.includes(platform)

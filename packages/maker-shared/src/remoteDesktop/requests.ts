@@ -51,7 +51,8 @@ export interface DesktopClipboard {
   readonly content: string | null
 }
 
-type Leased =
+/** What the viewer's page asks; its host adds the lease. */
+export type DesktopWish =
   | { readonly op: 'control'; readonly want: boolean }
   | { readonly op: 'heartbeat' }
   /** `anew`: the whole screen, as for somebody who has seen nothing of it. */
@@ -64,13 +65,11 @@ type Leased =
   | { readonly op: 'setDisplayMode'; readonly modeId: string | null }
   | { readonly op: 'stop' }
 
-/** What the viewer's page asks; its host adds the lease. */
-export type DesktopWish = Leased
 export type DesktopRequest =
   | { readonly op: 'start'; readonly displayId?: string }
   /** Offers a direct line, over which all else can be asked from then on. Answers what the other end says of itself. */
   | { readonly op: 'connect'; readonly lease: string; readonly line: string; readonly sdp: string }
-  | (Leased & { readonly lease: string })
+  | (DesktopWish & { readonly lease: string })
 
 export interface DesktopAnswers {
   readonly start: DesktopLease

@@ -74,10 +74,11 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     const { deviceHosted } = start
     // They lie on this computer.
     const skills = start.reviewMode || deviceHosted || host ? undefined : await deps.findSkills?.(workingDir)
-    const place = await host?.hold(sessionId, 'claude-code')
     const wanted = { sessionId, workingDir, providerId, model, isTrusted, isElsewhere: host !== undefined }
-    const route = await findRoute(deps.modelRoute, login, wanted).catch((error) => {
-      place?.release()
+    // Before the place: who gives that back ends the agent that goes on there.
+    const route = await findRoute(deps.modelRoute, login, wanted)
+    const place = await host?.hold(sessionId, 'claude-code').catch((error) => {
+      route.release()
       throw error
     })
     const findTools = async () => {

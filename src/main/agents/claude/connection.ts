@@ -110,7 +110,8 @@ export class ClaudeConnection implements AgentConnection<ClaudeUserMessage> {
     try {
       return await untilAborted(asked, limit)
     } catch (error) {
-      if (limit.aborted) this.#child?.kill('SIGKILL')
+      // On a host the line can be what is slow, and the agent goes on with its work.
+      if (limit.aborted && !this.#request.place) this.#child?.kill('SIGKILL')
       throw error
     }
   }

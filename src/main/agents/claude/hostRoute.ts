@@ -1,5 +1,6 @@
 import type { ClaudeCodeAccess } from '../../modelProxy/types'
 import type { ToolConnection } from '../../tools'
+import { toolsFromHost } from '../shared/hostTools'
 import type { HostedPlace } from '../types'
 
 interface Reached {
@@ -11,11 +12,5 @@ interface Reached {
 export function reachedFromHost(place: HostedPlace, { route, tools }: Reached): Reached {
   const { ANTHROPIC_BASE_URL: address = '' } = route.env
   const env = { ...route.env, ANTHROPIC_BASE_URL: place.reach('models', { address }) }
-  const headers = { authorization: `Bearer ${tools?.token}` }
-  const servers = tools?.servers.map((server) => ({
-    ...server,
-    url: place.reach(`tools-${server.name}`, { address: server.url, headers }),
-  }))
-  // The token that opens them stays here, and changes with each start of the app.
-  return { route: { ...route, env }, tools: tools && { ...tools, servers: servers ?? [], token: 'host' } }
+  return { route: { ...route, env }, tools: tools && toolsFromHost(place, tools) }
 }

@@ -1,6 +1,7 @@
 import { createLineReader } from '../../foundation/lineReader'
 import type { Logger } from '../../foundation/types'
 import type { PiAccess } from '../../modelProxy'
+import { toolsFromHost } from '../shared/hostTools'
 import type { AgentHost, HostCommand, HostedPlace } from '../types'
 import { MARNU_BRIDGE_EXTENSION_FILENAME, MARNU_BRIDGE_EXTENSION_SOURCE } from './bridge'
 import { type OpenPi, PiConnection } from './connection'
@@ -10,14 +11,14 @@ import { explainErrorOutput } from './rpc/diagnostics'
 import type { PiTransport } from './rpc/rpcProcess'
 import {
   argumentsOf,
-  findModel,
   type PiProcessEvents,
   type PiProcessRequest,
   settingsOf,
   speakTo,
   type TransportListeners,
+  withoutOwnPlaces,
 } from './startProcess'
-import { describeToolServers, toolsEnvironment } from './toolServers'
+import { describeToolServers, toolsEnvironment, trustedServers } from './toolServers'
 import type { PiAdapterOptions } from './types'
 
 const MAX_ERROR_OUTPUT = 8000
@@ -46,15 +47,7 @@ export async function startPiOnHost(
   }
   try {
     const settings = settingsOf(deps, request)
-    const headers = { authorization: `Bearer ${found?.token}` }
-    const tools = found && {
-      ...found,
-      token: 'host',
-      servers: found.servers.map((server) => ({
-        ...server,
-        url: place.reach(`tools-${server.name}`, { address: server.url, headers }),
-      })),
-    }
+    const tools = found && toolsFromHost(place, found)
     const files = {
       'settings.json': settings,
       'models.json': modelsFrom(place, access),
@@ -64,20 +57,26 @@ export async function startPiOnHost(
     }
     const { command, args } = await host.ensureProgram('pi')
     const { home, record } = await askForPi(host, 'piHome', { files, piSessionId, workingDir })
-    const environment = Object.entries(host.environment).filter(([name]) => !name.startsWith('PI_'))
     const started: HostCommand = {
       command,
       args: [...args, ...argumentsOf({ ...request, isOnHost: true }, access, home, record)],
       cwd: workingDir,
       env: {
-        ...Object.fromEntries(environment),
+        ...withoutOwnPlaces(host.environment),
         ...access.env,
         ...toolsEnvironment(tools),
         ...request.variables,
         PI_OFFLINE: '1',
       },
     }
-    const start = (listeners: TransportListeners) => startHostTransport(place, started, listeners, events)
+    const start = (listeners: TransportListeners) => {
+      const onExit: TransportListeners['onExit'] = (end) => {
+        listeners.onExit(end)
+        // The place is still being told of the end.
+        queueMicrotask(release)
+      }
+      return startHostTransport(place, started, { ...listeners, onExit }, events)
+    }
     const { rpc, whenReady } = speakTo(events, log, start, place.goesOn)
     let running = { providerId, model }
     const setModel = async (next: string, nextProviderId: string | null) => {
@@ -90,13 +89,14 @@ export async function startPiOnHost(
       running = route
       return true
     }
-    const listModels = () => access.modelsFile.providers[access.provider]?.models.map(({ id }) => id) ?? []
     const connection = new PiConnection(rpc, events, release)
     try {
       const chosen = await whenReady
       const isRight = chosen.provider === access.provider && chosen.id === access.model
       if (!isRight && !(await setModel(model, providerId))) throw new Error(`pi doesn't know the model '${model}'`)
     } catch (error) {
+      // Behind a line that is down it may well work.
+      if (place.isOutOfReach()) place.leave()
       await connection.close()
       throw error
     }
@@ -105,17 +105,13 @@ export async function startPiOnHost(
       setModel,
       isOutdated: () => settingsOf(deps, running) !== settings,
       isOutOfReach: () => place.isOutOfReach(),
-      leave() {
-        place.leave()
-        access.release()
-        found?.release()
-      },
+      leave: () => place.leave(),
       hasChangedPackages: false,
       // A server of the project can take the name of ours.
-      trustedServers: request.isTrusted ? [] : (tools?.servers ?? []).flatMap((one) => (one.isTrusted ? one.name : [])),
+      trustedServers: request.isTrusted ? [] : trustedServers(tools, request),
       skills: { args: [], folders: [], isOfProject: () => false },
       definitions: [],
-      findModel: (name) => findModel(listModels(), name),
+      findModel: () => undefined,
     }
   } catch (error) {
     await release()

@@ -204,7 +204,7 @@ const hasSubagents = ({ isReview, subagent, deviceHosted, isOnHost }: PiProcessR
   !isReview && !subagent && !deviceHosted && !isOnHost
 
 /** By its id, or as other agents name a whole family: "sonnet". */
-export function findModel(models: readonly string[], name: string): string | undefined {
+function findModel(models: readonly string[], name: string): string | undefined {
   const family = name.toLowerCase()
   return (
     models.find((id) => id === name) ??
@@ -323,5 +323,5 @@ export function argumentsOf(
 export const sessionsFolder = (runtimeRoot: string) => path.join(runtimeRoot, 'sessions')
 
 /** They would lead pi to the user's own configuration. */
-const withoutOwnPlaces = (environment: Readonly<Record<string, string>>) =>
+export const withoutOwnPlaces = (environment: Readonly<Record<string, string>>) =>
   Object.fromEntries(Object.entries(environment).filter(([name]) => !name.startsWith('PI_')))

@@ -4,7 +4,7 @@ import { askProgram } from '../../foundation/shortPrograms'
 const LIMIT_MS = 3000
 const MAX_OUTPUT_BYTES = 262_144
 
-export interface ProcessFacts {
+interface ProcessFacts {
   readonly pid: number
   readonly ppid: number
   readonly uid: number
@@ -12,7 +12,7 @@ export interface ProcessFacts {
 }
 
 /** Null for a process that is not there, or can't be looked at. */
-export async function factsOf(pid: number): Promise<ProcessFacts | null> {
+async function factsOf(pid: number): Promise<ProcessFacts | null> {
   if (!Number.isSafeInteger(pid) || pid <= 1) return null
   const args = ['-ww', '-o', 'pid=,ppid=,uid=,args=', '-p', String(pid)]
   const { stdout, failure } = await askProgram.call({
@@ -24,7 +24,7 @@ export async function factsOf(pid: number): Promise<ProcessFacts | null> {
 }
 
 /** The path of its program. */
-export async function executableOf(pid: number): Promise<string | null> {
+async function executableOf(pid: number): Promise<string | null> {
   if (!Number.isSafeInteger(pid) || pid <= 1) return null
   if (process.platform === 'linux') return fs.readlink(`/proc/${pid}/exe`).catch(() => null) // another user's
   const { stdout } = await askProgram.call({

@@ -4,6 +4,8 @@ import fs from 'node:fs/promises'
 import http, { type IncomingMessage, type ServerResponse } from 'node:http'
 import os from 'node:os'
 import path from 'node:path'
+import { isProgram } from '@marnu/host-files/findProgram'
+import { readBody } from '../../../shell/answers'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import { findAskingProgram } from './askingProgram'
@@ -27,8 +29,6 @@ export interface ProgramInputOptions {
   readonly log: Pick<Logger, 'info' | 'warn'>
 }
 
-export type ProgramInput = ReturnType<typeof createProgramInput>
-
 /** Has the user type what programs of agents need: a password for sudo, the passphrase of a key, an answer to ssh. */
 export function createProgramInput({ ask, log }: ProgramInputOptions) {
   const routes = new Map<string, string>()
@@ -42,7 +42,8 @@ export function createProgramInput({ ask, log }: ProgramInputOptions) {
     const server = http.createServer({ requestTimeout: 0 }, (request, response) => {
       answer(request, response, socketPath).catch((error) => {
         log.warn('a program was not answered', { error: errorText(error) })
-        response.writeHead(response.headersSent ? 200 : 500).end()
+        if (!response.headersSent) response.writeHead(500)
+        response.end()
       })
     })
     server.listen(socketPath)
@@ -56,10 +57,10 @@ export function createProgramInput({ ask, log }: ProgramInputOptions) {
     response.on('close', () => gone.abort())
     const sessionId = routes.get(String(request.headers[ROUTE_HEADER] ?? ''))
     const [text, program] = await Promise.all([
-      readText(request),
+      readBody(request, MAX_QUESTION_BYTES),
       findAskingProgram(Number(request.headers[PID_HEADER]), socketPath),
     ])
-    if (!sessionId || !program || text === undefined || gone.signal.aborted) return void response.writeHead(403).end()
+    if (!sessionId || !program || text === null || gone.signal.aborted) return void response.writeHead(403).end()
     const prompt = shownPrompt(new URLSearchParams(text).get('prompt') ?? '')
     log.info('a program asks for something to be typed', { sessionId, program: program.split(' ')[0] })
     const question = { prompt, program: program.slice(0, MAX_COMMAND_LENGTH), isSecret: !isOpen(prompt) }
@@ -75,7 +76,7 @@ export function createProgramInput({ ask, log }: ProgramInputOptions) {
       chosen: Readonly<Record<string, string | undefined>>,
     ): Promise<Readonly<Record<string, string>>> {
       // curl is what the helper speaks with, and Windows has no such helpers.
-      if (process.platform === 'win32' || !(await isThere('/usr/bin/curl'))) return {}
+      if (process.platform === 'win32' || !(await isProgram('/usr/bin/curl'))) return {}
       listening ??= listen()
       const { script } = await listening.catch((error) => {
         listening = undefined
@@ -97,23 +98,6 @@ export function createProgramInput({ ask, log }: ProgramInputOptions) {
       await fs.rm(open.folder, { recursive: true, force: true })
     },
   }
-}
-
-const isThere = (file: string) =>
-  fs.access(file, fs.constants.X_OK).then(
-    () => true,
-    () => false,
-  )
-
-async function readText(request: IncomingMessage): Promise<string | undefined> {
-  const parts: Buffer[] = []
-  let length = 0
-  for await (const part of request) {
-    length += part.length
-    if (length > MAX_QUESTION_BYTES) return undefined
-    parts.push(part)
-  }
-  return Buffer.concat(parts).toString('utf8')
 }
 
 /** Without what could paint over the rest of the card. */

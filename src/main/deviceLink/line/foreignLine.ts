@@ -28,7 +28,8 @@ export function createForeignLine({ shell, baseUrl, ...options }: ForeignLineOpt
   return {
     async reach(peer: PeerKey): Promise<Pick<DeviceLinkClient, 'invoke'>> {
       client.start()
-      if (!client.isLinkReady(peer)) await client.openLink(peer, { controllerName: hostname(), platform, appVersion })
+      // What this computer is called is nobody's business there.
+      if (!client.isLinkReady(peer)) await client.openLink(peer, { controllerName: '', platform, appVersion })
       return client
     },
     stop: client.stop,

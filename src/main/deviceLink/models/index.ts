@@ -1,10 +1,9 @@
 import { deviceModelChannels } from '@marnu/maker-shared/channels'
 import type { RunChannels } from '../agents/overLine'
 
-export { FarError } from '../agents/line/talk'
 export { runsOver, tellRunAnswer } from '../agents/overLine'
 export { type DeviceModelRequest, requestFromDevice } from './requestFromDevice'
-export { type Admission, createModelServing, type ModelServing, type WantedModel } from './serving'
+export { createModelServing } from './serving'
 
 /** For `runsOver`: model requests go by these. */
 export const MODEL_REQUESTS: RunChannels = {

@@ -3,10 +3,10 @@ import type { IncomingHttpHeaders } from 'node:http'
 import { Readable } from 'node:stream'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
-import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { recordOf } from '@marnu/maker-shared/records'
 import { systemClock } from '../../foundation/clock'
 import type { ModelAnswer } from '../../modelProxy/types'
+import type { ElsewhereRequest } from '../../providers/types'
 import { RunLine } from '../agents/line/runLine'
 import { Talk } from '../agents/line/talk'
 import type { AskRuns, RunTiming } from '../agents/line/types'
@@ -14,18 +14,8 @@ import { MAX_BODY_CHARS, MODEL_TIMING, OPEN_LIMIT_MS } from './limits'
 
 const pack = promisify(gzip)
 
-/** What an agent here asks of a model, as it has said it. */
-export interface DeviceModelRequest {
-  readonly agent: AgentKind
-  readonly sessionId: string
-  /** On the other computer. */
-  readonly providerId: string
-  /** Of the address that the agent has asked, with its query. */
-  readonly path: string
-  readonly headers: IncomingHttpHeaders
-  /** JSON. */
-  readonly body: string | Uint8Array
-}
+/** The provider is named as on the other computer. */
+export type DeviceModelRequest = ElsewhereRequest
 
 export interface AskingOptions {
   readonly signal?: AbortSignal

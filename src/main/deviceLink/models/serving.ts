@@ -1,11 +1,11 @@
 import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
-import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
+import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import type { TokenCounts } from '@marnu/maker-shared/channels/spending'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import * as z from 'zod'
 import type { Logger } from '../../foundation/types'
-import type { ModelProxy } from '../../modelProxy/types'
+import type { ModelProxy, WantedModel } from '../../modelProxy/types'
 import { createRunHost, type HostedTalk } from '../agents/line/runHost'
 import { Talk } from '../agents/line/talk'
 import type { RunTiming } from '../agents/line/types'
@@ -14,12 +14,6 @@ import type { PeerKey } from '../types'
 import { MAX_BODY_BYTES, MAX_BODY_CHARS, MAX_SERVED, MODEL_TIMING } from './limits'
 
 const unpack = promisify(gunzip)
-
-export interface WantedModel {
-  readonly agent: AgentKind
-  readonly providerId: string
-  readonly model: string
-}
 
 export interface Admission {
   /** Ends an answer that is on its way. The other side hears the reason. */
@@ -109,8 +103,6 @@ export function createModelServing({ admit, answerOthers, maxOfOne, log, timing 
   })
   return host
 }
-
-export type ModelServing = ReturnType<typeof createModelServing>
 
 /** What the request itself says: by that it is answered. One that names two could get the one that was not admitted. */
 function modelOf(path: string, body: Buffer): string {

@@ -26,6 +26,8 @@ export interface SharedTasksOptions extends Pick<JoinedTasksOptions, 'file' | 's
   /** Without a guest it ends the work of all. */
   readonly endGuestWork: (sessionId: string, memberId?: string) => Promise<void>
   readonly onStatusChanged: (listener: (session: SessionRow) => void) => () => void
+  /** Whether the session goes on on another computer. */
+  readonly isElsewhere: (sessionId: string) => boolean
   /** Stands there once the owner has signed out. */
   readonly signedOutFile: string
   /** Something is shared that was not, or the other way round. */
@@ -70,7 +72,8 @@ export async function createSharedTasks(options: SharedTasksOptions) {
     hosted.dispose,
     joined.dispose,
     options.onStatusChanged(({ id, status }) => {
-      if (status === 'deleted') hosted.end(id).catch((error) => log.warn('a deleted session is still shared', error))
+      const isGone = status === 'deleted' || (status === 'archived' && options.isElsewhere(id))
+      if (isGone) hosted.end(id).catch((error) => log.warn('a session that has gone is still shared', error))
     }),
     router.serve(sharedTaskChannels, {
       sharedTasks: {

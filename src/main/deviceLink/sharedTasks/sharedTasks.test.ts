@@ -88,6 +88,7 @@ async function startAdasDesktop(signedOutFile = '/nowhere/signed-out') {
     shutOutGuests: link.shutOutGuests,
     endGuestWork: (...guest) => endGuestWork(coordinator, ...guest),
     onStatusChanged: records.onStatusChanged,
+    isElsewhere: () => false,
     signedOutFile,
     onSharingChanged() {},
     file: '/nowhere/joined.json',

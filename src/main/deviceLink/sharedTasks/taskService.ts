@@ -52,8 +52,7 @@ function passOverMissing(error: unknown): void {
   if (recordOf(error).code !== 'NOT_FOUND') throw error
 }
 
-/** Also of one that was stored. */
-export function readDetail(value: unknown): TaskDetail {
+function readDetail(value: unknown): TaskDetail {
   const { sharedTaskId, sessionId, hostDeviceId, title, status, revision, ownerAccountId, ...told } = recordOf(value)
   const [id, session, host] = [textOf(sharedTaskId), textOf(sessionId), textOf(hostDeviceId)]
   if (!id || !session || !host) throwIpcError('INTERNAL', 'the service has told nothing of the shared session')

@@ -79,12 +79,12 @@ const PROMPTS: Readonly<Record<string, string>> = {
   [CONTEXT_OVERFLOW_REASON]: CONTINUE_AFTER_OVERFLOW_PROMPT,
 }
 
-/** What goes on. A guest can stop it as he could before, and it ends when he leaves. */
-export type Interrupted = Pick<QueuedAgentInput, 'createOpts' | 'sharedTaskAuthor'>
+/** What goes on. A guest can stop it as he could before. It ends when he leaves, or when its device is shut out. */
+export type Interrupted = Pick<QueuedAgentInput, 'createOpts' | 'sharedTaskAuthor' | 'sourceDevice'>
 
 /** The input by which an interrupted turn goes on. */
 export function createContinuation(
-  { createOpts, sharedTaskAuthor }: Interrupted,
+  { createOpts, sharedTaskAuthor, sourceDevice }: Interrupted,
   autoResumeInfo: AutoResume,
   rights: TurnRights,
   now: number,
@@ -111,6 +111,7 @@ export function createContinuation(
     },
     createOpts,
     ...(sharedTaskAuthor && { sharedTaskAuthor }),
+    ...(sourceDevice && { sourceDevice }),
     ...synthetic,
     autoResume: true,
     autoResumeInfo,

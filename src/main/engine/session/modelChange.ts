@@ -26,11 +26,6 @@ export class ModelChange {
     this.#providerId = options.providerId
   }
 
-  /** That of the model which the agent knows. */
-  get providerId(): string | null {
-    return this.#providerId
-  }
-
   async set(model: string, providerId: string | null = this.#providerId): Promise<void> {
     const { handle, isTurnRunning } = this.#options
     requireOperation('setModel', handle.setModel)

@@ -1,5 +1,5 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
-import { narrowest, rightsOfMode, type TurnRights } from '@marnu/maker-shared/authority'
+import { modeOfReach, narrowest, rightsOfMode, type TurnRights } from '@marnu/maker-shared/authority'
 import { rulesOfMode } from '@marnu/maker-shared/permissionModes'
 import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import type { Logger } from '../../foundation/types'
@@ -172,7 +172,7 @@ export class SessionModes {
     const most = rightsOfMode(mode)
     const { reach } = narrowest(this.#turnRights, most)
     if (reach === most.reach) return mode
-    return reach === 'words' ? 'ask' : reach
+    return modeOfReach(reach)
   }
 
   #assertPermissionModeSupported(mode: string): void {

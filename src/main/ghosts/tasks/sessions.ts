@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { createAppInput } from '@marnu/maker-shared/appInput'
-import { passOn, rightsOfMode, type TurnRights } from '@marnu/maker-shared/authority'
+import { modeOfReach, passOn, rightsOfMode, type TurnRights } from '@marnu/maker-shared/authority'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import type { SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
@@ -96,7 +96,7 @@ export function createTaskSessions(options: TaskSessionsOptions) {
       const { title, isHidden } = wanted
       await records.createSession(
         {
-          ...{ ...route, id, title, workingDir, permissionMode: reach === 'words' ? 'ask' : reach },
+          ...{ ...route, id, title, workingDir, permissionMode: modeOfReach(reach) },
           workspaceKind: workingDir ? 'project' : 'dialogue',
         },
         'plugin',

@@ -157,10 +157,6 @@ function storeUserInput(connection: Database, args: InputToStore): StoredInput {
   })
 }
 
-/**
- * Ends the turns that an earlier run of the app left open, each with a line in its transcript. The line's client id
- * belongs to the turn, so no turn is reported twice.
- */
 interface TurnsToReport {
   readonly startedBefore: number
   readonly content: string
@@ -168,6 +164,10 @@ interface TurnsToReport {
   readonly sessionId?: string | undefined
 }
 
+/**
+ * Ends the turns that an earlier run of the app left open, each with a line in its transcript. The line's client id
+ * belongs to the turn, so no turn is reported twice.
+ */
 function reportInterrupted(connection: Database, args: TurnsToReport) {
   const given = asRecord(args, 'session.reportInterrupted args')
   const startedBefore = expectTimestamp(given.startedBefore, 'startedBefore')

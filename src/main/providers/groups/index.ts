@@ -62,7 +62,7 @@ interface Serving {
 
 export interface ProviderGroups {
   /** For a provider that has stand-ins on other computers: one has to know what they can do before anybody is picked. */
-  prepare(providerId: string | null | undefined): Promise<void>
+  prepare(providerId: string): Promise<void>
   /** Has a member on another computer answer. */
   readonly answer: AnswerElsewhere
   /** Who serves this request; nothing for a provider on its own. */
@@ -85,8 +85,8 @@ export interface ProviderGroups {
   /** A computer has come back that stands in for these providers. */
   readonly onStandInBack: Hook<(providerIds: readonly string[]) => void>
   standInsOf(providerId: string): readonly string[]
-  /** Whether the account's other computers may use a provider of this one. */
-  isLent(providerId: string): boolean
+  /** Tells which providers of this computer the account's other ones may use now. */
+  lentReader(): (providerId: string) => boolean
   /** Aborted once they may not any more; nothing where they may not now. */
   whileLent(providerId: string): AbortSignal | undefined
   dispose(): void
@@ -239,8 +239,7 @@ export function createProviderGroups(options: ProviderGroupOptions): ProviderGro
 
   return {
     async prepare(providerId) {
-      const { members = [] } = (providerId && store.read()[providerId]) || {}
-      if (members.some(readDeviceMember)) await computers.prepare()
+      if (store.read()[providerId]?.members.some(readDeviceMember)) await computers.prepare()
     },
     pick,
     async answer(request, signal) {
@@ -265,7 +264,7 @@ export function createProviderGroups(options: ProviderGroupOptions): ProviderGro
     computerLine,
     onStandInBack,
     standInsOf: (providerId) => store.read()[providerId]?.members ?? [],
-    isLent: lent.has,
+    lentReader: lent.reader,
     whileLent: lent.whileLent,
     dispose: stopServing,
   }

@@ -30,13 +30,17 @@ export function createLentProviders({ filePath, hasOwner, log }: LentProvidersOp
     file.invalidateIfChanged()
     return file.read().allowedProviders
   }
-  const has = (providerId: string): boolean => Object.hasOwn(read(), providerId)
+  /** For many providers with one look at the file. */
+  function reader(): (providerId: string) => boolean {
+    const allowed = read()
+    return (providerId) => Object.hasOwn(allowed, providerId)
+  }
   const lent = new Map<string, AbortController>()
   return {
-    has,
+    reader,
     /** Aborted once it is lent no more; nothing for one that isn't. */
     whileLent(providerId: string): AbortSignal | undefined {
-      if (!has(providerId)) return undefined
+      if (!reader()(providerId)) return undefined
       const known = lent.get(providerId) ?? new AbortController()
       lent.set(providerId, known)
       return known.signal
@@ -58,8 +62,6 @@ export function createLentProviders({ filePath, hasOwner, log }: LentProvidersOp
     },
   }
 }
-
-export type LentProviders = ReturnType<typeof createLentProviders>
 
 function readAllowed(value: unknown): Stored['allowedProviders'] {
   const entries = Object.entries(isRecord(value) ? value : {})

@@ -1,5 +1,5 @@
 import type { LendingComputer, ProviderView } from '@marnu/maker-shared/channels/providers'
-import type { DeviceEntry } from '@marnu/maker-shared/deviceLink/devices'
+import { type DeviceEntry, isComputer } from '@marnu/maker-shared/deviceLink/devices'
 import { isRecord, recordOf, recordsIn } from '@marnu/maker-shared/records'
 import { isProviderId } from '@marnu/model-providers/catalogDocument'
 import { errorText } from '../../foundation/errorCode'
@@ -28,7 +28,6 @@ const LOOK_LIMIT_MS = 10_000
 const SILENT_MS = 60_000
 /** A line that is cut for a moment only loses no answer. */
 const GONE_MS = 8000
-const COMPUTERS = ['darwin', 'linux', 'win32']
 
 interface OtherComputersOptions {
   /** Null without an account. */
@@ -86,7 +85,7 @@ export function createOtherComputers({ openLine, onChange, onBack, now, log }: O
     const began = stay
     const line = await open()
     const devices = (await line?.listDevices()) ?? []
-    const others = devices.filter(({ isSelf, platform }) => !isSelf && COMPUTERS.includes(platform))
+    const others = devices.filter((device) => !device.isSelf && isComputer(device))
     const read = await Promise.all(others.map((device) => readComputer(device, line)))
     if (began !== stay) return
     const isNews = JSON.stringify(read) !== JSON.stringify(computers)
@@ -99,8 +98,9 @@ export function createOtherComputers({ openLine, onChange, onBack, now, log }: O
 
   async function readComputer(device: DeviceEntry, line: ComputerLine | null): Promise<LendingComputer> {
     const { deviceId, name, appVersion, lastSeenAt, online, remoteControlEnabled, controlEnabled } = device
-    const known = { deviceId, name, appVersion, lastSeenAt, providers: providersOf(deviceId) }
-    if (!online) return { ...known, away: 'offline' }
+    // Of one that is there it changes all the time. That is no news: whoever hears of news asks again.
+    const known = { deviceId, name, appVersion, lastSeenAt: null, providers: providersOf(deviceId) }
+    if (!online) return { ...known, lastSeenAt, away: 'offline' }
     if (!remoteControlEnabled || !controlEnabled) return { ...known, away: 'closed' }
     try {
       const answer = await untilAborted(Promise.resolve(line?.askForProviders(deviceId)), timeLimit(LOOK_LIMIT_MS))
@@ -198,10 +198,8 @@ export function createOtherComputers({ openLine, onChange, onBack, now, log }: O
   }
 }
 
-export type OtherComputers = ReturnType<typeof createOtherComputers>
-
 /** What another computer tells of its providers. What can't be one is left out. */
-export function parseProviderViews(answer: unknown): readonly ProviderView[] {
+function parseProviderViews(answer: unknown): readonly ProviderView[] {
   return recordsIn(recordOf(answer).providers).flatMap((provider) => {
     const { id, name, agents, connected, models, routing } = provider
     const isWhole = isProviderId(id) && typeof name === 'string' && typeof connected === 'boolean' && isRecord(models)

@@ -1,8 +1,8 @@
-import { type ReceivedShare, shareIdOf } from '@marnu/maker-shared/channels/providerShares'
+import { nameOfShared, type ReceivedShare, shareIdOf } from '@marnu/maker-shared/channels/providerShares'
 import { type DeviceLinkClient, type PeerKey, peerKeyOf } from '../../deviceLink/types'
 import type { ModelAnswer } from '../../modelProxy/types'
+import type { AnswerElsewhere, ElsewhereRequest } from '../types'
 import { type DenialReason, denialIn, describeDenial } from './guestDenial'
-import { nameOfShared } from './offeredModels'
 
 type Line = Pick<DeviceLinkClient, 'invoke'>
 
@@ -12,22 +12,20 @@ export interface FoundShare {
   readonly region: { readonly reach: (computer: PeerKey) => Promise<Line> }
 }
 
-export interface AskOwnerOptions<Request extends { readonly providerId: string }> {
+export interface AskOwnerOptions {
   /** Undefined for what isn't shared with the user; fails while nobody knows. */
   readonly find: (shareId: string) => Promise<FoundShare | undefined>
   /** Has the computer answer a request for a model of its own. */
-  readonly ask: (line: Line, computer: PeerKey, request: Request, signal?: AbortSignal) => Promise<ModelAnswer>
+  readonly ask: (line: Line, computer: PeerKey, request: ElsewhereRequest, signal?: AbortSignal) => Promise<ModelAnswer>
   /** The same, after another look: the owner may have decided something that isn't known here yet. */
-  readonly findAnew: AskOwnerOptions<Request>['find']
+  readonly findAnew: AskOwnerOptions['find']
 }
 
 export const hostOf = ({ shareId, hostDeviceId }: ReceivedShare): PeerKey =>
   peerKeyOf({ scope: 'providerShare', scopeId: shareId, role: 'host', deviceId: hostDeviceId })
 
 /** Asks for a model of somebody else. Whatever fails says what the user can do about it. */
-export function createAskOwner<Request extends { readonly providerId: string }>(options: AskOwnerOptions<Request>) {
-  const { find, findAnew, ask } = options
-
+export function createAskOwner({ find, findAnew, ask }: AskOwnerOptions): AnswerElsewhere {
   async function explain(share: ReceivedShare, error: unknown): Promise<Error> {
     const now = await findAnew(share.shareId).catch(() => ({ share })) // nobody knows better at the moment
     const known: DenialReason | undefined = !now ? 'ended' : now.share.status === 'paused' ? 'paused' : undefined
@@ -42,7 +40,7 @@ export function createAskOwner<Request extends { readonly providerId: string }>(
     }
   }
 
-  return async (request: Request, signal?: AbortSignal): Promise<ModelAnswer> => {
+  return async (request, signal) => {
     const found = await find(shareIdOf(request.providerId) ?? '').catch((error) => {
       throw new Error(describeDenial(undefined, undefined), { cause: error })
     })

@@ -4,18 +4,12 @@ import type { TokenCounts } from '@marnu/maker-shared/channels/spending'
 import { type CatalogProvider, withoutContextMark } from '@marnu/maker-shared/modelCatalog'
 import { type PeerKey, parseScopedPeer, type ScopedPeer } from '../../deviceLink/types'
 import { timeLimit } from '../../foundation/timeLimit'
-import type { ModelAnswer } from '../../modelProxy/types'
+import type { ModelAnswer, WantedModel } from '../../modelProxy/types'
 import { GuestDenied } from './guestDenial'
 import { ANSWER_LIMIT_MS, MAX_ANSWERS_OF_GUEST, MAX_REFUSAL_BYTES } from './limits'
 import { offerOf } from './offeredModels'
 import type { GuestAccess } from './ownedShares'
 import { withoutAddresses, withoutIdentities } from './shareLabels'
-
-interface WantedModel {
-  readonly agent: AgentKind
-  readonly providerId: string
-  readonly model: string
-}
 
 export interface GuestAnswersOptions {
   /** Throws for whoever may have nothing now. */

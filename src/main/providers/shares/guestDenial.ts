@@ -1,7 +1,7 @@
 import { recordOf } from '@marnu/maker-shared/records'
 
 /** Why a guest gets nothing, as the guest's own app can tell it apart. */
-export const DENIAL_REASONS = ['paused', 'ended', 'off', 'busy', 'model'] as const
+const DENIAL_REASONS = ['paused', 'ended', 'off', 'busy', 'model'] as const
 export type DenialReason = (typeof DENIAL_REASONS)[number]
 
 /** It travels to the guest, so it says nothing of this computer. */

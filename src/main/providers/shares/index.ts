@@ -2,7 +2,7 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
 import {
   type OwnedShare,
-  type ProviderShares as ProviderShareList,
+  type ProviderShares,
   providerShareChannels,
   type ShareMember,
   type ShareRequest,
@@ -35,7 +35,6 @@ import { type AskShares, createShareService } from './shareService'
 import { guestOf, readGuestUse } from './shareUse'
 
 export { answerForGuest } from './guestAnswers'
-export type { ModelRequests } from './guestLine'
 export { MAX_RUNS_OF_GUEST } from './limits'
 
 export interface OtherRegion extends ForeignRegion {
@@ -43,7 +42,7 @@ export interface OtherRegion extends ForeignRegion {
   openLine(scheme: string, tokens: GuestTokens): { readonly reach: GuestRegion['reach']; stop(): void }
 }
 
-export interface ProviderSharesOptions<Request extends { readonly providerId: string }> {
+export interface ProviderSharesOptions {
   readonly router: Pick<Router, 'serve'>
   readonly owner: OwnerWork
   readonly shell: {
@@ -69,7 +68,7 @@ export interface ProviderSharesOptions<Request extends { readonly providerId: st
   readonly openRegion: (name: string) => Promise<OtherRegion>
   /** Notes in which other regions the owner is a guest. */
   readonly regionsFile: string
-  readonly askModel: AskOwnerOptions<Request>['ask']
+  readonly askModel: AskOwnerOptions['ask']
   /** What answers requests of models here, for whoever `admit` lets in. */
   readonly serveModels: (admit: ReturnType<typeof createGuestAnswers>['admit']) => ModelRequests
   /** Counts what a guest has used. */
@@ -80,12 +79,8 @@ export interface ProviderSharesOptions<Request extends { readonly providerId: st
   readonly clock?: Clock
 }
 
-export type ProviderShares = ReturnType<typeof createProviderShares>
-
 /** Providers that the owner lets others use, and those of others that the owner may use. */
-export function createProviderShares<Request extends { readonly providerId: string }>(
-  options: ProviderSharesOptions<Request>,
-) {
+export function createProviderShares(options: ProviderSharesOptions) {
   const { router, owner, shell, text, providers, selfDeviceId, openLine, clock = systemClock } = options
   const log = createLogger('provider-shares')
   const channels = providerShareChannels.providerShare
@@ -156,7 +151,7 @@ export function createProviderShares<Request extends { readonly providerId: stri
       .catch((error) => log.warn('a notification was not shown', { error: errorText(error) }))
   }
 
-  async function list(): Promise<ProviderShareList> {
+  async function list(): Promise<ProviderShares> {
     const shares = owned.list()
     const used = shares.some(({ members }) => members.length) ? await readGuestUse(owner, clock.now()) : new Map()
     const withUse = (member: ShareMember): ShareMember => {

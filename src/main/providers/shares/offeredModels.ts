@@ -1,5 +1,5 @@
 import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
-import { type ReceivedShare, sharedProviderId } from '@marnu/maker-shared/channels/providerShares'
+import { nameOfShared, type ReceivedShare, sharedProviderId } from '@marnu/maker-shared/channels/providerShares'
 import {
   type CatalogModel,
   type CatalogProvider,
@@ -67,10 +67,6 @@ const SPOKEN: Readonly<Record<AgentKind, WireProtocol>> = {
   codex: 'openai-responses',
   pi: 'anthropic-messages',
 }
-
-/** What a provider of somebody else is called here. */
-export const nameOfShared = ({ providerLabel, owner }: Pick<ReceivedShare, 'providerLabel' | 'owner'>): string =>
-  `${providerLabel} · ${owner.displayName}`.slice(0, 128)
 
 /** A provider of somebody else as one of the user's own. Its address is a name: requests go over the line. */
 export function providerOf(share: ReceivedShare, offer: Offer): CatalogProvider {

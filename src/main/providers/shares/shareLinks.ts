@@ -31,7 +31,7 @@ export function shareServiceAt(address: string): string | null {
 export const readShareLink = (text: string): ShareIntent | null =>
   parseProviderShareInvitationIntent(text.trim()) ?? parseProviderShareLink(text)
 
-export function parseProviderShareInvitationIntent(link: string): ShareIntent | null {
+function parseProviderShareInvitationIntent(link: string): ShareIntent | null {
   const url = link.length <= MAX_LINK_CHARS ? parseUrl(link) : null
   if (!url || !APPS.includes(url.protocol.slice(0, -1))) return null
   const { username, password, port, hash, host, pathname, searchParams } = url
@@ -40,7 +40,7 @@ export function parseProviderShareInvitationIntent(link: string): ShareIntent | 
   return intentOf(searchParams.get('invitation'), searchParams.get('server') ?? '')
 }
 
-export function parseProviderShareLink(text: string): ShareIntent | null {
+function parseProviderShareLink(text: string): ShareIntent | null {
   if (text.length > MAX_TEXT_CHARS) return null
   const found = [...text.matchAll(WEB_ADDRESS)].flatMap(([address]) => {
     const url = parseUrl(address.replace(/(?<![.,;!?])[.,;!?]+$/, ''))

@@ -17,7 +17,7 @@ const MAX_LISTED = 500
 const MAX_LABEL_CHARS = 256
 
 /** The service has answered with something that it never should. */
-export class ShareRecordError extends Error {
+class ShareRecordError extends Error {
   override readonly name = 'ShareRecordError'
   constructor(field: string) {
     super(`the service for shared providers has answered without a valid ${field}`)

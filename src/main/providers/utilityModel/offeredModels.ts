@@ -49,9 +49,10 @@ export function findSmallModel(
   visibility: Visibility,
   session: SessionModel | undefined,
 ): OfferedModel | undefined {
+  const unshared = providers.filter(isOwn)
   const ownId =
-    session && (session.providerId ?? effectiveSourceIdForModel(providers, null, session.model, session.agentKind))
-  for (const provider of session ? providers.filter(({ id }) => id === ownId) : providers.filter(isOwn)) {
+    session && (session.providerId ?? effectiveSourceIdForModel(unshared, null, session.model, session.agentKind))
+  for (const provider of session ? providers.filter(({ id }) => id === ownId) : unshared) {
     const [offer] = offersOf(provider, visibility, session?.agentKind)
     if (!offer) continue
     const own = offer.models.find(({ id }) => id === session?.model)

@@ -26,7 +26,7 @@ import { createViewerStrip } from './strip'
 /** Of whom nothing is heard for so long, the screen is seen no more. */
 const LEASE_MS = 12_000
 
-export interface DesktopHostOptions extends Pick<AdmissionOptions, 'settings' | 'listDevices'> {
+interface DesktopHostOptions extends Pick<AdmissionOptions, 'settings' | 'listDevices'> {
   readonly shell: Pick<Shell, 'startHelper' | 'otherPrograms' | 'dialogs' | 'power'>
   readonly router: Pick<Router, 'serve' | 'push' | 'pushTo'>
   readonly text: HostText
@@ -69,8 +69,8 @@ export function createDesktopHost(options: DesktopHostOptions) {
   const channels = remoteDesktopChannels.remoteDesktop
   const admission = createAdmission({ ...options, dialogs: shell.dialogs })
   let active: Lease | undefined
-  /** The device that asks to see the screen. */
-  let starting: string | undefined
+  /** A device asks to see the screen. */
+  let isStarting = false
   /** It will see it in a moment, and the strip says so already. */
   let arriving: DesktopViewer | undefined
   let ending: Promise<void> = Promise.resolve()
@@ -101,7 +101,9 @@ export function createDesktopHost(options: DesktopHostOptions) {
       ...{ startHelper, display, notesFile },
       onLost() {
         log.warn('the process that shows the screen has ended')
-        if (active?.screen === process) end(active)
+        // One that is lost before anybody sees anything has pressed nothing, and the next one might be lost as well.
+        if (active?.screen !== process) return
+        end(active)
         mend()
       },
     })
@@ -113,7 +115,7 @@ export function createDesktopHost(options: DesktopHostOptions) {
     const screen = openProcess()
     const tell = (error: unknown) =>
       log.warn('the screen may be as somebody far away has left it', { error: errorText(error) })
-    ending = screen.displays().then(screen.end, tell)
+    ending = screen.displays().catch(tell).then(screen.end)
   }
 
   function end(lease: Lease): void {
@@ -145,8 +147,8 @@ export function createDesktopHost(options: DesktopHostOptions) {
   async function start({ deviceId: peer, name: own, shutOut }: DeviceCaller, displayId?: string) {
     if (!display) return throwDesktopError('DESKTOP_UNAVAILABLE')
     if (!admission.isEnabled()) return throwDesktopError('DESKTOP_DISABLED')
-    if (starting !== undefined || (active && active.peer !== peer)) return throwDesktopError('DESKTOP_BUSY')
-    starting = peer
+    if (isStarting || (active && active.peer !== peer)) return throwDesktopError('DESKTOP_BUSY')
+    isStarting = true
     let screen: ScreenProcess | undefined
     try {
       const name = await admission.letIn(peer, own, shutOut)
@@ -184,7 +186,7 @@ export function createDesktopHost(options: DesktopHostOptions) {
       strip.hide()
       throw error
     } finally {
-      starting = undefined
+      isStarting = false
       arriving = undefined
     }
   }

@@ -24,15 +24,7 @@ interface ScreenProcessOptions {
 const END_LIMIT_MS = 3000
 /** A display that says nothing for so long says nothing more. Another process finds out. */
 const ANSWER_LIMIT_MS = 10_000
-const CALLS = [
-  'displays',
-  'look',
-  'act',
-  'piecesOf',
-  'modes',
-  'setMode',
-  'tidy',
-] as const satisfies (keyof ScreenCalls)[]
+const CALLS = ['displays', 'look', 'act', 'piecesOf', 'modes', 'setMode'] as const satisfies (keyof ScreenCalls)[]
 const CODE = /^DESKTOP_[A-Z_]+$/
 
 /** The process that has the display. The host never waits for one, and what it has pressed outlives none of them. */
@@ -43,6 +35,7 @@ export function startScreenProcess({ startHelper, display, notesFile, onLost }: 
     args: [display, notesFile],
   })
   let isEnding = false
+  let isOver = false
   const calls = new PortCalls(
     {
       postMessage: (message) => helper.send(message),
@@ -55,11 +48,14 @@ export function startScreenProcess({ startHelper, display, notesFile, onLost }: 
     markEnded = resolve
   })
   helper.on('exit', () => {
+    isOver = true
     markEnded()
     calls.end(new Error('DESKTOP_UNAVAILABLE'))
     if (!isEnding) onLost()
   })
   const ask = async (...order: ScreenOrder): Promise<unknown> => {
+    // Nobody would ever answer.
+    if (isOver) return throwDesktopError('DESKTOP_UNAVAILABLE')
     const timer = setTimeout(() => helper.kill(), ANSWER_LIMIT_MS)
     try {
       return await calls.ask(order)

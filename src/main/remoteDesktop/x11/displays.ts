@@ -15,8 +15,6 @@ interface Screen {
 const MM_OF_PIXEL = 25.4 / 96
 const MAX_MODES = 256
 
-export type Displays = Awaited<ReturnType<typeof openDisplays>>
-
 /** The screens of a display, and their sizes. */
 export async function openDisplays({ x, root }: XServer) {
   const randr = await ask<XRandr>((done) => x.require('randr', done))
@@ -70,7 +68,6 @@ export async function openDisplays({ x, root }: XServer) {
 
   return {
     list,
-    find,
     async modes(id: string): Promise<readonly (DisplayMode & { readonly mode: number })[]> {
       const { output, crtc, resources } = await find(id)
       const sizes = new Map<string, DisplayMode & { readonly mode: number }>()

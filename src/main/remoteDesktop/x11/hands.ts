@@ -22,8 +22,6 @@ interface Stroke {
   readonly third: boolean
 }
 
-export type Hands = Awaited<ReturnType<typeof openHands>>
-
 /** The keys and the pointer of a display. */
 export async function openHands(server: XServer) {
   const { x, root } = server

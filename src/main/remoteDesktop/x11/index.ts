@@ -118,7 +118,6 @@ export async function openScreen(display: string, notesFile: string): Promise<Sc
         await displays.setMode(displayId, wanted)
         found = undefined
       }),
-    tidy: () => inOrder(tidy),
     async close() {
       await inOrder(tidy).catch(() => {}) // the display has gone
       news.close()

@@ -11,9 +11,6 @@ const MAX_JPEG_BYTES = 700_000
 /** So small, it is mostly text that somebody writes, and travels with all its colours. */
 const SHARP_PIXELS = 400_000
 const ALL_PLANES = 0xffffffff
-
-export type Pictures = Awaited<ReturnType<typeof openPictures>>
-
 /** A pointer that the display draws itself goes away while its place is read, which counts as a change there. */
 const POINTER_PIXELS = 10_000
 

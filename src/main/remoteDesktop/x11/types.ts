@@ -30,8 +30,6 @@ export interface ScreenCalls {
   modes(displayId: string): Promise<readonly DisplayMode[]>
   /** Null gives the screen back the size that it had. */
   setMode(displayId: string, modeId: string | null): Promise<void>
-  /** Every key is up, and the screens have their own size. */
-  tidy(): Promise<void>
 }
 
 export type ScreenOrder = {

@@ -107,7 +107,6 @@ export function createSshPool({
   return {
     get: (id) => hosts.get(id),
     async connect(id, options) {
-      await ensureHydrated()
       if (hosts.get(id)?.getStatus() !== 'ready') await refresh()
       const host = hosts.get(id)
       if (!host)

@@ -1,2 +1,1 @@
-export { createInstaller, type Installer, type InstallerOptions, type PreparedHost, uploadBundle } from './prepareHost'
-export type { AgentInstallState } from './probeLines'
+export { createInstaller, type Installer, type PreparedHost, uploadBundle, words } from './prepareHost'

@@ -32,7 +32,8 @@ export interface PreparedHost {
 type Listen = (progress: InstallEvent) => void
 
 const quote = (text: string) => quoteForShell(text, false)
-const words = (...args: readonly string[]) => args.map(quote).join(' ')
+/** As many words for a shell. */
+export const words = (...args: readonly string[]) => args.map(quote).join(' ')
 
 /** Puts Node, our own program and an agent on a host, each in the version that this computer has. */
 export function createInstaller({ packagesFor, keeperFile, fetchPackage }: InstallerOptions) {

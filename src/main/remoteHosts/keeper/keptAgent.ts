@@ -120,7 +120,7 @@ export class KeptAgent implements HostedPlace {
   }
 
   release(): void {
-    if (this.#isReleased) return
+    if (this.isOver) return
     this.#isReleased = true
     this.#streams.tell({ t: 'leave' })
     setTimeout(() => this.#end(), LAST_WORDS_MS).unref()
@@ -162,10 +162,13 @@ export class KeptAgent implements HostedPlace {
         const socket = await connect(signal)
         const { line } = this.#streams
         const { isKnown, heard } = await greet(socket, { client: this.#client, heard: line.received })
-        if (!isKnown && this.#wasOpen) throw new KeeperGoneError('the agent on the host has ended')
+        const isGone = !isKnown && this.#wasOpen
+        if (signal.aborted || isGone) socket.destroy()
+        if (signal.aborted) return
+        if (isGone) throw new KeeperGoneError('the agent on the host has ended')
         this.#wasOpen = true
-        this.#awaySince = undefined
         if (socket.destroyed) continue
+        this.#awaySince = undefined
         line.open(socket, heard)
         await new Promise((resolve) => socket.once('close', resolve))
         if (Date.now() - began > LASTED_MS) failures = 0

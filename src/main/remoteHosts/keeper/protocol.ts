@@ -14,7 +14,6 @@ export interface Welcome {
   /** On which the agent reaches the app's computer, and what it says there to be known. */
   readonly port: number
   readonly ticket: string
-  readonly isRunning: boolean
   /** The agent works, or has said something that no app has stored. */
   readonly isOpen: boolean
 }

@@ -35,7 +35,7 @@ export function greet(socket: Duplex, greeting: Greeting): Promise<Welcome> {
 }
 
 export function readWelcome(text: string): Welcome | undefined {
-  const { heard, port, ticket, isKnown, isRunning, isOpen } = parseJsonRecord(text) ?? {}
+  const { heard, port, ticket, isKnown, isOpen } = parseJsonRecord(text) ?? {}
   if (typeof heard !== 'number' || typeof port !== 'number' || typeof ticket !== 'string') return undefined
-  return { heard, port, ticket, isKnown: isKnown === true, isRunning: isRunning === true, isOpen: isOpen === true }
+  return { heard, port, ticket, isKnown: isKnown === true, isOpen: isOpen === true }
 }

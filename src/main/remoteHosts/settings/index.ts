@@ -111,7 +111,6 @@ export function serveHostSettings(options: HostSettingsOptions) {
         return list()
       },
       async connect(_caller, id) {
-        await pool.ensureHydrated()
         await pool.connect(readHostId(id))
       },
       disconnect: async (_caller, id) => pool.get(readHostId(id))?.disconnect(),

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, rmdir, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { AGENT_KINDS, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import { AGENT_KINDS, fromStoredAgentKind, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
+import { AGENTS_ON_HOSTS } from '@marnu/maker-shared/remoteHosts/agents'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { SessionSource } from '@marnu/maker-shared/sessionSources'
 import { requireBoolean, requireEnum, requireObject, requireString } from '../../foundation/arguments'
@@ -54,6 +55,9 @@ export async function createStoredSession(
   }
   if (remoteHostId && (workspaceKind !== 'project' || request.agentDeviceId || writableDirs.length)) {
     throwIpcError('INVALID_PARAMS', 'on a host a session has one folder, and its agent works there')
+  }
+  if (remoteHostId && !AGENTS_ON_HOSTS.includes(fromStoredAgentKind(request.agentKind))) {
+    throwIpcError('INVALID_PARAMS', `${request.agentKind} works on no host`)
   }
   const now = Date.now()
   const workingDir = remoteHostId

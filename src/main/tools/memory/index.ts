@@ -70,9 +70,9 @@ export function createMarnuMemoryMcpServer({ memory, captureOwner, rightsOf }: M
     inputShape: {},
     handler: (_, caller) =>
       withStore(caller, async ({ store }) =>
-        (await store.list()).map(({ frontmatter: { bodyLength: _length, ...fields }, ...record }) => ({
-          ...{ filename: record.filename, ...fields, sizeBytes: record.sizeBytes },
-        })),
+        (await store.list()).map(({ filename, frontmatter: { bodyLength: _, ...fields }, sizeBytes }) => {
+          return { filename, ...fields, sizeBytes }
+        }),
       ),
   })
   registry.register({
@@ -149,13 +149,15 @@ export function createMarnuMemoryMcpServer({ memory, captureOwner, rightsOf }: M
     handler: (_, caller) => withStore(caller, ({ manager, scopeKey }) => manager.runReview(scopeKey)),
   })
 
-  return createListedServer({
+  const server = createListedServer({
     name: MEMORY_SERVER,
     about: 'The notes that all agents of Marnu share on this project. Lists the tools to read, write and tidy them.',
     registry,
     captureOwner,
     rightsOf,
   })
+  // A folder on a host has notes of its own, and its agents are told of them, too.
+  return { ...server, worksForHosts: true }
 }
 
 const answerOf = ({ changes: _, ...written }: Written) => written

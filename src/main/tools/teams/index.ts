@@ -56,7 +56,9 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
     for (const { computer, folder, task } of requests) {
       if (!computer) continue
       const input = { computer, ...(folder && { folder }), task }
-      const refusal = await askToLend(caller, { toolName: 'create_worker', input })
+      // What is always allowed counts for this computer alone.
+      const rules = [{ toolName: 'create_worker', ruleContent: computer }]
+      const refusal = await askToLend(caller, { toolName: 'create_worker', input, rules })
       if (refusal) return errorPayload(refusal.code, refusal.message)
     }
     return undefined
@@ -66,6 +68,8 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
   async function asLead(
     { sessionId }: ToolCaller,
     work: (all: Teams, leadSessionId: string) => Promise<Readonly<Record<string, unknown>>>,
+    /** Answers why it may not be done. */
+    askFirst?: () => Promise<ToolResult | undefined>,
   ): Promise<ToolResult> {
     if (!sessionId) return errorPayload('LEAD_NOT_SUPPORTED', NO_LEAD)
     const all = await teams()
@@ -75,7 +79,7 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
     if (!(await all.isLead(sessionId))) {
       return errorPayload('NOT_ENABLED', 'This session has no team. Only the user can start one, in the "Team" panel.')
     }
-    return answer(() => work(all, sessionId))
+    return (await askFirst?.()) ?? answer(() => work(all, sessionId))
   }
 
   registry.register({
@@ -101,19 +105,22 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
     description:
       'Adds a worker to your team: a session of its own, in your folder and with your permissions, that begins with its task at once. When it is done, its answer comes to you as a message: end your turn rather than wait for it. Give workers parts of the work that do not touch the same files.',
     inputShape: newWorker,
-    handler: async (args, caller) =>
-      (await refuse(caller, [args])) ??
-      asLead(caller, async (all, lead) => {
-        const made = await all.createWorker(lead, toRequest(args))
-        const isMany = (await all.list(lead)).length > all.limits().workerSoftLimit
-        return {
-          worker_id: made.id,
-          session_id: made.sessionId,
-          label: made.label,
-          ...(made.worktreeBranch && { branch: made.worktreeBranch }),
-          ...(isMany && { soft_limit_exceeded: true }),
-        }
-      }),
+    handler: (args, caller) =>
+      asLead(
+        caller,
+        async (all, lead) => {
+          const made = await all.createWorker(lead, toRequest(args))
+          const isMany = (await all.list(lead)).length > all.limits().workerSoftLimit
+          return {
+            worker_id: made.id,
+            session_id: made.sessionId,
+            label: made.label,
+            ...(made.worktreeBranch && { branch: made.worktreeBranch }),
+            ...(isMany && { soft_limit_exceeded: true }),
+          }
+        },
+        () => refuse(caller, [args]),
+      ),
   })
   registry.register({
     name: 'create_workers',
@@ -121,9 +128,12 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
     description:
       'Adds several workers at once, as create_worker does. Tells of each how it went, and in user_report what the user should hear.',
     inputShape: { workers: z.array(z.object(newWorker)).min(1).max(MOST_WORKERS) },
-    handler: async ({ workers }, caller) =>
-      (await refuse(caller, workers)) ??
-      asLead(caller, (all, lead) => createWorkers(all, lead, workers.map(toRequest))),
+    handler: ({ workers }, caller) =>
+      asLead(
+        caller,
+        (all, lead) => createWorkers(all, lead, workers.map(toRequest)),
+        () => refuse(caller, workers),
+      ),
   })
   registry.register({
     name: 'list_computers',

@@ -98,7 +98,7 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
 
   const agentDeviceId = row?.agentDeviceId
   const deviceId = agentDeviceId ?? sessionPlaces.deviceOf(sessionId)
-  // What lies in a folder of a host can't be named yet.
+  // What lies in a folder of a host can't be named.
   const folderHere = row?.remoteHostId ? '' : (row?.workingDir ?? '')
   const controls = { settings: settings ?? undefined, onClosed: () => box.current?.focus() }
   return (

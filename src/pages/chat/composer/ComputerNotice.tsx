@@ -23,11 +23,13 @@ export function ComputerNotice({
   const isKnown = useStore(linkedDevices, ({ link, devices }) =>
     computer ? !computer.isUnsure : link?.linkStatus === 'stopped' || devices.length > 0,
   )
+  const isClosed = useStore(linkedDevices, () => linkedDevices.isClosed(deviceId))
   const historyLoaded = useSession(sessionId, (state) => state.historyLoaded)
   const isWaiting = useStore(sendsElsewhere, (waiting) => waiting.has(sessionId))
   if (!deviceId || !(isWaiting || (isKnown && !computer?.isOnline))) return null
-  const name = computer?.name ?? t('devices.notice.someComputer')
-  const away = home ? (historyLoaded ? 'away' : 'notLoaded') : 'agentAway'
+  const listed = linkedDevices.getSnapshot().devices.find((device) => device.deviceId === deviceId)
+  const name = computer?.name ?? listed?.name ?? t('devices.notice.someComputer')
+  const away = isClosed ? 'closed' : home ? (historyLoaded ? 'away' : 'notLoaded') : 'agentAway'
   return (
     <div className={styles.continuation}>
       <p role="status">{t(`devices.notice.${isWaiting ? 'waiting' : away}`, { name })}</p>

@@ -31,7 +31,7 @@ interface PendingInteractionsProps {
 export function PendingInteractions({ sessionId, focusText, write }: PendingInteractionsProps) {
   const t = useText()
   const interactions = useSession(sessionId, (state) => state.interactions)
-  const workingDir = useSession(sessionId, ({ row }) => row?.workingDir ?? null)
+  const workingDir = useSession(sessionId, ({ row }) => (row?.remoteHostId ? null : (row?.workingDir ?? null)))
   const [request] = interactions
   const requestId = request?.requestId ?? ''
   const answer = useCallback(

@@ -14,9 +14,6 @@ import { FolderRows } from './FolderRows'
 
 const log = createPageLogger('renderer/hosts')
 
-/** More would be a list to read. */
-const SHOWN_HOSTS = 8
-
 interface HostFoldersProps {
   /** What is chosen now, if that lies on a host. */
   readonly hostId: string | undefined
@@ -36,7 +33,7 @@ export function HostFolders({ hostId, folder, onChoose, onPick }: HostFoldersPro
   return (
     <>
       <DropdownMenu.Separator className={popup.separator} />
-      {hosts.slice(0, SHOWN_HOSTS).map((host) => (
+      {hosts.map((host) => (
         <DropdownMenu.Sub key={host.id}>
           <DropdownMenu.SubTrigger className={popup.item}>
             <span className={popup.icon}>

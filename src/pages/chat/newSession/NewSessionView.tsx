@@ -287,7 +287,7 @@ function SessionStart({ elsewhere }: { readonly elsewhere: readonly ModelsOfComp
           ref={box}
           draftId={NEW_SESSION_DRAFT}
           placeholder={t('newSession.placeholder')}
-          // What lies in a folder of a host can't be named yet.
+          // What lies in a folder of a host can't be named.
           workingDir={hostId ? '' : (folder ?? '')}
           commandPlace={settings && { agentKind: settings.agent, workingDir: hostId ? '' : (folder ?? '') }}
           session={settings && { agentKind: settings.agent, providerId: settings.providerId, model: settings.model }}

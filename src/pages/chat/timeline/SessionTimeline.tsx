@@ -73,7 +73,7 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
   const hasError =
     useSession(sessionId, ({ error }) => error !== null && !(isAway && error.reason === HISTORY_NOT_LOADED)) &&
     !isExcerpt
-  const workingDir = useSession(sessionId, ({ row }) => row?.workingDir ?? null)
+  const workingDir = useSession(sessionId, ({ row }) => (row?.remoteHostId ? null : (row?.workingDir ?? null)))
   const [project] = useState(createTimelineMemo)
   const lastPlace = useLastPlace(sessionId)
   const items = project(messages, isRunning)

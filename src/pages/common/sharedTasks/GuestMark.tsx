@@ -1,12 +1,10 @@
 import { Users } from 'lucide-react'
-import { useCallback } from 'react'
-import { bridgeOf, isOffered, sessionPlaces } from '../../host'
+import { isOffered, sessionPlaces } from '../../host'
 import { inUse } from '../../stores/inUse'
 import { useText } from '../../texts'
 import { Tooltip } from '../../ui/Tooltip'
 import { useStore } from '../../ui/useStore'
-import { useHostAnswer } from '../useHostAnswer'
-import { sharing } from './sharing'
+import { sharing, useSharedSession } from './sharing'
 
 interface GuestMarkProps {
   readonly sessionId: string
@@ -24,16 +22,7 @@ export function GuestMark(props: GuestMarkProps) {
 
 function Mark({ sessionId, title, className }: GuestMarkProps) {
   const t = useText()
-  const { answer } = useHostAnswer(
-    useCallback(() => bridgeOf(sessionId).sharedTasks.read(sessionId), [sessionId]),
-    useCallback(
-      (listener: () => void) =>
-        bridgeOf(sessionId).sharedTasks.onChanged((changed) => {
-          if (changed.sessionId === sessionId) listener()
-        }),
-      [sessionId],
-    ),
-  )
+  const { answer } = useSharedSession(sessionId)
   if (!answer?.guests.length) return null
   const text = t('devices.share.mark', { count: answer.guests.length })
   return (

@@ -1,4 +1,5 @@
-import { useCallback, useState } from 'react'
+import { DEEP_LINK_URL_PREFIX } from '@marnu/maker-shared/brandIdentity'
+import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { bridgeOf, hostBridge, linkedDevices, sessionPlaces } from '../../host'
 import { extractIpcError } from '../../ipcError'
@@ -11,10 +12,9 @@ import { TextField } from '../../ui/Field'
 import { useDialogExit } from '../../ui/useDialogExit'
 import { sessionPath } from '../places'
 import { showFailure } from '../tellFailure'
-import { useHostAnswer } from '../useHostAnswer'
 import { visibleText } from '../visibleText'
 import styles from './ShareDialog.module.css'
-import type { SharingTask } from './sharing'
+import { type SharingTask, useSharedSession } from './sharing'
 
 interface ShareDialogProps extends SharingTask {
   readonly onClosed: () => void
@@ -47,10 +47,7 @@ export function ShareDialog({ session, link, onClosed }: ShareDialogProps) {
 function Guests({ sessionId }: { readonly sessionId: string }) {
   const t = useText()
   const hasFullAccess = useSession(sessionId, ({ row }) => row?.permissionMode === 'bypassPermissions')
-  const { answer, read } = useHostAnswer(
-    useCallback(() => bridgeOf(sessionId).sharedTasks.read(sessionId), [sessionId]),
-    useCallback((listener: () => void) => bridgeOf(sessionId).sharedTasks.onChanged(() => listener()), [sessionId]),
-  )
+  const { answer, read } = useSharedSession(sessionId)
   const [made, setMade] = useState<{ readonly link: string; readonly guests: readonly string[] }>()
   const [news, setNews] = useState('')
   const [isBusy, setBusy] = useState(false)
@@ -175,7 +172,7 @@ function Joining({ link = '', hasTitle, onJoined }: JoiningProps) {
           label={t('devices.share.joinLink')}
           value={typed}
           error={problem}
-          placeholder="marnu://shared-task/join?…"
+          placeholder={`${DEEP_LINK_URL_PREFIX}shared-task/join?…`}
           onValueChange={setTyped}
         />
         <Button type="submit" variant={hasTitle ? 'primary' : 'secondary'} busy={isJoining} disabled={!typed.trim()}>

@@ -1,6 +1,9 @@
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import { useCallback } from 'react'
+import { bridgeOf } from '../../host'
 import { translate } from '../../texts'
 import { Store } from '../../ui/Store'
+import { useHostAnswer } from '../useHostAnswer'
 
 export interface SharingTask {
   /** Undefined where the user only wants to join somebody else. */
@@ -18,3 +21,16 @@ class Sharing extends Store<SharingTask | null> {
 }
 
 export const sharing = new Sharing(null)
+
+/** Who is in a session, also as others come and leave. */
+export const useSharedSession = (sessionId: string) =>
+  useHostAnswer(
+    useCallback(() => bridgeOf(sessionId).sharedTasks.read(sessionId), [sessionId]),
+    useCallback(
+      (listener: () => void) =>
+        bridgeOf(sessionId).sharedTasks.onChanged((changed) => {
+          if (changed.sessionId === sessionId) listener()
+        }),
+      [sessionId],
+    ),
+  )

@@ -78,7 +78,9 @@ export function projectMenu(group: SessionGroup, context: GroupMenuContext): rea
 export function beginSession({ sessions, directory, computer }: SessionGroup, navigate: NavigateFunction): void {
   const [newest] = sessions
   const folder = newest ? projectFolderOf(newest.workingDir) : directory
-  chooseNewSessionPlace(folder, computer?.deviceId, newest?.remoteHostId)
+  // From here nobody chooses a host of another computer.
+  const isOutOfReach = computer && newest?.remoteHostId
+  chooseNewSessionPlace(isOutOfReach ? '' : folder, computer?.deviceId, isOutOfReach ? undefined : newest?.remoteHostId)
   void navigate(NEW_SESSION_PATH)
 }
 

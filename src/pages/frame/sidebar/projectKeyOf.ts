@@ -15,7 +15,8 @@ type Known = Pick<ArrangementState, 'linkedProjects' | 'aliases' | 'pinnedOrder'
  * here; `hostId`: the same for an SSH host.
  */
 export function projectKeyOf(folder: string, known: Known, deviceId?: string, hostId?: string): string | null {
-  if (hostId) return hostProjectKey(hostId, folder)
+  // Two computers can call different hosts the same.
+  if (hostId) return hostProjectKey(deviceId ? `${deviceId} ${hostId}` : hostId, folder)
   if (deviceId) return deviceProjectKey(deviceId, projectFolderOf(folder))
   const key = normalizeProjectKey(projectFolderOf(folder))
   const identity = key && projectKeyComparisonKey(key)

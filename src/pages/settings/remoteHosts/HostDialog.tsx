@@ -44,7 +44,7 @@ export function HostDialog({ host, onSaved, onClosed }: HostDialogProps) {
   const [proxy, setProxy] = useState(() => proxyFormOf(host?.agentProxy))
   const [problems, setProblems] = useState<FormProblems<FieldName>>({})
   const [isMakingKey, setMakingKey] = useState(false)
-  /** The host is written; only the wishes for it may be missing still. */
+  /** The new host is there already; only the wishes for it may be missing still. */
   const [isWritten, setWritten] = useState(false)
   const isOurs = !host || host.managedByMarnu
 
@@ -63,12 +63,12 @@ export function HostDialog({ host, onSaved, onClosed }: HostDialogProps) {
   }
   const save = async () => {
     const id = host?.id ?? alias.trim()
-    if (isOurs && !isWritten) {
+    if (isOurs) {
       const input: RemoteHostInput = {
         ...{ hostname: hostname.trim(), port: parsePort(port.trim()) ?? 22, user: user.trim(), authMethod: login },
         ...(keyFile !== undefined && { identityFile: keyFile }),
       }
-      onSaved(host ? await remoteSsh.updateHost(id, input) : await remoteSsh.addHost(id, input))
+      onSaved(await (host || isWritten ? remoteSsh.updateHost : remoteSsh.addHost)(id, input))
       setWritten(true)
     }
     const checked = validateAgentProxyForm(proxy)

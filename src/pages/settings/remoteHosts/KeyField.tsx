@@ -1,3 +1,4 @@
+import { baseName } from '@marnu/maker-shared/paths'
 import { useEffect } from 'react'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
@@ -5,7 +6,7 @@ import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { Field } from '../../ui/Field'
 import { Select } from '../../ui/Select'
-import { describeKey, fileNameOf } from './keyChoice'
+import { describeKey } from './keyChoice'
 import styles from './remoteHosts.module.css'
 
 const NONE = 'none'
@@ -28,17 +29,16 @@ interface KeyFieldProps {
 export function KeyField({ error, present, chosen, isOptional, isMaking, onChoose, onMake }: KeyFieldProps) {
   const t = useText()
   const { answer: keys = [], read } = useHostAnswer(hostBridge.remoteSsh.listKeys)
-  useEffect(() => {
-    if (!isMaking) void read()
-  }, [isMaking, read])
+  // Once the new one is there.
+  useEffect(() => (isMaking ? () => void read() : undefined), [isMaking, read])
   const options = [
     ...(isOptional ? [{ value: NONE, label: t('settings.remote.add.anyKey') }] : []),
     ...(present ? [{ value: PRESENT, label: present }] : []),
     ...keys
-      .filter(({ privateKeyPath }) => fileNameOf(privateKeyPath) !== present)
+      .filter(({ privateKeyPath }) => baseName(privateKeyPath) !== present)
       .map((key) => ({
         value: key.privateKeyPath,
-        label: `${fileNameOf(key.privateKeyPath)} (${describeKey(t, key)})`,
+        label: `${baseName(key.privateKeyPath)} (${describeKey(t, key)})`,
       })),
   ]
   return (

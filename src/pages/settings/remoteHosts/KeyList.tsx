@@ -1,3 +1,4 @@
+import { baseName } from '@marnu/maker-shared/paths'
 import type { LocalSshKey } from '@marnu/maker-shared/remoteHosts/hosts'
 import { useState } from 'react'
 import { useHostAnswer } from '../../common/useHostAnswer'
@@ -7,7 +8,7 @@ import { Button } from '../../ui/Button'
 import { TextField } from '../../ui/Field'
 import { FormDialog, type FormProblems } from '../../ui/FormDialog'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
-import { describeKey, fileNameOf } from './keyChoice'
+import { describeKey } from './keyChoice'
 import { NewKeyDialog } from './NewKeyDialog'
 import styles from './remoteHosts.module.css'
 
@@ -32,7 +33,7 @@ export function KeyList() {
       )}
       {keys?.length === 0 && <p className={styles.note}>{t('settings.remote.add.noKey')}</p>}
       {keys?.map((key) => (
-        <SettingRow key={key.privateKeyPath} label={fileNameOf(key.privateKeyPath)} hint={describeKey(t, key)}>
+        <SettingRow key={key.privateKeyPath} label={baseName(key.privateKeyPath)} hint={describeKey(t, key)}>
           {(label) =>
             !key.inAgent && (
               <Button aria-describedby={label} onClick={() => setGiven(key)}>
@@ -60,7 +61,7 @@ function GiveKeyDialog({ given, onGiven, onClosed }: GiveKeyDialogProps) {
   const [problems, setProblems] = useState<FormProblems<'passphrase'>>({})
   return (
     <FormDialog
-      title={t('settings.remote.keys.giveTitle', { name: fileNameOf(given.privateKeyPath) })}
+      title={t('settings.remote.keys.giveTitle', { name: baseName(given.privateKeyPath) })}
       width={440}
       cancelText={t('settings.remote.add.cancel')}
       saveText={t('settings.remote.keys.giveButton')}

@@ -71,10 +71,11 @@ export function NewKeyDialog({ onMade, onClosed }: NewKeyDialogProps) {
 function MadeKey({ made, onClosed }: { readonly made: GeneratedSshKey; readonly onClosed: () => void }) {
   const t = useText()
   const exit = useDialogExit()
-  const copy = async () => {
-    await copyText(made.pubkeyContent)
-    notices.success(t('settings.remote.keys.copied'))
-  }
+  const copy = () =>
+    copyText(made.pubkeyContent).then(
+      () => notices.success(t('settings.remote.keys.copied')),
+      () => notices.error(t('chat.copyFailed')),
+    )
   return (
     <Dialog
       exit={exit}

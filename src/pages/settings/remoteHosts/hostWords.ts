@@ -2,7 +2,7 @@ import type { RemoteHostStatus, RemoteHostView } from '@marnu/maker-shared/remot
 import { extractIpcError } from '../../ipcError'
 import { describeFailure, type Translate } from '../../texts'
 
-export type StatusColour = 'ready' | 'inProgress' | 'failed' | 'disconnected'
+type StatusColour = 'ready' | 'inProgress' | 'failed' | 'disconnected'
 
 export function colourOf(status: RemoteHostStatus): StatusColour {
   if (status === 'ready' || status === 'failed' || status === 'disconnected') return status

@@ -1,8 +1,6 @@
 import type { LocalSshKey } from '@marnu/maker-shared/remoteHosts/hosts'
 import type { Translate } from '../../texts'
 
-export const fileNameOf = (path: string) => path.split(/[\\/]/).at(-1) ?? path
-
 /** What tells a key from the others. */
 export const describeKey = (t: Translate, { type, comment, inAgent }: LocalSshKey) =>
   [type, comment, inAgent && t('settings.remote.keys.inAgent')].filter(Boolean).join(' · ')

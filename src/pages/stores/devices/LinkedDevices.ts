@@ -1,5 +1,10 @@
 import type { HostBridge } from '@marnu/maker-shared/channels'
-import type { DeviceEntry, DeviceLinkState, SeenComputer } from '@marnu/maker-shared/deviceLink/devices'
+import {
+  type DeviceEntry,
+  type DeviceLinkState,
+  isComputer,
+  type SeenComputer,
+} from '@marnu/maker-shared/deviceLink/devices'
 import { isOfSomebodyElse, type JoinedSession } from '@marnu/maker-shared/deviceLink/sharedTasks'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { visibleText } from '@marnu/maker-shared/visibleText'
@@ -28,7 +33,6 @@ export interface LinkedDevicesState {
 const AGAIN_MS = 2_000
 const SHORT_CUT_MS = 4_000
 const LIST_AGAIN_MS = 15_000
-const COMPUTERS = ['darwin', 'win32', 'linux']
 const nothing: LinkedDevicesState = { link: undefined, devices: [], computers: [], withSessions: [] }
 
 /** The account's devices. Whoever has none costs one question. */
@@ -215,9 +219,6 @@ export class LinkedDevices extends Store<LinkedDevicesState> {
 
 /** As the user or the device calls it, in characters that can be seen. */
 const nameOf = ({ name, deviceId }: DeviceEntry) => visibleText(name.trim()) || deviceId
-
-/** And no phone. */
-export const isComputer = ({ platform }: Pick<DeviceEntry, 'platform'>): boolean => COMPUTERS.includes(platform)
 
 function computersOf(
   link: DeviceLinkState,

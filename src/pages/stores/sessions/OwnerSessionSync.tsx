@@ -1,3 +1,4 @@
+import type { JoinedSession } from '@marnu/maker-shared/deviceLink/sharedTasks'
 import { useEffect } from 'react'
 import { hostBridge, linkedDevices, sessionPlaces } from '../../host'
 import { createPageLogger } from '../../log'
@@ -29,14 +30,19 @@ const log = createPageLogger('renderer/devices')
 function followJoined(): () => void {
   const { joined } = hostBridge.sharedTasks
   let stop: (() => void) | undefined
+  let isOver = false
+  const take = (sessions: readonly JoinedSession[]) => {
+    if (!isOver) linkedDevices.takeJoined(sessions)
+  }
   const look = () => {
     if (stop || !inUse().getSnapshot().sharing) return
-    stop = joined.onChanged(linkedDevices.takeJoined)
-    joined.list().then(linkedDevices.takeJoined, (failure) => log.warn('sessions of others are not known', failure))
+    stop = joined.onChanged(take)
+    joined.list().then(take, (failure) => log.warn('sessions of others are not known', failure))
   }
   look()
   const stopLooking = inUse().subscribe(look)
   return () => {
+    isOver = true
     stopLooking()
     stop?.()
   }

@@ -56,7 +56,7 @@ function findTitles(deviceId: string, request: ConversationSearchRequest): reado
 }
 
 /** By the same rules as the other computer would go. */
-export function isSearched(
+function isSearched(
   { agentKind, status, updatedAt, lastUserSendAt }: SessionRow,
   { filters = {}, includeArchived = false }: Pick<ConversationSearchRequest, 'filters' | 'includeArchived'>,
 ): boolean {

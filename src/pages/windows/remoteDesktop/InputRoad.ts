@@ -12,12 +12,14 @@ const SIGN_OF_LIFE_MS = 600
 
 type Send = (sequence: number, events: readonly DesktopInput[]) => Promise<unknown>
 
+/** Rises from one road to the next: the other computer leaves out what has an older number. */
+let sequence = 0
+
 /** Brings keys and movements to the other computer in order, one batch after the other. */
 export class InputRoad {
   readonly #send: Send
   #queue: readonly DesktopInput[] = []
   #since = 0
-  #sequence = 0
   #isBusy = false
   #isOver = false
   #held = new Set<string>()
@@ -81,7 +83,7 @@ export class InputRoad {
     const events = this.#queue
     this.#queue = []
     // Whoever shows the screen sees why it fails.
-    await this.#send(++this.#sequence, events).catch(() => {})
+    await this.#send(++sequence, events).catch(() => {})
     this.#isBusy = false
     void this.#pump()
   }
@@ -96,7 +98,7 @@ export class InputRoad {
     clearInterval(this.#signOfLife)
     if (!this.#held.size) return
     this.#signOfLife = setInterval(() => {
-      if (!this.#isBusy) void this.#send(++this.#sequence, []).catch(() => {}) // as above
+      if (!this.#isBusy) void this.#send(++sequence, []).catch(() => {}) // as above
     }, SIGN_OF_LIFE_MS)
   }
 }

@@ -1,14 +1,13 @@
-import type { DesktopInput } from '@marnu/maker-shared/remoteDesktop/inputEvents'
-import { MAX_SCROLL, MAX_TEXT_CHARS } from '@marnu/maker-shared/remoteDesktop/inputEvents'
+import { type DesktopInput, MAX_SCROLL, MAX_TEXT_CHARS } from '@marnu/maker-shared/remoteDesktop/inputEvents'
 import { clipboardUseOf, inputOfKey, isWayOut } from './keys'
 
-export interface HandsPlaces {
+interface HandsPlaces {
   readonly picture: HTMLElement
   /** Has the focus for the other computer: input methods write only into fields. */
   readonly field: HTMLTextAreaElement
 }
 
-export interface HandsTarget {
+interface HandsTarget {
   act(event: DesktopInput): void
   /** "paste": what was copied here has to be there before the keys that follow. "copy": the other way. */
   syncClipboard(use: 'copy' | 'paste'): void

@@ -87,7 +87,8 @@ export function createRunHost<Run extends HostedTalk>(options: RunHostOptions<Ru
     isLate.then(() => {
       hasWaited = true
     })
-    outgoing.read(from)
+    // One that is asked again begins where it did, though a later one may have confirmed more.
+    outgoing.read(Math.max(from, outgoing.start))
     const place = () => (isAhead ? Math.max(from, one.given) : from)
     // Another read may have been given what woke this one.
     while (outgoing.end <= place() && !talk.ended && !hasWaited) {

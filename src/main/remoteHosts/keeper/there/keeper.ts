@@ -81,11 +81,11 @@ export async function keep(socketPath: string, answer: AnswerQuestion): Promise<
       isKnown,
       port: relay.port,
       ticket,
-      isRunning: agent !== undefined,
       isOpen: agent?.isOpen ?? false,
     }
     const line = `${JSON.stringify(answer)}\n`
-    if (isLook) return void socket.end(line)
+    // Who has spoken to a keeper before and is not known has been replaced: the app of now stays.
+    if (isLook || (heard > 0 && !isKnown)) return void socket.end(line)
     socket.write(line)
     if (!isKnown) {
       streams?.end()

@@ -1,4 +1,4 @@
-import { type ProviderView, sharedProviderId } from '@marnu/maker-shared/channels'
+import { nameOfShared, type ProviderView, sharedProviderId } from '@marnu/maker-shared/channels'
 import { account } from '../../../stores/account'
 import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
@@ -23,9 +23,7 @@ function Waiting({ providers }: { readonly providers: readonly ProviderView[] })
       {asked.map(({ request: { requestId, pairingCode: code }, preview }) => (
         <SettingRow
           key={requestId}
-          label={
-            preview ? `${preview.providerLabel} · ${preview.owner.displayName}` : t('providerShare.received.enterLink')
-          }
+          label={preview ? nameOfShared(preview) : t('providerShare.received.enterLink')}
           hint={t('providerShare.received.askedHint', { code })}
         >
           {() => (
@@ -36,11 +34,7 @@ function Waiting({ providers }: { readonly providers: readonly ProviderView[] })
         </SettingRow>
       ))}
       {unknown.map((share) => (
-        <SettingRow
-          key={share.shareId}
-          label={`${share.providerLabel} · ${share.owner.displayName}`}
-          hint={t('providerShare.received.unknownModels')}
-        >
+        <SettingRow key={share.shareId} label={nameOfShared(share)} hint={t('providerShare.received.unknownModels')}>
           {() => <Button onClick={() => void leaveShare(t, share)}>{t('providerShare.received.leave')}</Button>}
         </SettingRow>
       ))}
