@@ -69,6 +69,14 @@ test('a session is begun on one computer, and goes on from another one over a li
     const texts = await Promise.all([page, desktop.page].map((one) => one.getByRole('log').innerText()))
     return texts.every((text) => text.includes('I was waiting.'))
   })
+
+  await say(page, 'wait for ever')
+  await desktop.page.getByText('Running sleep 600').first().waitFor()
+  await desktop.page.evaluate(
+    (id) => (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.deviceLink.revokeController(id),
+    laptop.deviceId,
+  )
+  await idle(desktop.page)
 }, 200_000)
 
 test('an agent of another computer works in the files of this one, by its rules', async () => {

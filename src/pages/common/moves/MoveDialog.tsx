@@ -19,6 +19,7 @@ import { Spinner } from '../../ui/Spinner'
 import { useDialogExit } from '../../ui/useDialogExit'
 import { useStore } from '../../ui/useStore'
 import { sessionPath } from '../places'
+import { useSharedSession } from '../sharedTasks/sharing'
 import { showFailure, tellFailure } from '../tellFailure'
 import { useHostAnswer } from '../useHostAnswer'
 import { visibleText } from '../visibleText'
@@ -132,7 +133,7 @@ function Choice({ sessionId, title, last, onClosed }: MoveDialogProps & { readon
         ) : (
           <p>{t('devices.move.noneOnline')}</p>
         )}
-        {known && <Contents contents={known} />}
+        {known && <Contents sessionId={sessionId} contents={known} />}
         {known?.folder && known.folder.privateFiles.count > 0 && (
           <div>
             <Checkbox
@@ -163,8 +164,15 @@ function Choice({ sessionId, title, last, onClosed }: MoveDialogProps & { readon
   )
 }
 
-function Contents({ contents: { messageCount, hasMemory, folder } }: { readonly contents: MoveContents }) {
+function Contents({
+  sessionId,
+  contents: { messageCount, hasMemory, folder },
+}: {
+  readonly sessionId: string
+  readonly contents: MoveContents
+}) {
   const t = useText()
+  const count = useSharedSession(sessionId).answer?.guests.length ?? 0
   return (
     <section aria-label={t('devices.move.goesAlong')} className={styles.contents}>
       <h3>{t('devices.move.goesAlong')}</h3>
@@ -178,6 +186,7 @@ function Contents({ contents: { messageCount, hasMemory, folder } }: { readonly 
         )}
       </ul>
       <p>{t('devices.move.stays')}</p>
+      {count > 0 && <p>{t('devices.move.guests', { count })}</p>}
     </section>
   )
 }
