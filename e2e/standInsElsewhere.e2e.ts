@@ -24,7 +24,7 @@ test('another computer steps in with its own key, and when it is off the next on
     startCloud(),
     modelServer([{ answer: { status: 429, error: 'Usage limit reached. Resets in 3 hours' } }]),
     modelServer([
-      { user: 'and now?', answer: { text: 'half of an', until: () => false } },
+      { user: 'and now?', answer: { text: Array.from({ length: 600 }, () => 'half '), delayMs: 100 } },
       { answer: { text: 'from the tower' } },
     ]),
     modelServer([{ answer: { text: 'from the last one' } }]),

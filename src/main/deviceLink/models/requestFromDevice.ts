@@ -70,8 +70,10 @@ export async function requestFromDevice(
         reject(new Error('the other computer has answered nothing'))
       },
       (error) => {
-        content.destroy(error)
-        reject(error)
+        // The signal says why, which the user reads.
+        const reason = signal?.aborted ? signal.reason : error
+        content.destroy(reason)
+        reject(reason)
       },
     )
   })
