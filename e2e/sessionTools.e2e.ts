@@ -90,7 +90,7 @@ test('what others have written reads no file, and may do no more here than its w
   fs.writeFileSync(path.join(folder, 'told'), '')
   const allow = page.getByRole('button', { name: 'Allow', exact: true })
   await allow.waitFor({ timeout: 60_000 })
-  await page.getByText('this comes from another session').waitFor()
+  await page.getByText('this comes from a guest, another session or a chat').waitFor()
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/held.png` })
   expect([fs.existsSync(path.join(folder, 'made')), isSecretOut()]).toEqual([false, false])
   await page.waitForTimeout(1000)
