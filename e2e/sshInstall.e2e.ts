@@ -60,7 +60,8 @@ async function setUp() {
     const answer = await fetch(`${registry.url}/${name}/-/${name.split('/').at(-1)}-${version}.tgz`)
     return new Uint8Array(await answer.arrayBuffer())
   })
-  const installerOf = (given: HostPackages) => createInstaller({ packagesFor: () => given, keeperFile, fetchPackage })
+  const installerOf = (given: HostPackages) =>
+    createInstaller({ packagesFor: () => given, keeperFile, findRegistry: async () => '', fetchPackage })
   const tree = path.join(host.home, '.tovra-server/v1')
   return { host, registry, build: await pool.connect('build'), packages, installerOf, fetchPackage, tree }
 }

@@ -137,10 +137,9 @@ export function makeWorkerLabel(text: string, taken: readonly string[] = []): st
     .trim()
     .slice(0, 10 * MAX_LABEL_CHARS)
     .toLowerCase()
-    .replace(/[^a-z0-9_-]+/g, '-')
-  // Short text: cut above.
-  const words = slug.replace(/^-+|-+$/g, '').slice(0, 24)
-  // Short text: it has 24 letters.
-  const base = words.replace(/-+$/, '') || 'worker'
+    .replace(/[^a-z0-9_]+/g, '-')
+    .replace(/^-/, '')
+    .slice(0, 24)
+  const base = slug.replace(/-$/, '') || 'worker'
   return firstFreeName(base, taken)
 }

@@ -11,7 +11,7 @@ import type { ModelCatalogStore, Providers } from '../providers'
 import type { FindSkills } from '../skills/types'
 import { createAgentStatus } from './agentStatus'
 import { createAgentBinaries } from './binaries'
-import { fetchForHost, type PinnedPackage } from './binaries/hostPackages'
+import { fetchForHost, findRegistryForHosts, type PinnedPackage } from './binaries/hostPackages'
 import { createClaudeAgent } from './claude'
 import { createCodexAgent } from './codex'
 import { createAgentEnvironment, createNetworkBridge, createUserEnvironment, type Environment } from './environment'
@@ -63,6 +63,8 @@ export interface Agents {
   readonly adapters: readonly AgentAdapter[]
   /** Supplies the SSH hosts on which agents can work. */
   readonly openHost: Hook<AgentDeps['openHost']>
+  /** Where a host fetches the parts of an agent's program, if it knows no place itself. */
+  findRegistryForHosts(): Promise<string>
   /** Brings a part of an agent's program for a host that doesn't get it by itself. */
   fetchPackage(wanted: PinnedPackage): Promise<Uint8Array>
   readonly processes: AgentProcesses
@@ -157,6 +159,7 @@ export function createAgents(options: AgentsOptions): Agents {
   const stopWatching = options.catalog.onChanged(() => router.push(sessionChannels.maker.onAgentsChanged, undefined))
   return {
     openHost,
+    findRegistryForHosts: () => findRegistryForHosts(environment),
     fetchPackage: (wanted) => fetchForHost(wanted, { fetch: network.fetch, environment }),
     adapters: agents.map(({ adapter }) => adapter),
     processes,

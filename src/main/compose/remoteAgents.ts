@@ -37,6 +37,7 @@ export function connectRemoteAgents(
       installer: createInstaller({
         packagesFor: packagesForHost,
         keeperFile: path.join(shell.paths.workers, '../onHosts/agentKeeper.cjs'),
+        findRegistry: agents.findRegistryForHosts,
         fetchPackage: agents.fetchPackage,
       }),
       whenStored: records.whenStored,

@@ -28,6 +28,16 @@ interface FetchOptions {
   readonly environment: () => Promise<Readonly<Record<string, string>>>
 }
 
+/** Where the user's npm fetches packages, without his login there. Empty where there is no npm. */
+export async function findRegistryForHosts(environment: FetchOptions['environment']): Promise<string> {
+  try {
+    const { url } = await findPackageSource('', await environment(), timeLimit(FETCH_LIMIT_MS))
+    return Object.assign(new URL(url), { username: '', password: '' }).href
+  } catch {
+    return ''
+  }
+}
+
 /** Brings a package for a host that doesn't get it by itself. */
 export async function fetchForHost(wanted: PinnedPackage, { fetch, environment }: FetchOptions): Promise<Uint8Array> {
   const signal = timeLimit(FETCH_LIMIT_MS)

@@ -10,12 +10,12 @@ import { BRING_LIMIT_MS, INSTALL_LIMIT_MS, PROBE_LIMIT_MS, SERVER_SCHEMA, UPLOAD
 import { type AgentInstallState, agentFolder, parseHostProbe, parseProbeLine } from './probeLines'
 import { INSTALL_SCRIPT, PI_PROBE_SCRIPT, PROBE_SCRIPT, UPLOAD_SCRIPT } from './scripts'
 
-const NPM_REGISTRY = 'https://registry.npmjs.org'
-
 export interface InstallerOptions {
   readonly packagesFor: (kind: AgentKind, machine: Omit<Machine, 'node'>) => HostPackages | undefined
   /** The file of our own program for hosts. */
   readonly keeperFile: string
+  /** Where hosts find packages that say nothing of that themselves; empty where nobody knows. */
+  readonly findRegistry: () => Promise<string>
   /** Brings a package here, for a host that doesn't reach the registry. Its digest is compared here and there. */
   readonly fetchPackage: (wanted: PinnedPackage) => Promise<Uint8Array>
 }
@@ -36,7 +36,7 @@ const quote = (text: string) => quoteForShell(text, false)
 export const words = (...args: readonly string[]) => args.map(quote).join(' ')
 
 /** Puts Node, our own program and an agent on a host, each in the version that this computer has. */
-export function createInstaller({ packagesFor, keeperFile, fetchPackage }: InstallerOptions) {
+export function createInstaller({ packagesFor, keeperFile, findRegistry, fetchPackage }: InstallerOptions) {
   const keeper = readFile(keeperFile).then((bytes) => ({
     bytes,
     version: createHash('sha256').update(bytes).digest('hex').slice(0, 16),
@@ -78,12 +78,13 @@ export function createInstaller({ packagesFor, keeperFile, fetchPackage }: Insta
   }
 
   async function install(host: RemoteHost, kind: AgentKind, wanted: HostPackages, onProgress: Listen) {
+    const registry = await findRegistry()
     const run = async () => {
       const state: AgentInstallState = {}
       let unreachable: string | undefined
       const script = `${describe(kind, wanted)}${INSTALL_SCRIPT}`
       const versions = [kind === 'codex' ? wanted.version : '', kind === 'claude-code' ? wanted.version : '']
-      const command = `bash -l -s -- ${words(kind, SERVER_SCHEMA, wanted.node.version, NPM_REGISTRY, ...versions)}`
+      const command = `bash -l -s -- ${words(kind, SERVER_SCHEMA, wanted.node.version, registry, ...versions)}`
       const { exitCode, stderr } = await runLines(host, command, script, (line) => {
         if (line.startsWith('UNREACHABLE ')) unreachable = line.slice(12)
         const progress = parseProbeLine(line, state)

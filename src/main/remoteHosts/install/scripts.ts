@@ -42,6 +42,7 @@ exit 0
 export const INSTALL_SCRIPT = `set -u
 umask 077
 kind="\${1:-}" root="$HOME/.tovra-server/\${2:-v1}" node_version="\${3:-}" registry="\${npm_config_registry:-\${4:-}}"
+[ -n "$registry" ] || registry=$(npm config get registry 2>/dev/null)
 registry="\${registry%/}"
 fail() { echo "ERROR $*"; exit 1; }
 mkdir -p "$root/incoming" || fail "the folder $root can't be made"

@@ -38,7 +38,7 @@ function useBrokenLine(hostId: string | undefined): HostLine | undefined {
     let timer: number | undefined
     const take = (line: HostLine) => {
       if (line.hostId !== hostId) return
-      // Each try begins as any other connection.
+      // It is being tried again just now.
       if (line.status === 'connecting' || line.status === 'authenticating') return
       window.clearTimeout(timer)
       if (line.status === 'ready' || line.status === 'disconnected') setBroken(undefined)
