@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { HostBridge, SessionEventPush } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { WebSocket } from 'ws'
-import { addProviderForAll } from '../e2e/support/allAgents'
+import { addProviderForAll, beginSession } from '../e2e/support/allAgents'
 import { openConversation, say } from '../e2e/support/conversation'
 import { attachToApp, launchHost, makeHome, until } from '../e2e/support/host'
 import { type LinkedApp, linkApps } from '../e2e/support/linkApps'
@@ -62,14 +62,9 @@ try {
 }
 process.exit(0)
 
-function beginSession(page: Page, workingDir: string, agentDeviceId?: string): Promise<string> {
+function begin(page: Page, workingDir: string, elsewhere?: { readonly agentDeviceId: string }): Promise<string> {
   fs.mkdirSync(workingDir, { recursive: true })
-  const place = { workingDir, workspaceKind: 'project', ...(agentDeviceId && { agentDeviceId }) } as const
-  const settings = { agentKind: 'claude-code', model: 'scripted-model', providerId: 'scripted', effort: null } as const
-  return page.evaluate(
-    async (options) => (await (globalThis as unknown as Bridge).hostBridge.maker.createSession(options)).sessionId,
-    { ...place, ...settings, permissionMode: 'bypassPermissions' as const },
-  )
+  return beginSession(page, 'claude-code', workingDir, 'scripted', undefined, elsewhere)
 }
 
 /** Notes when each word of the model is seen in a window, on the clock that all programs share. */
@@ -98,8 +93,7 @@ async function noteWords(page: Page, deviceId: string | null, sessionId: string)
 }
 
 async function measureText(desktop: LinkedApp, laptop: LinkedApp): Promise<void> {
-  const sessionId = await beginSession(desktop.page, path.join(desktop.home, 'text'))
-  await openConversation(desktop.page, `#/cc-agent/${sessionId}`)
+  const sessionId = await begin(desktop.page, path.join(desktop.home, 'text'))
   model.script({ user: 'count', answer: { text: Array.from({ length: WORDS }, (_, at) => `w${at} `), delayMs: 40 } })
   const here = await noteWords(desktop.page, null, sessionId)
   const there = await noteWords(laptop.page, desktop.deviceId, sessionId)
@@ -147,8 +141,8 @@ async function timeBareSocket(cloud: TestCloud): Promise<number> {
 
 /** How long the model waits for the result of each command. */
 async function measureCommands(desktop: LinkedApp, laptop: LinkedApp): Promise<void> {
-  const time = async (word: string, agentDeviceId?: string) => {
-    const sessionId = await beginSession(laptop.page, path.join(laptop.home, word), agentDeviceId)
+  const time = async (word: string, elsewhere?: { readonly agentDeviceId: string }) => {
+    await begin(laptop.page, path.join(laptop.home, word), elsewhere)
     const asked: number[] = []
     const isOver = () => asked.length > COMMANDS
     const command = { name: 'Bash', input: { command: `echo ${word}`, description: word } }
@@ -160,7 +154,6 @@ async function measureCommands(desktop: LinkedApp, laptop: LinkedApp): Promise<v
       when: ({ userText, toolResults }) => userText.includes(word) || toolResults.join().includes(word),
       answer,
     })
-    await openConversation(laptop.page, `#/cc-agent/${sessionId}`)
     await say(laptop.page, word)
     await until('all commands', async () => isOver(), 120_000)
     // The first one finds nothing ready.
@@ -168,7 +161,7 @@ async function measureCommands(desktop: LinkedApp, laptop: LinkedApp): Promise<v
   }
   const here = await time('nearby')
   cloud.deviceLink.fate = () => ONE_WAY_MS
-  const elsewhere = await time('faraway', desktop.deviceId)
+  const elsewhere = await time('faraway', { agentDeviceId: desktop.deviceId })
   cloud.deviceLink.fate = () => 'pass'
   printFigure('a command of an agent that runs elsewhere, 100 ms there and back, ms', elsewhere, here, {
     above: 2 * 2 * ONE_WAY_MS,
@@ -180,7 +173,7 @@ async function measurePauses({ page, home, deviceId, host }: LinkedApp, idle: Ch
   if (!person) throw new Error('nobody has signed in')
   model.script({ user: 'work', answer: { text: Array.from({ length: 400 }, (_, at) => `word ${at} `), delayMs: 30 } })
   const ids: string[] = []
-  for (let place = 0; place < SESSIONS; place++) ids.push(await beginSession(page, path.join(home, `work${place}`)))
+  for (let place = 0; place < SESSIONS; place++) ids.push(await begin(page, path.join(home, `work${place}`)))
   const phones = Array.from({ length: PHONES }, () => scriptedDevice(cloud, person))
   for (const { client, hello, whenOnline } of phones) {
     await whenOnline()

@@ -2,9 +2,7 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
-import { startSshHost } from '../e2e/support/sshHost'
-import { createLogger } from '../src/main/foundation/logger'
-import { createHostKeys, createSshPool } from '../src/main/remoteHosts/connection'
+import { connectionsTo, startSshHost } from '../e2e/support/sshHost'
 import { downloadRemoteFile } from '../src/main/remoteHosts/files/download'
 import type { RemoteHost } from '../src/main/remoteHosts/types'
 import { median, printFigure } from './support/figure'
@@ -16,25 +14,14 @@ const SIZE = 200 * 1024 * 1024
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-bench-'))
 const far = await startSshHost(path.join(folder, 'host'))
-const { port, user, identityFile } = far
-const pool = createSshPool({
-  readConfigs: async () => [
-    {
-      ...{ id: 'far', alias: 'far', hostname: '127.0.0.1', port, user, identityFile },
-      ...{ authMethod: 'key', source: '', managedByMarnu: false },
-    },
-  ],
-  hostKeys: createHostKeys(path.join(folder, 'known')),
-  confirmFirstKey: async () => true,
-  log: createLogger('bench'),
-})
+const pool = connectionsTo(far, folder)
 const source = path.join(far.home, 'film')
 fs.writeFileSync(source, Buffer.alloc(SIZE, 'some bytes of a film '))
 
 try {
   for (const delayMs of [0, 25]) {
     far.line.delay(delayMs)
-    await measure(await pool.connect('far'), delayMs)
+    await measure(await pool.connect('build'), delayMs)
   }
 } finally {
   await pool.close()

@@ -8,7 +8,7 @@ import { type WebSocket, WebSocketServer } from 'ws'
 import { openSession } from '../e2e/support/conversation'
 import { attachToApp, closedEnvironment, launchHost, makeHome, until } from '../e2e/support/host'
 import { modelServer } from '../e2e/support/modelServer'
-import { speakingBrowser } from '../e2e/support/speaking'
+import { listenWith, speakingBrowser } from '../e2e/support/speaking'
 import { speechServer } from '../src/main/voice/testing/speechServer'
 import { TONE_WORDS } from '../src/main/voice/testing/tones'
 import { median, printFigure } from './support/figure'
@@ -82,15 +82,15 @@ function timed(socket: WebSocket): WebSocket {
 
 async function startSpeakingApp(browser: string) {
   const app = await attachToApp(await launchHost(home, { env: { TOVRA_SHELL_BROWSER: browser } }))
-  await app.page.evaluate(async (websocketUrl) => {
+  await listenWith(app.page, service)
+  await app.page.evaluate(async () => {
     const { voiceInput } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-    await voiceInput.chooseService({ service: 'custom-realtime-asr', customAsr: { websocketUrl, model: 'tones' } })
     await voiceInput.changePreferences({
       refinementEnabled: false,
       muteSystemAudio: false,
       playInteractionSound: false,
     })
-  }, service.address)
+  })
   return app
 }
 
@@ -115,7 +115,6 @@ async function measureFirstSound(browser: string): Promise<void> {
 }
 
 /** From the keys until the service hears something. */
-
 async function timeKeys(page: Page, rest: () => Promise<unknown>): Promise<number> {
   const times: number[] = []
   for (let round = 0; round <= ROUNDS; round++) {

@@ -8,6 +8,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest'
 import type { Network } from '../src/main/foundation/network'
 import { createModelProxy, type ModelProxy } from '../src/main/modelProxy'
 import { optionsFor } from '../src/main/modelProxy/testOptions'
+import { shellCall } from './support/allAgents'
 import { closedEnvironment, freshHome } from './support/app'
 import { type ModelServer, modelServer } from './support/modelServer'
 
@@ -55,7 +56,7 @@ describe.each(PROTOCOLS)('over %s', (protocol) => {
           answer: ({ toolResults, toolNames }) =>
             toolResults.length
               ? { thinking: 'it worked', text: ['all ', 'done'] }
-              : { text: 'I run it.', toolCalls: [shellCall(toolNames)] },
+              : { text: 'I run it.', toolCalls: [shellCall(toolNames, 'echo made-by-the-agent > proof.txt')] },
         })
         const { cwd, output } = await run(agent, protocol, `${marker}: write the proof`)
         const own = upstream.requests.slice(before).filter(({ body }) => JSON.stringify(body).includes(marker))
@@ -94,13 +95,6 @@ describe('what goes wrong reaches each agent as a text of its own', () => {
     expect(outputs.map(({ output }) => says.test(output.replace(/\s+/g, ' ')) || output)).toEqual([true, true, true])
   })
 })
-
-function shellCall(toolNames: readonly string[]) {
-  const command = 'echo made-by-the-agent > proof.txt'
-  const name = toolNames.find((tool) => /^(bash|exec_command|shell_command|shell)$/i.test(tool)) ?? 'no shell tool'
-  if (name === 'exec_command') return { name, input: { cmd: command } }
-  return { name, input: name === 'shell' ? { command: ['bash', '-c', command] } : { command } }
-}
 
 const credentialsIn = (headers: Readonly<Record<string, unknown>>): string[] =>
   ['authorization', 'x-api-key', 'x-goog-api-key'].flatMap((name) =>

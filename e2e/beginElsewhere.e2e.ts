@@ -8,7 +8,7 @@ import { bash, leadToConversation, openSession, say } from './support/conversati
 import { linkedApps } from './support/linkedApps'
 import { modelServer } from './support/modelServer'
 
-const SHOTS = process.env.MARNU_SHOTS
+const SHOTS = process.env.SHOTS
 
 test('a session begins in a fresh worktree on another computer, over a line that breaks, and moves to another folder there', async () => {
   const [cloud, model] = await Promise.all([

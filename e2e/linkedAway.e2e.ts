@@ -6,7 +6,7 @@ import { idle, leadToConversation, openSession, say } from './support/conversati
 import { linkedApps } from './support/linkedApps'
 import { modelServer } from './support/modelServer'
 
-const SHOTS = process.env.MARNU_SHOTS
+const SHOTS = process.env.SHOTS
 
 test('after a restart without the other computer its conversation can be read, until it is back or has shut this one out', async () => {
   const [cloud, model] = await Promise.all([

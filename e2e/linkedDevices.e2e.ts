@@ -10,7 +10,7 @@ import { linkedApps } from './support/linkedApps'
 import { modelServer } from './support/modelServer'
 import { answerDialog, chooseFolder } from './support/window'
 
-const SHOTS = process.env.MARNU_SHOTS
+const SHOTS = process.env.SHOTS
 
 test('a session is begun on one computer, and goes on from another one over a line that breaks', async () => {
   const [cloud, model] = await Promise.all([

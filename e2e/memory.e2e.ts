@@ -85,6 +85,7 @@ test('what one agent notes all others know in the next session, as the user has 
   await openSettings()
   await page.getByRole('button', { name: 'Move “Indentation” to the trash' }).click()
   await page.getByText('There are no notes yet.').waitFor()
+  await page.locator('[role="tabpanel"]:focus').waitFor()
   await until('the note to be in the trash', async () =>
     fs.existsSync(path.join(home, '.local/share/Trash/files/feedback_indentation.md')),
   )

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { expect, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
-import { addProviderForAll, beginSession, installPi } from './support/allAgents'
+import { addProviderForAll, beginSession, installPi, shellCall } from './support/allAgents'
 import { freshHome, startApp } from './support/app'
 import { say } from './support/conversation'
 import { pathWith } from './support/host'
@@ -16,7 +16,7 @@ const COMMAND = `"$SUDO_ASKPASS" '[sudo] password for ada: ' > typed.txt`
 
 test('a program of an agent gets a password from the user, and the agent never sees it', async () => {
   const model = await modelServer([
-    { user: 'install it', answer: ({ toolNames }) => ({ toolCalls: [callOf(toolNames)] }) },
+    { user: 'install it', answer: ({ toolNames }) => ({ toolCalls: [shellCall(toolNames, COMMAND)] }) },
     { toolResult: /./, answer: { text: 'It is installed.' } },
   ])
   const home = freshHome()
@@ -42,10 +42,3 @@ test('a program of an agent gets a password from the user, and the agent never s
   expect(JSON.stringify(model.requests.map(({ body }) => body))).not.toContain(PASSWORD)
   await model.close()
 }, 300_000)
-
-function callOf(names: readonly string[]) {
-  if (names.includes('Bash')) return { name: 'Bash', input: { command: COMMAND, description: 'x' } }
-  if (names.includes('bash')) return { name: 'bash', input: { command: COMMAND } }
-  if (names.includes('exec_command')) return { name: 'exec_command', input: { cmd: COMMAND, yield_time_ms: 30_000 } }
-  return { name: 'shell_command', input: { command: COMMAND } }
-}

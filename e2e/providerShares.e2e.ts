@@ -13,7 +13,7 @@ import { pathWith } from './support/host'
 import { modelServer } from './support/modelServer'
 import { signIn } from './support/signIn'
 
-const SHOTS = process.env.MARNU_SHOTS
+const SHOTS = process.env.SHOTS
 const agents: readonly AgentKind[] = ['pi', 'codex', 'claude-code']
 
 const show = (page: Page, query: string) =>

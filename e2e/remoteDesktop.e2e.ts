@@ -9,7 +9,7 @@ import { linkedApps } from './support/linkedApps'
 import { ownDisplay } from './support/ownDisplay'
 import { answerDialog } from './support/window'
 
-const SHOTS = process.env.MARNU_SHOTS
+const SHOTS = process.env.SHOTS
 const hasPrograms = ['Xvfb', 'openbox', 'xterm', 'xdotool', 'xclip'].every((name) => fs.existsSync(`/usr/bin/${name}`))
 type Scope = { readonly hostBridge: HostBridge }
 

@@ -1,53 +1,33 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import type { HostBridge } from '@marnu/maker-shared/channels'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { afterEach, expect, it } from 'vitest'
-import { addProviderForAll } from './support/allAgents'
+import { expect, it, onTestFinished } from 'vitest'
+import { addProviderForAll, beginSession, shellCall } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
 import { idle, leadToConversation, openConversation, say, transcript } from './support/conversation'
 import { drop } from './support/drop'
 import { type ModelServer, modelServer, type Rule } from './support/modelServer'
 import { knowHost, linkAgents, type SshHost, startSshHost } from './support/sshHost'
 
-const SHOTS = process.env.MARNU_SHOTS
-const ends: (() => unknown)[] = []
-
-afterEach(async () => {
-  for (const end of ends.splice(0).reverse()) await end()
-})
+const SHOTS = process.env.SHOTS
 
 async function setUp(rules: readonly Rule[], settings: readonly string[] = []) {
   const home = freshHome()
   const host = await startSshHost(path.join(home, 'h'), { settings })
-  ends.push(() => host.close())
+  onTestFinished(() => host.close())
   linkAgents(host)
   const model = await modelServer(rules)
-  ends.push(() => model.close())
+  onTestFinished(() => model.close())
   knowHost(host, home)
   return { home, host, model }
 }
 
-async function beginOnHost(
-  page: Page,
-  host: SshHost,
-  model: ModelServer,
-  agentKind: 'claude-code' | 'pi',
-): Promise<string> {
+async function beginOnHost(page: Page, host: SshHost, model: ModelServer, agentKind: 'claude-code' | 'pi') {
   const workingDir = path.join(host.home, 'project')
   fs.mkdirSync(workingDir, { recursive: true })
   const providerId = await addProviderForAll(page, model)
-  const address = await page.evaluate(
-    async ({ workingDir, providerId, agentKind }) => {
-      const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-      const session = { workingDir, workspaceKind: 'project', model: 'scripted-model', providerId } as const
-      const how = { agentKind, effort: null, permissionMode: 'ask', remoteHostId: 'build' } as const
-      const { sessionId } = await maker.createSession({ ...session, ...how })
-      return `#/cc-agent/${sessionId}`
-    },
-    { workingDir, providerId, agentKind },
-  )
-  await openConversation(page, address)
+  await beginSession(page, agentKind, workingDir, providerId, 'ask', { remoteHostId: 'build' })
   return workingDir
 }
 
@@ -57,7 +37,6 @@ const openNewSession = (page: Page) =>
   page.evaluate(() => {
     location.hash = '#/cc-agent/new'
   })
-const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 /** The agent runs a command that takes a while, and then says what has come of it. */
 const counting = (word: string, seconds: number): Rule[] => [
@@ -65,12 +44,7 @@ const counting = (word: string, seconds: number): Rule[] => [
     user: word,
     answer: ({ toolNames }) => ({
       text: 'I look.',
-      toolCalls: [
-        {
-          name: toolNames.find((name) => /^bash$/i.test(name)) ?? 'no shell',
-          input: { command: `echo ${word} >> runs.txt; sleep ${seconds}; echo it ran`, description: word },
-        },
-      ],
+      toolCalls: [shellCall(toolNames, `echo ${word} >> runs.txt; sleep ${seconds}; echo it ran`)],
     }),
   },
   { toolResult: 'it ran', answer: { text: Array.from({ length: 40 }, (_, n) => `${word}${n} `), delayMs: 50 } },

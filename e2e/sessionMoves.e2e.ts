@@ -10,7 +10,7 @@ import { linkedApps } from './support/linkedApps'
 import { modelServer } from './support/modelServer'
 import { git, makeRepository } from './support/worktrees'
 
-const SHOTS = process.env.MARNU_SHOTS
+const SHOTS = process.env.SHOTS
 
 /** All sessions of the page's own computer. */
 const sessionsOf = (page: Page) =>

@@ -8,7 +8,7 @@ import { bash, idle, leadToConversation, openSession, say } from './support/conv
 import { linkedApps } from './support/linkedApps'
 import { modelServer } from './support/modelServer'
 
-const SHOTS = process.env.MARNU_SHOTS
+const SHOTS = process.env.SHOTS
 
 test('somebody with another account is invited, writes, can’t allow anything, and is removed in mid-turn', async () => {
   const [cloud, model] = await Promise.all([

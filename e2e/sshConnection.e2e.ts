@@ -1,40 +1,25 @@
 import fs from 'node:fs'
+import net from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
-import { afterEach, expect, it, vi } from 'vitest'
-import { createLogger } from '../src/main/foundation/logger'
-import { createHostKeys, createSshPool } from '../src/main/remoteHosts/connection'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { createHostKeys } from '../src/main/remoteHosts/connection'
 import type { SshHostConfig } from '../src/main/remoteHosts/types'
 import { until } from './support/host'
-import { type SshHost, startSshHost } from './support/sshHost'
-
-const ends: (() => unknown)[] = []
-
-afterEach(async () => {
-  for (const end of ends.splice(0).reverse()) await end()
-})
+import { connectionsTo, startSshHost } from './support/sshHost'
 
 async function setUp(config: Partial<SshHostConfig> = {}) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-ssh-'))
-  ends.push(() => fs.rmSync(folder, { recursive: true, force: true }))
+  onTestFinished(() => fs.rmSync(folder, { recursive: true, force: true }))
   const host = await startSshHost(path.join(folder, 'host'))
-  ends.push(() => host.close())
+  onTestFinished(() => host.close())
   const confirmFirstKey = vi.fn(async () => true)
   const usersFile = path.join(folder, 'known_hosts')
-  const pool = createSshPool({
-    readConfigs: async () => [{ ...configOf(host), ...config }],
-    hostKeys: createHostKeys(path.join(folder, 'own_hosts'), { usersFiles: [usersFile] }),
-    confirmFirstKey,
-    log: createLogger('test'),
-  })
-  ends.push(() => pool.close())
+  const hostKeys = createHostKeys(path.join(folder, 'own_hosts'), { usersFiles: [usersFile] })
+  const pool = connectionsTo(host, folder, { config, hostKeys, confirmFirstKey })
+  onTestFinished(() => pool.close())
   return { host, pool, confirmFirstKey, usersFile }
 }
-
-const configOf = ({ port, user, identityFile }: SshHost): SshHostConfig => ({
-  ...{ id: 'build', alias: 'build', hostname: '127.0.0.1', port, user, identityFile },
-  ...{ authMethod: 'key', source: 'test', managedByMarnu: false },
-})
 
 it('the first key of a host is asked about once, and a new one stops everything until the user has seen both', async () => {
   const { host, pool, confirmFirstKey } = await setUp()
@@ -58,9 +43,7 @@ it('the first key of a host is asked about once, and a new one stops everything 
   expect(await pool.confirmHostKeyChange({ ...answer, confirm: async () => true })).toBe(true)
   await pool.connect('build')
   expect(confirmFirstKey).toHaveBeenCalledTimes(1)
-  expect(confirm).toHaveBeenCalledWith(
-    pool.get('build') && expect.objectContaining({ host: `[127.0.0.1]:${host.port}` }),
-  )
+  expect(confirm).toHaveBeenCalledWith(expect.objectContaining({ host: `[127.0.0.1]:${host.port}` }))
 })
 
 it("the user's own list counts, whichever of its keys the host likes best", async () => {
@@ -74,11 +57,10 @@ it("the user's own list counts, whichever of its keys the host likes best", asyn
 it('a dead line is noticed and comes back with its forwards', async () => {
   const { host, pool } = await setUp()
   const build = await pool.connect('build')
-  const net = await import('node:net')
   const server = net.createServer((socket) => socket.end('from here')).listen(0, '127.0.0.1')
-  ends.push(() => server.close())
+  onTestFinished(() => void server.close())
   await until('the server', async () => server.listening)
-  const { port: localPort } = server.address() as import('node:net').AddressInfo
+  const { port: localPort } = server.address() as net.AddressInfo
   const forward = await build.ensureRemoteForward({ localHost: '127.0.0.1', localPort })
   const ask = (port: number) => build.exec(`bash -c 'cat < /dev/tcp/127.0.0.1/${port}'`, { timeoutMs: 5000 })
   expect((await ask(forward.remotePort)).stdout).toBe('from here')

@@ -13,6 +13,7 @@ import { downloadRemoteFile } from '../src/main/remoteHosts/files/download'
 import { createAgentProxies, createHostPreferences } from '../src/main/remoteHosts/settings'
 import { freshHome, type RunningApp, startApp, until } from './support/app'
 import { startSshHost } from './support/sshHost'
+import { answerFolderDialog } from './support/window'
 
 const SHOTS = process.env.SHOTS
 const shoot = async (page: Page, name: string) => {
@@ -65,7 +66,7 @@ test('a host is added in the settings and connected, until it shows another key'
   await row.getByRole('button', { name: 'Connect' }).click()
   const firstKey = await question(app)
   await shoot(firstKey, 'sshFirstKey')
-  await firstKey.getByRole('button', { name: 'Connect', exact: true }).click({ delay: 700 })
+  await firstKey.getByRole('button', { name: 'Connect', exact: true }).click()
   await row.getByText('· Connected').waitFor()
   await shoot(page, 'sshConnected')
 
@@ -78,11 +79,8 @@ test('a host is added in the settings and connected, until it shows another key'
   for (const folder of ['my work', '$HOME']) await dialog.getByRole('button', { name: folder, exact: true }).click()
   await shoot(page, 'sshFiles')
   await dialog.getByRole('button', { name: `Save “${odd}” on this computer` }).click()
-  const saving = await question(app)
-  await shoot(saving, 'sshSave')
-  await saving.getByLabel('Folder', { exact: true }).fill(downloads)
-  await saving.keyboard.press('Enter')
-  await saving.locator('#ok').click()
+  await shoot(await question(app), 'sshSave')
+  await answerFolderDialog(app, downloads)
   const saved = () => fs.readdirSync(downloads).map((name) => fs.readFileSync(path.join(downloads, name), 'utf8'))
   await expect.poll(saved).toEqual(['from afar'])
   await page.keyboard.press('Escape')

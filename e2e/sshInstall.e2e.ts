@@ -4,12 +4,9 @@ import os from 'node:os'
 import path from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import type { HostPackages, PinnedPackage } from '../src/main/agents'
-import { createLogger } from '../src/main/foundation/logger'
-import { createHostKeys, createSshPool } from '../src/main/remoteHosts/connection'
 import { createInstaller, uploadBundle } from '../src/main/remoteHosts/install'
-import type { SshHostConfig } from '../src/main/remoteHosts/types'
 import { packageRegistry } from './support/packageRegistry'
-import { startSshHost } from './support/sshHost'
+import { connectionsTo, startSshHost } from './support/sshHost'
 
 const NODE = '22.0.1'
 const AGENT = '3.2.1'
@@ -24,17 +21,7 @@ async function setUp() {
     env: { npm_config_registry: registry.url },
   })
   onTestFinished(() => host.close())
-  const { port, user, identityFile } = host
-  const config: SshHostConfig = {
-    ...{ id: 'build', alias: 'build', hostname: '127.0.0.1', port, user, identityFile },
-    ...{ authMethod: 'key', source: 'test', managedByMarnu: false },
-  }
-  const pool = createSshPool({
-    readConfigs: async () => [config],
-    hostKeys: createHostKeys(path.join(folder, 'hosts'), { usersFiles: [] }),
-    confirmFirstKey: async () => true,
-    log: createLogger('test'),
-  })
+  const pool = connectionsTo(host, folder)
   onTestFinished(() => pool.close())
   const pin = (name: string, version: string, script: string, file: string): PinnedPackage => ({
     name,

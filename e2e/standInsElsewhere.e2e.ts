@@ -12,7 +12,7 @@ import { pathWith } from './support/host'
 import { linkedApps } from './support/linkedApps'
 import { modelServer } from './support/modelServer'
 
-const SHOTS = process.env.MARNU_SHOTS
+const SHOTS = process.env.SHOTS
 
 const openProvider = (page: Page, id: string) =>
   page.evaluate((provider) => {

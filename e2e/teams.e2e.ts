@@ -5,7 +5,7 @@ import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
-import { installPi, openSessionWith } from './support/allAgents'
+import { installPi, openSessionWith, shellCall } from './support/allAgents'
 import { until } from './support/app'
 import { openSession, say } from './support/conversation'
 import { pathWith } from './support/host'
@@ -99,16 +99,16 @@ test('a team of Codex and pi does the work that Claude Code shares out', async (
   const call = (name: string, args: object) => ({
     toolCalls: [{ name: 'mcp__marnu_helper__call_tool', input: { name, args } }],
   })
-  const shell = (toolNames: readonly string[], cmd: string) =>
-    toolNames.includes('exec_command')
-      ? { name: 'exec_command', input: { cmd } }
-      : { name: 'bash', input: { command: cmd } }
   const workers = [
     { label: 'writer', agent: 'codex', model: 'scripted-model', task: 'Write the list of birds' },
     { label: 'counter', agent: 'pi', model: 'scripted-model', task: 'Write the list of fish' },
   ]
   const work = (user: string, what: string, answer: string): Rule[] => [
-    { user, times: 1, answer: ({ toolNames }) => ({ toolCalls: [shell(toolNames, `echo ${what} > ${what}.txt`)] }) },
+    {
+      user,
+      times: 1,
+      answer: ({ toolNames }) => ({ toolCalls: [shellCall(toolNames, `echo ${what} > ${what}.txt`)] }),
+    },
     { toolResult: /^/, when: ({ body }) => JSON.stringify(body).includes(user), answer: { text: answer } },
   ]
   const model = await modelServer([

@@ -2,8 +2,7 @@ import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import fs from 'node:fs'
 import path from 'node:path'
-import type { HostBridge } from '@marnu/maker-shared/channels'
-import { chromium, type Page } from 'playwright-core'
+import { chromium } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
 import { speechServer } from '../src/main/voice/testing/speechServer'
 import { TONE_WORDS } from '../src/main/voice/testing/tones'
@@ -12,7 +11,7 @@ import { freshHome, startApp, until } from './support/app'
 import { openSession } from './support/conversation'
 import { closedEnvironment } from './support/host'
 import { modelServer } from './support/modelServer'
-import { speakingBrowser } from './support/speaking'
+import { listenWith, speakingBrowser } from './support/speaking'
 
 const hasPrograms = ['openbox', 'xterm', 'xdotool', 'xclip'].every((name) => fs.existsSync(`/usr/bin/${name}`))
 /** A machine that has too much to do swallows one now and then. */
@@ -56,7 +55,7 @@ test.skipIf(!hasPrograms)(
       env: { TOVRA_SHELL_BROWSER: await speakingBrowser(home, TONE_WORDS) },
     })
     const { page, pages } = app
-    await chooseService(page, speech.address)
+    await listenWith(page, speech)
     const overlay = await until('the small window', async () =>
       pages().find((one) => one.url().includes('voice-overlay')),
     )
@@ -159,7 +158,7 @@ test('where programs are kept from each other, the keys work in the windows of t
     env: { TOVRA_SHELL_BROWSER: await speakingBrowser(home, TONE_WORDS), WAYLAND_DISPLAY: 'elsewhere' },
   })
   const { page, pages } = app
-  await chooseService(page, speech.address)
+  await listenWith(page, speech)
   await openSession(app, model)
   const composer = page.getByRole('main').getByRole('textbox')
   await page.getByRole('button', { name: 'Speak instead of typing' }).waitFor()
@@ -173,10 +172,3 @@ test('where programs are kept from each other, the keys work in the windows of t
   await page.getByRole('tab', { name: 'Voice' }).click()
   await page.getByText('Works in Marnu’s own windows.').waitFor()
 }, 120_000)
-
-const chooseService = (page: Page, address: string) =>
-  page.evaluate(async (websocketUrl) => {
-    const { voiceInput } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-    const customAsr = { websocketUrl, model: 'tones' }
-    await voiceInput.chooseService({ service: 'custom-realtime-asr', customAsr })
-  }, address)

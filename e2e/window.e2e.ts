@@ -1,11 +1,11 @@
-import { execFileSync, spawn } from 'node:child_process'
-import { once } from 'node:events'
+import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import http from 'node:http'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { attach, freshHome, type HostProcess, spawnHost, startApp, until } from './support/app'
+import { startXServer } from './support/xServer'
 
 test('the first start opens a calm window that can be used by keyboard', async () => {
   const app = await startApp()
@@ -118,11 +118,8 @@ test('of several starts at the same moment one opens the window, and the others 
 })
 
 test('an app whose display is gone ends, and a start without one says what is missing', async () => {
-  const screen = spawn('Xvfb', ['-displayfd', '3', '-nolisten', 'tcp'], {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-  })
-  const [number] = await once(screen.stdio[3] as NodeJS.ReadableStream, 'data')
-  const env = { DISPLAY: `:${String(number).trim()}` }
+  const { server: screen, display } = await startXServer()
+  const env = { DISPLAY: display }
   const home = freshHome()
   const app = await startApp({ home, env })
   screen.kill()

@@ -7,7 +7,7 @@ import { linkedApps } from './support/linkedApps'
 import { modelServer } from './support/modelServer'
 import { showRightSidebar } from './support/window'
 
-const SHOTS = process.env.MARNU_SHOTS
+const SHOTS = process.env.SHOTS
 
 test('a lead gives work to a computer elsewhere and hears of its end, over a line that is cut', async () => {
   let there = ''

@@ -5,7 +5,7 @@ import { build as bundle } from 'esbuild'
 import { build as buildPages } from 'vite'
 import { forHosts, forNode } from './lib/bundle.mjs'
 import { buildHostPieces } from './lib/hostPieces.mjs'
-import { root } from './lib/run.mjs'
+import { root, run } from './lib/run.mjs'
 
 const node = { ...forNode, absWorkingDir: root }
 const workers = fs.readdirSync(path.join(root, 'src/workers')).filter((name) => /^[^.]+\.ts$/.test(name))
@@ -17,37 +17,53 @@ fs.cpSync(path.join(root, 'src/main/localDb/migrations'), migrations, {
   recursive: true,
   filter: (source) => !source.endsWith('.ts'),
 })
+/** Pieces get other names when they change, so that those of earlier builds would pile up here. */
+const PIECE_FOLDERS = ['dist/main', 'dist/tools', 'dist/workers', 'dist/onHosts', 'dist/pages/assets']
+/** An app that still runs may load them. */
 const KEPT_MS = 24 * 60 * 60 * 1000
-
-/** Pieces of earlier builds have other names and would pile up. An app that still runs may load them, so they stay a day. */
-function removeOldPieces(folder, isCurrent) {
-  for (const name of fs.readdirSync(path.join(root, folder))) {
-    const file = path.join(root, folder, name)
-    if (!isCurrent(name) && fs.statSync(file).mtimeMs < Date.now() - KEPT_MS) fs.rmSync(file, { recursive: true })
-  }
-}
+/** Another build may be writing them just now. */
+const LEAST_KEPT_MS = 10 * 60 * 1000
 
 async function bundleInto(outdir, options) {
   const { metafile } = await bundle({ ...node, ...options, outdir, metafile: true })
-  removeOldPieces(outdir, (name) => metafile.outputs[`${outdir}/${name}`])
+  return Object.keys(metafile.outputs)
 }
 
 async function buildHost(outdir) {
-  const written = new Set(await buildHostPieces(outdir))
-  removeOldPieces(outdir, (name) => written.has(name))
+  return (await buildHostPieces(outdir)).map((name) => `${outdir}/${name}`)
 }
 
 async function buildPagesInto(outdir) {
   const { output } = await buildPages({ configFile: path.join(root, 'src/pages/vite.config.ts'), logLevel: 'warn' })
-  const current = new Set(output.map(({ fileName }) => fileName))
-  removeOldPieces(`${outdir}/assets`, (name) => current.has(`assets/${name}`))
+  return output.map(({ fileName }) => `${outdir}/${fileName}`)
 }
 
-await Promise.all([
-  buildHost('dist/main'),
-  bundleInto('dist/tools', { entryPoints: ['src/shell/findBrowser.ts'] }),
-  bundleInto('dist/workers', { entryPoints: workers.map((name) => `src/workers/${name}`) }),
-  bundleInto('dist/onHosts', { ...forHosts, entryPoints: ['src/workers/onHosts/agentKeeper.ts'] }),
+/** Where nobody can tell, one does. */
+async function doesAppRun() {
+  try {
+    const { code, output } = await run('ps', ['-axww', '-o', 'args='])
+    return code !== 0 || output.includes('dist/main/start.js')
+  } catch {
+    return true
+  }
+}
+
+/** Answers those that have to stay. */
+async function removeOldPieces(current) {
+  const removedBefore = Date.now() - ((await doesAppRun()) ? KEPT_MS : LEAST_KEPT_MS)
+  const files = PIECE_FOLDERS.flatMap((folder) =>
+    fs.readdirSync(path.join(root, folder)).map((name) => `${folder}/${name}`),
+  )
+  return files.filter((file) => {
+    if (current.has(file)) return false
+    // Another build may remove it, too.
+    const { mtimeMs = 0 } = fs.statSync(path.join(root, file), { throwIfNoEntry: false }) ?? {}
+    if (mtimeMs < removedBefore) fs.rmSync(path.join(root, file), { recursive: true, force: true })
+    return mtimeMs >= removedBefore
+  })
+}
+
+const [, ...written] = await Promise.all([
   bundle({
     absWorkingDir: root,
     bundle: true,
@@ -65,9 +81,16 @@ await Promise.all([
     },
     outdir: 'dist/bridge',
   }),
+  buildHost('dist/main'),
+  bundleInto('dist/tools', { entryPoints: ['src/shell/findBrowser.ts'] }),
+  bundleInto('dist/workers', { entryPoints: workers.map((name) => `src/workers/${name}`) }),
+  bundleInto('dist/onHosts', { ...forHosts, entryPoints: ['src/workers/onHosts/agentKeeper.ts'] }),
   buildPagesInto('dist/pages'),
 ]).catch((error) => {
   // The bundler has told its own errors already, with their places.
   if (!error.warnings) process.stderr.write(`${error.message}\n`)
   process.exit(1)
 })
+
+// A release leaves them out.
+fs.writeFileSync(path.join(root, 'dist/.earlier.json'), JSON.stringify(await removeOldPieces(new Set(written.flat()))))

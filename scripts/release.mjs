@@ -54,7 +54,11 @@ function copyApp() {
       ...{ recursive: true, mode: fs.constants.COPYFILE_FICLONE },
       ...(filter && { filter }),
     })
-  for (const part of ['bridge', 'main', 'migrations', 'onHosts', 'pages', 'tools', 'workers']) copy(`dist/${part}`)
+  const earlier = new Set(readJson('dist/.earlier.json').map((file) => path.join(root, file)))
+  const isOfThisBuild = (file) => !earlier.has(file)
+  for (const part of ['bridge', 'main', 'migrations', 'onHosts', 'pages', 'tools', 'workers']) {
+    copy(`dist/${part}`, isOfThisBuild)
+  }
   for (const place of ['resources', 'scripts/open.mjs', 'scripts/lib/prepare.mjs', 'scripts/lib/run.mjs']) copy(place)
   for (const place of productionPackages()) copy(place, isUsed)
   // The command for terminals finds the release's own Node, since the user may have none.

@@ -66,23 +66,32 @@ export async function openSessionWith(
   return workingDir
 }
 
-/** Opens one more session with this agent, which asks nobody unless it is told to. */
+/** Opens one more session with this agent, which asks nobody unless it is told to. Answers its id. */
 export async function beginSession(
   page: Page,
   agentKind: AgentKind,
   workingDir: string,
   providerId: string,
   permissionMode: 'ask' | 'auto' | 'bypassPermissions' = 'bypassPermissions',
-): Promise<void> {
-  const address = await page.evaluate(
-    async ({ workingDir, agentKind, providerId, permissionMode }) => {
+  /** Where it works, if that isn't this computer. */
+  elsewhere: { readonly remoteHostId?: string; readonly agentDeviceId?: string } = {},
+): Promise<string> {
+  const sessionId = await page.evaluate(
+    async (options) => {
       const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-      const session = { workingDir, workspaceKind: 'project', model: 'scripted-model', providerId } as const
-      const how = { agentKind, effort: null, permissionMode }
-      const { sessionId } = await maker.createSession({ ...session, ...how })
-      return `#/cc-agent/${sessionId}`
+      const session = { workspaceKind: 'project', model: 'scripted-model', effort: null } as const
+      return (await maker.createSession({ ...session, ...options })).sessionId
     },
-    { workingDir, agentKind, providerId, permissionMode },
+    { workingDir, agentKind, providerId, permissionMode, ...elsewhere },
   )
-  await openConversation(page, address)
+  await openConversation(page, `#/cc-agent/${sessionId}`)
+  return sessionId
+}
+
+/** A command as the model asks for it with the tools that its agent has. */
+export function shellCall(toolNames: readonly string[], command: string) {
+  const name = toolNames.find((tool) => /^(bash|exec_command|shell_command|shell)$/i.test(tool)) ?? 'no shell tool'
+  // Codex would go on after ten seconds.
+  if (name === 'exec_command') return { name, input: { cmd: command, yield_time_ms: 30_000 } }
+  return { name, input: name === 'shell' ? { command: ['bash', '-c', command] } : { command } }
 }

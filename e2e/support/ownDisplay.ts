@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { closedEnvironment } from './host'
+import { startXServer } from './xServer'
 
 export interface OwnDisplay {
   readonly name: string
@@ -12,12 +12,7 @@ export interface OwnDisplay {
 
 /** A screen for one app, on which something arranges the windows. */
 export async function ownDisplay(home: string, size = '1280x800'): Promise<OwnDisplay> {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-  })
-  const pipe = server.stdio[3]
-  const [number] = pipe ? await once(pipe, 'data') : []
-  const name = `:${String(number).trim()}`
+  const { server, display: name } = await startXServer(size)
   const env = { ...closedEnvironment(home), DISPLAY: name, LANG: 'C.UTF-8' }
   const children: ChildProcess[] = []
   const start = (program: string, ...args: readonly string[]) => {

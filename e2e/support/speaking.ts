@@ -17,7 +17,7 @@ export async function speakingBrowser(home: string, words: readonly string[]): P
 }
 
 /** As if the user had chosen this server in the settings. */
-export async function listenWith(page: Page, { address }: SpeechServer): Promise<void> {
+export async function listenWith(page: Page, { address }: Pick<SpeechServer, 'address'>): Promise<void> {
   await page.evaluate(async (websocketUrl) => {
     const { voiceInput } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
     await voiceInput.chooseService({ service: 'custom-realtime-asr', customAsr: { websocketUrl, model: 'tones' } })

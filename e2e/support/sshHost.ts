@@ -4,6 +4,9 @@ import fs from 'node:fs'
 import net from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
+import { createLogger } from '../../src/main/foundation/logger'
+import { createHostKeys, createSshPool } from '../../src/main/remoteHosts/connection'
+import type { SshHostConfig } from '../../src/main/remoteHosts/types'
 import { freePort, until } from './host'
 
 const SSHD = '/usr/sbin/sshd'
@@ -29,10 +32,6 @@ export interface SshHost {
   readonly line: SshLine
   /** Ends all connections, as a start of the computer would. */
   restart(options?: { readonly newKey?: boolean }): Promise<void>
-  /** All that runs with this home, by its command line. */
-  processes(): { readonly pid: number; readonly command: string }[]
-  /** The files and command lines there that hold the text. */
-  search(text: string): string[]
   close(): Promise<void>
 }
 
@@ -94,7 +93,6 @@ export async function startSshHost(folder: string, { settings = [], env = {} }: 
   }
   await start()
   const line = await openLine(inner)
-  const processes = () => processesWith(`HOME=${home}`).filter(({ pid }) => pid !== server?.pid)
   const stop = async () => {
     line.cut()
     const ended = server && server.exitCode === null && once(server, 'exit')
@@ -116,22 +114,10 @@ export async function startSshHost(folder: string, { settings = [], env = {} }: 
       if (newKey) for (const type of ['ed25519', 'rsa']) makeKey(`host-${type}`, type)
       await start()
     },
-    processes,
-    search(text) {
-      const files = execFileSync('bash', [
-        '-c',
-        'grep -rlIF --exclude-dir=node_modules -e "$1" "$2" || true',
-        '-',
-        text,
-        home,
-      ])
-      const commands = processes().filter(({ command }) => command.includes(text))
-      return [...files.toString().split('\n').filter(Boolean), ...commands.map(({ command }) => command)]
-    },
     async close() {
       await stop()
       line.close()
-      for (const { pid } of processes()) endProcess(pid)
+      for (const pid of processesWith(`HOME=${home}`)) endProcess(pid)
     },
   }
 }
@@ -154,13 +140,12 @@ function endProcess(pid: number): void {
   }
 }
 
-function processesWith(variable: string) {
+function processesWith(variable: string): number[] {
   return fs.readdirSync('/proc').flatMap((pid) => {
     if (!/^\d+$/.test(pid)) return []
     try {
       const environment = fs.readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0')
-      const command = fs.readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim()
-      return environment.includes(variable) ? [{ pid: Number(pid), command }] : []
+      return environment.includes(variable) ? [Number(pid)] : []
     } catch {
       return [] // It has just ended, or belongs to the system.
     }
@@ -252,4 +237,23 @@ export function knowHost({ port, user, identityFile, knownHosts }: SshHost, appH
   fs.mkdirSync(path.join(appHome, '.ssh'), { recursive: true, mode: 0o700 })
   fs.writeFileSync(path.join(appHome, '.ssh/config'), `${lines.join('\n')}\n`)
   fs.writeFileSync(path.join(appHome, 'data/ssh-known-hosts'), knownHosts())
+}
+
+/** Connections to this host alone, without the app. Its first key is taken unless the options say otherwise. */
+export function connectionsTo(
+  { port, user, identityFile }: SshHost,
+  folder: string,
+  { config, ...options }: Partial<Parameters<typeof createSshPool>[0]> & { config?: Partial<SshHostConfig> } = {},
+) {
+  const known: SshHostConfig = {
+    ...{ id: 'build', alias: 'build', hostname: '127.0.0.1', port, user, identityFile },
+    ...{ authMethod: 'key', source: 'test', managedByMarnu: false },
+  }
+  return createSshPool({
+    readConfigs: async () => [{ ...known, ...config }],
+    hostKeys: createHostKeys(path.join(folder, 'own_hosts'), { usersFiles: [] }),
+    confirmFirstKey: async () => true,
+    log: createLogger('test'),
+    ...options,
+  })
 }

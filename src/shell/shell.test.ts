@@ -9,6 +9,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { build } from 'esbuild'
 import { chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startXServer } from '../../e2e/support/xServer'
 
 const root = path.resolve(import.meta.dirname, '../..')
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'shell-test-'))
@@ -110,9 +111,9 @@ beforeAll(async () => {
     }),
   ])
   if (process.platform !== 'linux') return
-  screen = spawn('Xvfb', ['-displayfd', '3', '-nolisten', 'tcp'], { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
-  const [display] = await once(screen.stdio[3] as NodeJS.ReadableStream, 'data')
-  env.DISPLAY = `:${String(display).trim()}`
+  const { server, display } = await startXServer()
+  screen = server
+  env.DISPLAY = display
 })
 
 afterAll(async () => {

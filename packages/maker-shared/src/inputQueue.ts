@@ -22,6 +22,15 @@ export interface SessionCreateOptions {
   readonly vendorOptions?: Readonly<Record<string, unknown>>
 }
 
+/** How the session is set up is not for a guest to say. */
+export const NO_WISHES: SessionCreateOptions = {
+  agentKind: 'claude-code',
+  workingDir: '',
+  model: '',
+  effort: null,
+  permissionMode: 'ask',
+}
+
 /** Who put an input into a session's queue. */
 interface QueueOrigin {
   readonly kind: 'desktop' | 'session' | 'orca' | 'scheduler' | 'bot' | 'plugin' | 'im' | 'hook'

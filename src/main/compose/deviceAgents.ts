@@ -1,8 +1,6 @@
-import { type AgentRunAnswer, deviceAgentChannels } from '@marnu/maker-shared/channels'
-import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { deviceAgentChannels } from '@marnu/maker-shared/channels'
 import type { DeviceAgents } from '../deviceLink/agents'
 import { createLogger } from '../foundation/logger'
-import type { Caller } from '../foundation/router'
 import type { Core } from './core'
 import type { LinkedDevices } from './deviceLink'
 import { createOnDemand } from './onDemand'
@@ -21,22 +19,14 @@ export function connectDeviceAgents(
     'device agents',
     deviceAgentChannels,
     async () => {
-      const { createDeviceAgents, runsOver, tellRunAnswer } = await import('../deviceLink/agents')
+      const { answerDevices, createDeviceAgents, runsOver } = await import('../deviceLink/agents')
       const made = createDeviceAgents({
         askDevice: (device) => async (method, request, options) =>
           runsOver(await (await link()).reach(device), device)(method, request, options),
         ...{ sessionHost, agents, findTools: tools.find, log: createLogger('device-agents') },
         folder: accounts.ownerScopedUserDataPath('device-agents'),
       })
-      type Method = Parameters<typeof made.answer>[1]
-      const answer =
-        (method: Method) =>
-        async (caller: Caller, request: unknown): Promise<AgentRunAnswer> => {
-          if (caller.kind !== 'device') throwIpcError('PERMISSION_DENIED', 'only another computer may ask this')
-          const { deviceId, shutOut } = caller
-          if (method === 'open') shutOut?.addEventListener('abort', () => made.endRunsOf(deviceId), { once: true })
-          return tellRunAnswer(made.answer(deviceId, method, request))
-        }
+      const answer = answerDevices(made)
       const stop = router.serve(deviceAgentChannels, {
         deviceAgents: {
           open: answer('open'),

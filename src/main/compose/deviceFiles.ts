@@ -11,7 +11,7 @@ import type { RemoteMediaDoor } from './remoteMedia'
 export function connectDeviceFiles(
   core: Core,
   { captureOwner, media, workspaceFiles }: Data,
-  { link, ask, isLinked }: LinkedDevices,
+  { link, ask, linePage, isLinked }: LinkedDevices,
   remoteMedia: RemoteMediaDoor,
 ): void {
   const { shell, router, accounts, network, readySteps, isPathAllowed } = core
@@ -22,9 +22,8 @@ export function connectDeviceFiles(
     async () => {
       const [{ createDeviceFiles }, { invoke, iceServers }] = await Promise.all([import('../deviceLink/files'), link()])
       return createDeviceFiles({
-        ...{ shell, router, invoke, iceServers, isPathAllowed, media, folder: folderOf() },
+        ...{ shell, router, invoke, iceServers, isPathAllowed, media, linePage, folder: folderOf() },
         owner: captureOwner(),
-        linePage: path.join(shell.paths.app, 'dist/bridge/linePage.js'),
         askStore: ask,
         fetch: network.fetch,
         stageFile: workspaceFiles.stageFile,

@@ -72,7 +72,9 @@ export function connectDeviceLink(core: Core, { captureOwner }: Data, cloud: (()
       .catch((error) => log.warn('phones were not told of a session', { error }))
   }
   const hooks = { letGuestIn, serveGuests, onShutOut }
-  return { tellPhones, link: deviceLink, ask, baseUrl, isLinked: () => lineOf() !== null, ...hooks }
+  /** The script of the pages that hold direct lines. */
+  const linePage = path.join(shell.paths.app, 'dist/bridge/linePage.js')
+  return { tellPhones, link: deviceLink, ask, baseUrl, linePage, isLinked: () => lineOf() !== null, ...hooks }
 }
 
 export type LinkedDevices = ReturnType<typeof connectDeviceLink>

@@ -1,7 +1,5 @@
 import { deviceModelChannels, providerChannels } from '@marnu/maker-shared/channels'
-import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { createLogger } from '../foundation/logger'
-import type { Caller } from '../foundation/router'
 import type { ComputerLine, ProviderGroups } from '../providers'
 import type { Core } from './core'
 import type { LinkedDevices } from './deviceLink'
@@ -24,7 +22,7 @@ export function connectDeviceModels(
     'device models',
     deviceModelChannels,
     async () => {
-      const { createModelServing, tellRunAnswer } = await import('../deviceLink/models')
+      const { answerDevices, createModelServing } = await import('../deviceLink/models')
       const serving = createModelServing({
         admit(deviceId, wanted) {
           const { providerId } = wanted
@@ -43,17 +41,7 @@ export function connectDeviceModels(
         answerOthers: modelProxy.answerOthers,
         log: createLogger('device-models'),
       })
-      const watched = new WeakSet<AbortSignal>()
-      type Method = Parameters<typeof serving.answer>[1]
-      const answer = (method: Method) => async (caller: Caller, request: unknown) => {
-        if (caller.kind !== 'device') throwIpcError('PERMISSION_DENIED', 'only another computer may ask this')
-        const { deviceId, shutOut } = caller
-        if (shutOut && !watched.has(shutOut)) {
-          watched.add(shutOut)
-          shutOut.addEventListener('abort', () => serving.endRunsOf(deviceId), { once: true })
-        }
-        return tellRunAnswer(serving.answer(deviceId, method, request))
-      }
+      const answer = answerDevices(serving)
       const stop = router.serve(deviceModelChannels, {
         deviceModels: { open: answer('open'), read: answer('read'), write: answer('write'), close: answer('close') },
       })

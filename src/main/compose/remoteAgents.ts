@@ -5,7 +5,6 @@ import { requireString } from '../foundation/arguments'
 import { errorCode } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import type { HostSnapshot } from '../remoteHosts/types'
-import { MAX_PATH_CHARS } from '../sessions/limits'
 import type { Core } from './core'
 import type { connectHosts } from './hostSettings'
 import { createOnDemand, loadOnce } from './onDemand'
@@ -17,7 +16,7 @@ const lineOf = ({ config, status, hostKeyMismatch }: HostSnapshot): HostLine => 
   hasNewKey: hostKeyMismatch !== undefined,
 })
 
-/** Agents that work on SSH hosts, and the folders there in which sessions can begin. */
+/** Agents that work on SSH hosts, and the hosts on which sessions can begin. */
 export function connectRemoteAgents(
   core: Core,
   { agents, records, sessionHost, coordinator }: Sessions,
@@ -67,11 +66,6 @@ export function connectRemoteAgents(
     }
   })
   createOnDemand(core)('hosts of sessions', sessionHostChannels, async () => {
-    const { listHostFolders } = await import('../remoteHosts/hostFolders')
-    const look = async (hostId: unknown, folder: unknown, wish: 'list' | 'make') => {
-      const host = await (await pool()).connect(requireString(hostId, 'hostId'))
-      return listHostFolders(host, requireString(folder, 'folder', { maxLength: MAX_PATH_CHARS }), wish)
-    }
     const dispose = router.serve(sessionHostChannels, {
       sessionHosts: {
         async listHosts() {
@@ -84,8 +78,6 @@ export function connectRemoteAgents(
           return isLoaded() ? (await pool()).list().map(lineOf) : []
         },
         decideOnKey: (_caller, hostId) => decideOnKey(requireString(hostId, 'hostId')),
-        listFolders: (_caller, hostId, folder) => look(hostId, folder, 'list'),
-        makeFolder: (_caller, hostId, folder) => look(hostId, folder, 'make'),
       },
     })
     return { dispose }

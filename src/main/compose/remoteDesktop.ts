@@ -11,7 +11,7 @@ import { createOnDemand, whenThere } from './onDemand'
 /** The screen of this computer for the account's others, and theirs in windows here. */
 export function connectRemoteDesktop(
   core: Core,
-  { link, ask }: LinkedDevices,
+  { link, linePage: script }: LinkedDevices,
   inputTurns: () => Promise<InputTurns>,
 ): void {
   const { shell, router, accounts, texts, theme, readySteps, userDataDir } = core
@@ -25,25 +25,23 @@ export function connectRemoteDesktop(
       import('../deviceLink/files/directLines'),
       link(),
     ])
-    const script = path.join(shell.paths.app, 'dist/bridge/linePage.js')
     return (site, news) => createDirectLines({ shell, script, iceServers, site, ...news, log })
   }
   const host = onDemand(
     'remote desktop',
     remoteDesktopChannels,
     async () => {
-      const [{ createDesktopHost }, { createDeviceLinkSettings }, { listDevices }] = await Promise.all([
+      const [{ createDesktopHost }, { createDeviceLinkSettings }, { devices }] = await Promise.all([
         import('../remoteDesktop'),
         import('../deviceLink/settings'),
-        import('../deviceLink/controller/directory'),
+        link(),
       ])
       return createDesktopHost({
         ...{ shell, router, text: texts.t, notesFile, openLines: await lineOpener(), log },
         inputTurns: await inputTurns(),
         display: otherPrograms.display,
         settings: createDeviceLinkSettings(accounts),
-        listDevices: async () =>
-          (await listDevices((path, options = {}) => ask(path, options), [])).filter(({ isSelf }) => !isSelf),
+        listDevices: async () => (await devices()).filter(({ isSelf }) => !isSelf),
       })
     },
     { ofOwner: true },

@@ -141,9 +141,10 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
   /** How far the turn goes that runs in a session. */
   const rightsOf = (sessionId: string) => {
     const live = sessionHost.getSession(sessionId)
+    if (!live) return undefined
     // Whoever owns a host can speak for the agents there.
-    const rights = live?.remoteHostId ? narrowest(live.rights, FROM_HOSTS) : live?.rights
-    return live && { ...live.rights, ...rights, instanceId: live.instanceId, turn: live.getTurnGeneration() }
+    const rights = live.remoteHostId ? narrowest(live.rights, FROM_HOSTS) : live.rights
+    return { ...rights, instanceId: live.instanceId, turn: live.getTurnGeneration() }
   }
   /** By which tools ask the user, as far as the turn's rights want it. */
   const consent = { captureOwner: data.captureOwner, questions: records.questions, rightsOf }

@@ -43,8 +43,9 @@ export function createToolAccess(core: Pick<Core, 'router' | 'quit' | 'accounts'
     async connect(caller: Parameters<Tools['connect']>[0]) {
       if (!sources.length) return undefined
       const connection = await (await tools()).connect(caller)
-      const found = connection && (await Promise.all(variables.map((find) => find(caller).catch(noVariables))))
-      return connection && { ...connection, variables: Object.assign({}, ...(found ?? [])) }
+      if (!connection) return undefined
+      const found = await Promise.all(variables.map((find) => find(caller).catch(noVariables)))
+      return { ...connection, variables: Object.assign({}, ...found) }
     },
   }
 }

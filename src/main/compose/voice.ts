@@ -154,7 +154,7 @@ export function connectVoice(
 const { receiveState } = voiceInputChannels.voiceInput.dictionary
 
 const dictionaryLine = (link: Awaited<ReturnType<LinkedDevices['link']>>): DictionaryTransport => ({
-  listOnlineDesktopDevices: link.onlineComputers,
+  listOnlineDesktopDevices: async () => (await link.openComputers()).map(({ deviceId }) => deviceId),
   onOnline: link.onOnline,
   sendState: async (deviceId, frame) => void (await link.invoke(deviceId, receiveState.name, [frame])),
 })

@@ -25,7 +25,7 @@ function open({ isOn = true, prepare = async () => {}, isSecure = false } = {}) 
     isSecureTarget: async () => isSecure,
     prepareRuntimeBeforeUse: prepare,
     isComputerUseEnabled: async () => isOn,
-    withAgentInput: (act) => act(),
+    withAgentInput: (act) => act(() => {}),
   })
   return { call, access }
 }

@@ -18,7 +18,10 @@ export interface AccessOptions {
   readonly prepareRuntimeBeforeUse: () => Promise<void>
   readonly isComputerUseEnabled: (caller: ComputerCaller) => Promise<boolean>
   /** Acts when no person uses the mouse and the keyboard from afar. */
-  readonly withAgentInput: <T>(act: () => Promise<T>, signal: AbortSignal | undefined) => Promise<T>
+  readonly withAgentInput: <T>(
+    act: (checkpoint: () => void) => Promise<T>,
+    signal: AbortSignal | undefined,
+  ) => Promise<T>
 }
 
 /** Tools by which agents would get past what the app allows them. */
@@ -88,7 +91,7 @@ export function getComputerMcpDeps(options: AccessOptions): ComputerAccess {
       await refuseOwnWindow(args, caller)
       if (isLook(tool)) return sessions.call(sessionId, tool, args, signal)
       await refuseSecret(args)
-      return options.withAgentInput(() => sessions.call(sessionId, tool, args, signal), signal)
+      return options.withAgentInput((checkpoint) => sessions.call(sessionId, tool, args, signal, checkpoint), signal)
     },
   }
 }

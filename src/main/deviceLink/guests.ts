@@ -6,7 +6,7 @@ import type { Refusal } from './protocol'
 
 export type GuestPeer = Extract<ScopedPeer, { readonly role: 'guest' }>
 
-export interface GuestRequest {
+interface GuestRequest {
   readonly deviceId: string
   /** The same when he asks again because no answer came. */
   readonly requestId: string

@@ -19,6 +19,9 @@ import { tellPhones } from './phoneNotices'
 import { type LinkSettings, type LinkSettingsFile, parseTopics } from './protocol'
 import type { DeviceLinkClient, PeerKey, SessionNews } from './types'
 
+export type { DirectLines, DirectLinesOptions } from './files/directLines'
+export { isClosedByHost } from './protocol'
+
 /** The way to the account's other devices. */
 export interface DeviceLine {
   /** Read without opening the line. */
@@ -123,7 +126,7 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     return tellState()
   }
 
-  const invoke = async (deviceId: string, channel: string, args: readonly unknown[]) =>
+  const invoke = async (deviceId: string, channel: string, args: readonly unknown[]): Promise<unknown> =>
     (await connect()).computers.invoke(deviceId, channel, args)
   const beginnings = createBeginnings({ file: options.beginningsFile, invoke, log })
 
@@ -131,7 +134,10 @@ export function createDeviceLink(options: DeviceLinkOptions) {
 
   const stopServing = router.serve(deviceLinkChannels, {
     deviceLink: {
-      getState: state,
+      async getState() {
+        const seen = (await mirror?.getSessionList()) ?? []
+        return { ...state(), seen }
+      },
       async listDevices() {
         // From now on the page hears what comes of them.
         const devices = await readDevices()
@@ -202,7 +208,6 @@ export function createDeviceLink(options: DeviceLinkOptions) {
         wishes.remove(caller.window, deviceId, topics)
       },
       mirror: {
-        getSessionList: () => mirror?.getSessionList() ?? [],
         getMessages: (_, deviceId, sessionId) =>
           mirror?.getMessages(requireDevice(deviceId), requireString(sessionId, 'sessionId', { maxLength: 200 })) ??
           null,
@@ -238,8 +243,7 @@ export function createDeviceLink(options: DeviceLinkOptions) {
       await connect()
     },
     /** Asks another computer in the name of this one's windows. */
-    invoke: async (deviceId: string, channel: string, args: readonly unknown[]): Promise<unknown> =>
-      (await connect()).computers.invoke(deviceId, channel, args),
+    invoke,
     reach: async (deviceId: string) => (await connect()).computers.reach(deviceId),
     /** Calls the listener with each device that comes, changes or goes. */
     onPresence: (listener: (deviceId: string, isOnline: boolean) => void) => presenceListeners.add(listener),
@@ -254,7 +258,6 @@ export function createDeviceLink(options: DeviceLinkOptions) {
     /** Holds at once: they hear nothing more, and nothing of what they have asked for begins any more. */
     shutOutGuests: async (isMeant: (guest: GuestPeer) => boolean): Promise<void> =>
       connection?.host.shutOutGuests(isMeant),
-    onlineComputers: async (): Promise<readonly string[]> => (await openComputers()).map(({ deviceId }) => deviceId),
     openComputers,
     /** Those that may work on this computer: others could do nothing about it. */
     async tellPhones(news: readonly SessionNews[]): Promise<void> {

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import type { DeviceLinkClient, PhoneNotice, SessionNews } from './types'
+import type { DeviceLinkClient, SessionNews } from './types'
 
 const MAX_TITLE_CHARS = 100
 const MAX_BODY_CHARS = 200
@@ -15,6 +15,6 @@ export function tellPhones(client: Pick<DeviceLinkClient, 'getSelfDeviceId' | 'n
       body: body.slice(0, MAX_BODY_CHARS),
       deepLink: `/cc-agent/${encodeURIComponent(sessionId)}?deviceId=${encodeURIComponent(self)}`,
       collapseId: createHash('sha256').update(`${self}:${sessionId}`).digest('hex').slice(0, 32),
-    } satisfies PhoneNotice)
+    })
   }
 }

@@ -3,6 +3,7 @@ import type { IceServers } from '@marnu/maker-shared/deviceLink/linePage'
 import type { Unsubscribe } from '../../shell/types'
 
 export { isAwayId } from './awayIds'
+export { isShutOutThere } from './controller/linkErrors'
 export { isDeviceId, isScopeId, parseScopedPeer, peerKeyOf, type ScopedPeer } from './line/peerKeys'
 
 /** A device of the account by its id, or somebody who was let into one thing: a longer text that also says which. */
@@ -72,8 +73,8 @@ export interface DeviceLinkClient {
   /** By which direct lines find their way between two networks, as the relay names them. */
   getIceServers(): IceServers
   sendPresence(presence: { readonly remoteControlEnabled: boolean }): void
-  /** Has the account's phones show something. False where no line stands: nothing waits for one. */
-  notify(notice: PhoneNotice): boolean
+  /** Has the account's phones show something. It doesn't wait for a line. */
+  notify(notice: PhoneNotice): void
   /** The relay tells of a device that comes, goes or changes. */
   onPresence(listener: (deviceId: string, isOnline: boolean) => void): Unsubscribe
   /** From then on the line opens it again by itself after each cut, until it is closed or refused. */

@@ -88,6 +88,11 @@ export function assertTrustedAppRendererEvent(caller: Caller): asserts caller is
   }
 }
 
+/** Fails for every caller that is not one of the user's linked devices. */
+export function requireLinkedDevice(caller: Caller): Extract<Caller, { kind: 'device' }> {
+  return caller.kind === 'device' ? caller : throwIpcError('PERMISSION_DENIED', 'only another computer may ask this')
+}
+
 export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
   const log = createLogger('router')
   const declared = new Map<string, Channel>()

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { isWithin } from '@marnu/host-files/places'
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import {
   MEMORY_TEXT_LIMITS,
@@ -54,12 +53,11 @@ export function createMemory(options: MemoryOptions): Memory {
     isEnabled: () => settings.read().maker,
     isCurrent: ofOwner.isCurrent,
   })
-  const resolveMemoryScopeKey = createScopeKeyFinder(options.execGit)
+  const resolveMemoryScopeKey = createScopeKeyFinder(options.execGit, dialogueRoot)
   /** By session: whose notes its agent knows. */
   const told = new BoundedMap<string, string>(MAX_TOLD)
 
   async function scopeKeyOf({ sessionId, workingDir }: Parameters<AgentMemory['scopeKeyOf']>[0]): Promise<string> {
-    if (isWithin(dialogueRoot, workingDir)) return dialogueRoot
     const row = await ofOwner.db.queryOne<{ remoteHostId: string | null }>(
       'SELECT remote_host_id AS remoteHostId FROM sessions WHERE id = ?',
       [sessionId ?? ''],

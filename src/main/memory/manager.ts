@@ -6,7 +6,7 @@ import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import type { RequestText } from '../providers'
 import { MAX_SCOPES } from './limits'
 import { MemoryError } from './memoryError'
-import { memoryScopeDirName, parseBotMemoryScopeKey } from './scopeKeys'
+import { memoryScopeDirName } from './scopeKeys'
 import { META_FILENAME } from './shards'
 import { MemoryStorage } from './storage'
 
@@ -43,7 +43,6 @@ export class MakerMemoryManager {
       throw new MemoryError('not-ready', 'memory disabled: the user has switched it off')
     }
     const name = memoryScopeDirName(scopeKey)
-    const isIndependent = parseBotMemoryScopeKey(scopeKey) !== undefined
     return new MemoryStorage({
       scopeKey,
       folder: path.join(this.#options.basePath, name),
@@ -51,17 +50,16 @@ export class MakerMemoryManager {
       inOrder: (work) => this.#inOrder(name, work),
       beforeFileWrite: () => {
         this.#assertOwner()
-        if (isIndependent || !this.#resetInFlight) return
-        throw new MemoryError('not-ready', 'memory reset in progress; store operation aborted')
+        if (this.#resetInFlight) throw new MemoryError('not-ready', 'memory reset in progress; store operation aborted')
       },
     })
   }
 
-  /** The projects that have a memory. Those of owners with one of their own are not among them. */
+  /** The projects that have a memory. */
   async listScopeKeys(): Promise<readonly string[]> {
     const names = await fs.readdir(this.#options.basePath).catch((): string[] => [])
     const keys = await Promise.all(names.slice(0, MAX_SCOPES).map((name) => this.#readScopeKey(name)))
-    return keys.flatMap((key) => (key === undefined || parseBotMemoryScopeKey(key) !== undefined ? [] : [key]))
+    return keys.filter((key) => key !== undefined)
   }
 
   /** Puts the memories of all projects into the trash. */

@@ -30,7 +30,7 @@ export function describeMemory(notes: readonly Note[]): string {
 const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
 
 /** As many notes as there is room for, each whole or with a mark where it was cut. */
-export function formatProfileBlock(notes: readonly Note[]): { readonly text: string; readonly count: number } {
+function formatProfileBlock(notes: readonly Note[]): { readonly text: string; readonly count: number } {
   const entries: string[] = []
   let length = 0
   for (const { filename, frontmatter, body } of notes) {

@@ -1,28 +1,17 @@
 import { createHash } from 'node:crypto'
 import { projectIdentityOf } from '@marnu/maker-shared/projectKeys'
 
-// Whose memory it is, as a text: a local folder's path, a folder on an SSH host, or an owner with a memory of their own.
+// Whose memory it is, as a text: a local folder's path, or a folder on an SSH host.
 
-export const SSH_SCOPE_KEY_PREFIX = 'ssh:'
-export const BOT_SCOPE_KEY_PREFIX = 'bot:'
+const SSH_SCOPE_KEY_PREFIX = 'ssh:'
 const MAX_NAME_CHARS = 24
 const MAX_FOLDER_CHARS = 48
-
-export const hasScopePrefix = (key: string): boolean =>
-  key.startsWith(SSH_SCOPE_KEY_PREFIX) || key.startsWith(BOT_SCOPE_KEY_PREFIX)
 
 export const buildMemoryScopeKey = (remoteHostId: string, folder: string): string =>
   `${SSH_SCOPE_KEY_PREFIX}${remoteHostId}:${folder}`
 
-export const buildBotMemoryScopeKey = (botId: string): string => BOT_SCOPE_KEY_PREFIX + botId
-
-export const parseBotMemoryScopeKey = (key: string): string | undefined =>
-  key.startsWith(BOT_SCOPE_KEY_PREFIX) ? key.slice(BOT_SCOPE_KEY_PREFIX.length) : undefined
-
 /** The folder of a scope below the owner's memory. */
 export function memoryScopeDirName(key: string): string {
-  const botId = parseBotMemoryScopeKey(key)
-  if (botId !== undefined) return `bot-${plainName(botId, MAX_NAME_CHARS)}-${digest(key)}`
   if (!key.startsWith(SSH_SCOPE_KEY_PREFIX)) return sanitizeWorkdir(key)
   const [host = ''] = key.slice(SSH_SCOPE_KEY_PREFIX.length).split(':', 1)
   return `ssh-${plainName(host, MAX_NAME_CHARS)}-${digest(key)}`

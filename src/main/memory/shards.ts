@@ -31,7 +31,7 @@ export interface ShardOptions extends MemoryNoteText {
 const FILENAME = new RegExp(`^(${MEMORY_TYPES.join('|')})_([a-z0-9][a-z0-9_-]*)\\.md$`)
 const TYPE_PREFIXES = new RegExp(`^(?:(?:${MEMORY_TYPES.join('|')})_)+`)
 
-export const parseType = (value: unknown): MemoryType | undefined => MEMORY_TYPES.find((type) => type === value)
+const parseType = (value: unknown): MemoryType | undefined => MEMORY_TYPES.find((type) => type === value)
 
 export const shardFilename = (type: MemoryType, slug: string): string => `${type}_${slug}.md`
 

@@ -25,14 +25,14 @@ import {
   versionOf,
 } from './shards'
 
-export interface MemoryRecord {
+interface MemoryRecord {
   readonly filename: string
   readonly slug: string
   readonly frontmatter: ShardFrontmatter
   readonly sizeBytes: number
 }
 
-export interface StoredShard extends Shard {
+interface StoredShard extends Shard {
   readonly version: string
 }
 
@@ -43,7 +43,7 @@ export interface FileChange {
   readonly after: string | null
 }
 
-export type MemoryWarning =
+type MemoryWarning =
   | {
       readonly kind: 'shard-size-exceeded'
       readonly sizeBytes: number
@@ -59,7 +59,7 @@ export interface Written {
   readonly warning?: MemoryWarning
 }
 
-export interface MemoryHit {
+interface MemoryHit {
   readonly filename: string
   readonly type: MemoryType
   readonly title: string
@@ -67,7 +67,7 @@ export interface MemoryHit {
   readonly score: number
 }
 
-export interface MemoryStorageOptions {
+interface MemoryStorageOptions {
   readonly folder: string
   readonly scopeKey: string
   /** Throws when nothing may be written any more. */
@@ -83,7 +83,6 @@ const SNIPPET_CHARS = 160
 export class MemoryStorage {
   readonly #options: MemoryStorageOptions
   readonly #inOrder: WorkQueue
-  #indexCache = ''
 
   constructor(options: MemoryStorageOptions) {
     this.#options = options
@@ -217,21 +216,10 @@ export class MemoryStorage {
     return hits.sort((a, b) => b.score - a.score).slice(0, limit)
   }
 
-  computeWarning(content: string): MemoryWarning | undefined {
-    const { maxShardBytes, hardShardBytes, maxIndexBytes } = MEMORY_LIMITS
-    const sizeBytes = Buffer.byteLength(content)
-    if (sizeBytes > maxShardBytes) {
-      return { kind: 'shard-size-exceeded', sizeBytes, softLimitBytes: maxShardBytes, hardLimitBytes: hardShardBytes }
-    }
-    const indexBytes = Buffer.byteLength(this.#indexCache)
-    if (indexBytes <= maxIndexBytes) return undefined
-    return { kind: 'index-size-exceeded', sizeBytes: indexBytes, softLimitBytes: maxIndexBytes }
-  }
-
   async #finish(filename: string, changes: readonly FileChange[]): Promise<Written> {
-    await this.#rebuildIndex()
+    const index = await this.#rebuildIndex()
     const text = changes.find((change) => change.filename === filename)?.after ?? ''
-    const warning = this.computeWarning(text)
+    const warning = computeWarning(text, index)
     return { filename, version: versionOf(text), changes, ...(warning && { warning }) }
   }
 
@@ -288,9 +276,10 @@ export class MemoryStorage {
     return { filename, before, after: null }
   }
 
-  async #rebuildIndex(): Promise<void> {
-    this.#indexCache = describeIndex(await this.list())
-    await this.#writeFile(INDEX_FILENAME, this.#indexCache)
+  async #rebuildIndex(): Promise<string> {
+    const index = describeIndex(await this.list())
+    await this.#writeFile(INDEX_FILENAME, index)
+    return index
   }
 
   async #writeFile(name: string, text: string): Promise<void> {
@@ -316,6 +305,17 @@ export class MemoryStorage {
 }
 
 const formatNow = (options: ShardOptions, type: MemoryType) => formatShard(options, type, new Date().toISOString())
+
+function computeWarning(content: string, index: string): MemoryWarning | undefined {
+  const { maxShardBytes, hardShardBytes, maxIndexBytes } = MEMORY_LIMITS
+  const sizeBytes = Buffer.byteLength(content)
+  if (sizeBytes > maxShardBytes) {
+    return { kind: 'shard-size-exceeded', sizeBytes, softLimitBytes: maxShardBytes, hardLimitBytes: hardShardBytes }
+  }
+  const indexBytes = Buffer.byteLength(index)
+  if (indexBytes <= maxIndexBytes) return undefined
+  return { kind: 'index-size-exceeded', sizeBytes: indexBytes, softLimitBytes: maxIndexBytes }
+}
 
 function describeIndex(records: readonly MemoryRecord[]): string {
   const groups = MEMORY_TYPES.flatMap((type) => {

@@ -2,7 +2,6 @@ import type { MemoryChange } from '@marnu/maker-shared/channels'
 import type { MakerMemoryManager } from './manager'
 import type { FileChange } from './storage'
 
-export { MemoryError } from './memoryError'
 export type { FileChange, Written } from './storage'
 
 /** The memory as the agents' tools use it. */

@@ -34,16 +34,21 @@ test('all worktrees of a repository share one memory, folder by folder, and so d
   const plain = path.join(home, 'plain')
   fs.mkdirSync(plain)
 
-  const find = createScopeKeyFinder(execGit)
+  const dialogues = path.join(home, 'dialogues')
+  const find = createScopeKeyFinder(execGit, dialogues)
   const cases = {
     [shop]: shop,
     [linked]: shop,
     [path.join(linked, 'lib')]: path.join(shop, 'lib'),
     [path.join(linked, 'part/lib')]: path.join(shop, 'part/lib'),
     [plain]: plain,
+    [path.join(dialogues, 'today')]: dialogues,
   }
   for (const [folder, key] of Object.entries(cases)) expect(await find(folder)).toBe(key)
-  expect(await find('/srv/shop', 'host1')).toBe('ssh:host1:/srv/shop')
+  // A folder on a host may be called as one here.
+  for (const folder of [shop, path.join(dialogues, 'today')]) {
+    expect(await find(folder, 'host1')).toBe(`ssh:host1:${folder}`)
+  }
   fs.rmSync(home, { recursive: true, force: true })
 })
 

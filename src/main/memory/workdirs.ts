@@ -2,8 +2,9 @@ import path from 'node:path'
 import { findRepository, isWithin, realPath } from '@marnu/host-files/places'
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { projectIdentityOf } from '@marnu/maker-shared/projectKeys'
+import { steadyNow } from '../foundation/clock'
 import { CACHE_TTL_MS } from './limits'
-import { buildMemoryScopeKey, hasScopePrefix } from './scopeKeys'
+import { buildMemoryScopeKey } from './scopeKeys'
 
 /** Answers what git prints. */
 export type ExecGit = (args: readonly string[], folder: string) => Promise<string>
@@ -12,20 +13,21 @@ const MAX_SUPERPROJECTS = 16
 const MAX_CACHED = 200
 const ASKED = ['--show-toplevel', '--git-dir', '--git-common-dir', '--show-superproject-working-tree']
 
-/** Finds the memory of a folder: all worktrees of a repository share one. */
-export function createScopeKeyFinder(execGit: ExecGit, now = Date.now) {
+/** Finds the memory of a folder: all worktrees of a repository share one, and so do all sessions without a project. */
+export function createScopeKeyFinder(execGit: ExecGit, dialogueRoot: string) {
   const known = new BoundedMap<string, { readonly key: Promise<string>; readonly at: number }>(MAX_CACHED)
   return async function resolveMemoryScopeKey(workdir: string, remoteHostId?: string | null): Promise<string> {
     if (remoteHostId) return buildMemoryScopeKey(remoteHostId, workdir)
-    if (!workdir || hasScopePrefix(workdir)) return workdir
+    if (!workdir) return workdir
+    if (isWithin(dialogueRoot, workdir)) return dialogueRoot
     const name = projectIdentityOf(workdir)
     const cached = known.get(name)
-    if (cached && now() - cached.at < CACHE_TTL_MS) return cached.key
+    if (cached && steadyNow() - cached.at < CACHE_TTL_MS) return cached.key
     const folder = realPath(workdir)
     const key = findRepository(folder)
       ? canonicalizeLocalWorkdir(folder, execGit).catch(() => folder)
       : Promise.resolve(folder)
-    known.set(name, { key, at: now() })
+    known.set(name, { key, at: steadyNow() })
     return key
   }
 }
@@ -46,7 +48,7 @@ async function askForCheckout(folder: string, execGit: ExecGit): Promise<Checkou
 }
 
 /** The same place in the main worktree of its repository. */
-export async function canonicalizeLocalWorkdir(workdir: string, execGit: ExecGit): Promise<string> {
+async function canonicalizeLocalWorkdir(workdir: string, execGit: ExecGit): Promise<string> {
   const folder = path.normalize(workdir)
   const { topLevel, gitDir, commonDir, superproject } = await askForCheckout(folder, execGit)
   if (!topLevel || !gitDir || !commonDir) return folder

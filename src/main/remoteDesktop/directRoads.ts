@@ -1,23 +1,11 @@
 import { MAX_PART_BYTES } from '@marnu/maker-shared/deviceLink/linePage'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
+import type { DirectLines, DirectLinesOptions } from '../deviceLink'
 import { errorText } from '../foundation/errorCode'
 
 /** Lines from computer to computer that no service in between carries. */
-export interface ScreenLines {
-  connect(peer: string, ask: (line: string, sdp: string) => Promise<string>): Promise<string>
-  accept(peer: string, line: string, sdp: string, shutOut?: AbortSignal): Promise<string>
-  isOpen(line: string): boolean
-  send(peer: string, line: string, bytes: Uint8Array): unknown
-  close(peer: string, line: string, reason: string): void
-  dispose(): void
-}
-
-export interface LineNews {
-  /** Takes what comes on a line. */
-  onPart(peer: string, line: string, bytes: Uint8Array): void
-  onEnd(line: string): void
-}
-export type OpenScreenLines = (site: string, news: LineNews) => ScreenLines
+export type ScreenLines = Omit<DirectLines, 'take'>
+export type OpenScreenLines = (site: string, news: Pick<DirectLinesOptions, 'onPart' | 'onEnd'>) => ScreenLines
 
 type Answer = { readonly ok: true; readonly value: unknown } | { readonly ok: false; readonly error: string }
 

@@ -1,12 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { HOLD_LIMIT_MS, noteHeld } from '@marnu/maker-shared/remoteDesktop/heldInputs'
 import type { DesktopInput } from '@marnu/maker-shared/remoteDesktop/inputEvents'
 import { ComputerDriverError } from '../computer/types'
 import { steadyNow } from '../foundation/clock'
 
 /** Whoever types makes pauses. */
 const HUMAN_INPUT_QUIET_MS = 1500
-/** A key is held no longer than its owner is heard of. */
-const HOLD_LIMIT_MS = 2500
 const AGENT_INPUT_WAIT_MS = 10_000
 /** Somebody who types doesn't wait for an agent that can't stop. */
 const HUMAN_INPUT_WAIT_MS = 2000
@@ -102,13 +101,7 @@ export function createInputTurns(now: () => number = steadyNow) {
         begin(events) {
           revision++
           pending++
-          for (const event of events) {
-            if (event.kind === 'release') held.clear()
-            if (event.kind !== 'key' && event.kind !== 'button') continue
-            const name = event.kind === 'key' ? event.code : String(event.button)
-            if (event.down) held.add(name)
-            else held.delete(name)
-          }
+          for (const event of events) noteHeld(held, event)
           let isOpen = true
           const settled = running?.catch(() => {}) // its agent hears of it
           return {

@@ -1,20 +1,15 @@
-import { type HostInstall, installLogLine } from '@marnu/maker-shared/remoteHosts/install'
-
-const MAX_LINES = 500
-const MAX_LINE_LENGTH = 500
+import { addToInstallLog, type HostInstall } from '@marnu/maker-shared/remoteHosts/install'
 
 /** What installations on hosts have told, for whoever looks later. */
 export function createInstallNews(push: (install: HostInstall) => void) {
-  const logs = new Map<string, string[]>()
+  const logs = new Map<string, readonly string[]>()
+  const logOf = (hostId: string) => logs.get(hostId) ?? []
   return {
     tell(install: HostInstall): void {
       const { hostId, event } = install
-      // Each look at a host begins anew.
-      const lines = event.kind === 'probe' ? [] : (logs.get(hostId) ?? [])
-      lines.push(installLogLine(event).slice(0, MAX_LINE_LENGTH))
-      logs.set(hostId, lines.slice(-MAX_LINES))
+      logs.set(hostId, addToInstallLog(logOf(hostId), event))
       push(install)
     },
-    logOf: (hostId: string): readonly string[] => logs.get(hostId) ?? [],
+    logOf,
   }
 }

@@ -101,8 +101,8 @@ export interface SshPool {
   /** Connects where needed. Fails with an `IpcError` that says why. Unattended: nobody is asked about a new key. */
   connect(id: string, options?: { readonly isUnattended?: boolean }): Promise<RemoteHost>
   list(): readonly HostSnapshot[]
-  /** Takes over what the configuration says now. */
-  refresh(): Promise<void>
+  /** Takes over what the configuration says now. Who has just read it says what it has. */
+  refresh(configs?: readonly SshHostConfig[]): Promise<void>
   ensureHydrated(): Promise<void>
   onStatus(listener: (snapshot: HostSnapshot) => void): Unsubscribe
   close(): Promise<void>

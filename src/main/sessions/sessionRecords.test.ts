@@ -4,8 +4,6 @@ import { type SessionEventPush, sessionChannels } from '@marnu/maker-shared/chan
 import type { InputQueueProjection } from '@marnu/maker-shared/inputQueue'
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { createSessionHost } from '../engine'
-import { createInputCoordinator } from '../engine/input'
 import {
   done,
   endTool,
@@ -19,8 +17,9 @@ import {
 import type { DbClient } from '../localDb'
 import { addMessage, addSession } from '../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../localDb/testing/testDatabase'
+import { startTestEngine } from './engine.testing'
 import { PERMISSION_INTERACTION_TIMEOUT_MS, SETTINGS_CHANGE_LIMIT_MS } from './limits'
-import { silentLogger, startTestRecords, typedInput } from './records.testing'
+import { startTestRecords, typedInput } from './records.testing'
 import { readSaid } from './rows/said'
 
 const { maker, localDb } = sessionChannels
@@ -46,11 +45,7 @@ function startApp(
 ) {
   const app = startTestRecords(client, files)
   const agent = new FakeAgent(script)
-  const { inputRecords, metaStore } = app.records
-  const host = createSessionHost({ adapters: [agent], storage: metaStore, logger: silentLogger })
-  const isDirectory = async () => true
-  const coordinator = createInputCoordinator({ host, records: inputRecords, isDirectory, logger: silentLogger })
-  app.records.attach(host, coordinator)
+  const { host, coordinator } = startTestEngine(app.records, agent)
   return {
     ...app,
     agent,

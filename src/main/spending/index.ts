@@ -16,6 +16,8 @@ import { PriceList } from './priceList'
 import { type PricedUse, priceUses } from './prices'
 import { type Share, shareOut } from './shareOut'
 
+export { guestOf, readUseOf } from './useOfOthers'
+
 export interface SpendingOptions {
   readonly captureOwner: CaptureOwner
   readonly accounts: Pick<Accounts, 'ownerScopedUserDataPath'>

@@ -15,6 +15,7 @@ import { createTestDatabase } from '../localDb/testing/testDatabase'
 import type { ServedRequest } from '../providers'
 import { createSpending } from '.'
 import { serveSpendingRequests } from './spendingRequests'
+import { guestOf, readUseOf } from './useOfOthers'
 
 const modelOf = (id: string, cost?: ModelCost): CatalogModel => ({ id, name: id, efforts: [], ...(cost && { cost }) })
 
@@ -400,6 +401,23 @@ test('tells of many sessions at once what each has used', async () => {
     ])
   })
   await expect(async () => ask('readSessions', 's1')).rejects.toThrow('sessionIds')
+})
+
+test('what other devices have used here stands apart from what guests have', async () => {
+  const { ask, spending, database } = await open()
+  const use = { agentKind: 'pi', providerId: 'zai', model: 'glm-5.4', outputTokens: 1 } as const
+  const count = (inputTokens: number, usedFor: string) =>
+    spending.countForOthers({ ...use, inputTokens, cacheReadTokens: 0, cacheCreateTokens: 0 }, usedFor)
+  count(10, 'laptop')
+  count(20, 'laptop')
+  count(40, guestOf('eve'))
+  const told = { providerId: 'zai', lastAt: expect.any(Number) }
+  await vi.waitFor(async () => {
+    expect(await readUseOf('guests', { db: database.client }, 30)).toEqual([
+      { ...told, usedFor: 'guest:eve', tokens: 41 },
+    ])
+  })
+  expect(await ask('readUseOfOthers', 30)).toEqual([{ ...told, usedFor: 'laptop', tokens: 32 }])
 })
 
 test('a year of turns adds up to the cent', async () => {

@@ -5,7 +5,6 @@ import {
   type SessionSpending,
   type SessionSum,
   spendingChannels,
-  type UseOfOthers,
 } from '@marnu/maker-shared/channels/spending'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { GATEWAY_PROVIDER_ID } from '@marnu/maker-shared/modelCatalog'
@@ -15,14 +14,14 @@ import type { Router } from '../foundation/router'
 import type { Spending } from '.'
 import { completePrice } from './ownPrices'
 import { dayOf, firstDayOf } from './spendingDays'
+import { readUseOf } from './useOfOthers'
 
 const MAX_DAYS = 3660
 const MAX_SESSIONS = 10
 const MAX_ASKED_SESSIONS = 500
 
-const TOKENS = `sum(input_tokens) AS inputTokens, sum(output_tokens) AS outputTokens,
-  sum(cache_read_tokens) AS cacheReadTokens, sum(cache_create_tokens) AS cacheCreateTokens`
-const SUMS = `${TOKENS}, coalesce(sum(cost_amount), 0) AS amount, cost_currency AS currency,
+const SUMS = `sum(input_tokens) AS inputTokens, sum(output_tokens) AS outputTokens, sum(cache_read_tokens) AS cacheReadTokens,
+  sum(cache_create_tokens) AS cacheCreateTokens, coalesce(sum(cost_amount), 0) AS amount, cost_currency AS currency,
   cost_basis AS basis`
 
 interface SpendingRequestsOptions {
@@ -71,15 +70,8 @@ export function serveSpendingRequests({ captureOwner, router, spending: { list, 
           [JSON.stringify(ids)],
         )
       },
-      readUseOfOthers(_, given) {
-        const days = requireInteger(given, 'days', { min: 1, max: MAX_DAYS })
-        return captureOwner().db.query<UseOfOthers>(
-          `SELECT provider_id AS providerId, used_for AS usedFor, ${TOKENS}
-           FROM spending WHERE day >= ? AND used_for IS NOT NULL AND provider_id IS NOT NULL
-           GROUP BY provider_id, used_for`,
-          [firstDayOf(days, new Date())],
-        )
-      },
+      readUseOfOthers: (_, given) =>
+        readUseOf('devices', captureOwner(), requireInteger(given, 'days', { min: 1, max: MAX_DAYS })),
       readPrice(_, given) {
         const target = readTarget(given)
         const charged = list.findCharged(target, {})

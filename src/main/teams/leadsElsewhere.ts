@@ -13,7 +13,7 @@ import type {
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import { requireBoolean, requireEnum, requireObject, requireString } from '../foundation/arguments'
 import type { CaptureOwner } from '../foundation/ownerWork'
-import type { Caller } from '../foundation/router'
+import { type Caller, requireLinkedDevice } from '../foundation/router'
 import { timeLimit } from '../foundation/timeLimit'
 import { untilAborted } from '../foundation/untilAborted'
 import type { SessionRecords } from '../sessions'
@@ -127,6 +127,11 @@ export function createLeadsElsewhere(deps: LeadsElsewhereDeps) {
     }
   }
 
+  /** A team has changed that may be followed from elsewhere. */
+  function noteChange(): void {
+    for (const wake of [...waiting]) wake()
+  }
+
   async function release(lead: string): Promise<void> {
     const { db } = captureOwner()
     if (await store.readActiveTeam(db, lead)) await end(lead)
@@ -134,18 +139,16 @@ export function createLeadsElsewhere(deps: LeadsElsewhereDeps) {
   }
 
   const idOf = (value: unknown) => requireString(value, 'sessionId', { maxLength: 50 })
-  const deviceOf = (caller: Caller) =>
-    caller.kind === 'device'
-      ? caller.deviceId
-      : throwIpcError('PERMISSION_DENIED', 'only another computer may ask this')
+  const deviceOf = (caller: Caller) => requireLinkedDevice(caller).deviceId
   return {
     handlers: {
       open(caller: Caller, value: unknown) {
-        const [deviceId, worker] = [deviceOf(caller), parseWorkerElsewhere(value)]
+        const { deviceId, shutOut } = requireLinkedDevice(caller)
+        const worker = parseWorkerElsewhere(value)
         return inOrder(worker.sessionId, async () => {
           const begun = await open(deviceId, worker)
           // It was shut out meanwhile, and all that it had here has ended before this was there.
-          if (caller.kind === 'device' && caller.shutOut?.aborted) await release(elsewhere.leadIdOf(worker.sessionId))
+          if (shutOut?.aborted) await release(elsewhere.leadIdOf(worker.sessionId))
           return begun
         })
       },
@@ -185,10 +188,7 @@ export function createLeadsElsewhere(deps: LeadsElsewhereDeps) {
           if (known?.deviceId === deviceOf(caller)) await release(lead)
         }),
     },
-    /** A team has changed that may be followed from elsewhere. */
-    noteChange(): void {
-      for (const wake of [...waiting]) wake()
-    },
+    noteChange,
     /** Keeps a word until the lead's computer has it. Undefined for a lead that is here. */
     async keepReport(leadSessionId: string, id: string, text: string): Promise<Delivery | undefined> {
       const { db } = captureOwner()
@@ -196,7 +196,7 @@ export function createLeadsElsewhere(deps: LeadsElsewhereDeps) {
       if (!(await elsewhere.keepReport(db, leadSessionId, id, text))) {
         throwIpcError('PRECONDITION_FAILED', 'your lead has not heard your last messages yet')
       }
-      for (const wake of [...waiting]) wake()
+      noteChange()
       return 'queued'
     },
     /** A device may not work here any more, or none: nor may what it has begun. */

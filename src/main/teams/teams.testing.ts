@@ -1,11 +1,10 @@
 import type { WorkerRequest } from '@marnu/maker-shared/teams'
 import { expect, vi } from 'vitest'
-import { createSessionHost } from '../engine'
-import { createInputCoordinator } from '../engine/input'
 import { FakeAgent, type FakeAgentScript } from '../engine/testing/fakeAgent'
 import { makeTestDir } from '../foundation/testProcesses'
 import type { TestDatabase } from '../localDb/testing/testDatabase'
-import { silentLogger, startTestRecords } from '../sessions/records.testing'
+import { startTestEngine } from '../sessions/engine.testing'
+import { startTestRecords } from '../sessions/records.testing'
 import { readLastAnswer } from '../sessions/rows/said'
 import { onWorkEnded } from '../sessions/workEnds'
 import { createTeams, type TeamsOptions } from '.'
@@ -28,10 +27,7 @@ export async function startTestTeam(
 ) {
   const { records, router, ask } = startTestRecords(client)
   const agent = new FakeAgent(script)
-  const host = createSessionHost({ adapters: [agent], storage: records.metaStore, logger: silentLogger })
-  const isDirectory = async () => true
-  const coordinator = createInputCoordinator({ host, records: records.inputRecords, isDirectory, logger: silentLogger })
-  records.attach(host, coordinator)
+  const { host, coordinator } = startTestEngine(records, agent)
   const teams = createTeams({
     userDataDir: makeTestDir(),
     router,

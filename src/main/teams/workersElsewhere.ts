@@ -11,6 +11,7 @@ import {
   type WorkersComputer,
 } from '@marnu/maker-shared/teams'
 import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
+import { isShutOutThere } from '../deviceLink/types'
 import type { InputCoordinator } from '../engine'
 import { errorText } from '../foundation/errorCode'
 import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
@@ -201,7 +202,7 @@ export function createWorkersElsewhere(deps: WorkersElsewhereDeps) {
         }
       } catch (error) {
         if (isOver) return
-        if (isRefusal(error)) {
+        if (isShutOutThere(error)) {
           await letGo(deviceId, workers, orphans)
           continue
         }
@@ -292,9 +293,6 @@ export function createWorkersElsewhere(deps: WorkersElsewhereDeps) {
     },
   }
 }
-
-const isRefusal = (error: unknown) =>
-  isIpcError(error) && (error.code === 'DEVICE_LINK_ACCESS_REVOKED' || error.code === 'DEVICE_LINK_REMOTE_DISABLED')
 
 /** The other computer itself has said so. All else may pass. */
 const isOwnAnswer = (error: unknown) => isIpcError(error) && !error.code.startsWith('DEVICE_LINK_')

@@ -15,7 +15,7 @@ import type { Dictation } from '@marnu/maker-shared/voice/usage'
 import type { AppWindow, ShellPower } from '../../shell/types'
 import { requireObject, requireString } from '../foundation/arguments'
 import type { Network } from '../foundation/network'
-import { assertTrustedAppRendererEvent, type Caller, type Router } from '../foundation/router'
+import { assertTrustedAppRendererEvent, type Caller, type Router, requireLinkedDevice } from '../foundation/router'
 import { createStops } from '../foundation/stops'
 import type { Logger } from '../foundation/types'
 import type { RequestText } from '../providers'
@@ -280,12 +280,12 @@ export function createVoiceInput(options: VoiceInputOptions) {
         dictionary: {
           ...dictionary.requests,
           async receiveState(caller, frame) {
-            if (caller.kind !== 'device') throwIpcError('PERMISSION_DENIED', 'only another computer may tell this')
-            await exchange?.handleIncomingDictionaryState(caller.deviceId, frame)
+            const { deviceId } = requireLinkedDevice(caller)
+            await exchange?.handleIncomingDictionaryState(deviceId, frame)
           },
         },
         transcribeRecording(caller, recording) {
-          if (caller.kind !== 'device') throwIpcError('PERMISSION_DENIED', 'only another device may ask this')
+          requireLinkedDevice(caller)
           return transcribeRecording(recording)
         },
         start(caller, runId, draftId, place, claimId) {

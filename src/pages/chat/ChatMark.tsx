@@ -1,5 +1,6 @@
 import { MessageCircle } from 'lucide-react'
 import { useCallback } from 'react'
+import { SessionMark } from '../common/SessionMark'
 import { tellFailure } from '../common/tellFailure'
 import { useHostAnswer } from '../common/useHostAnswer'
 import { visibleText } from '../common/visibleText'
@@ -7,9 +8,7 @@ import { hostBridge } from '../host'
 import { inUse } from '../stores/inUse'
 import { useText } from '../texts'
 import { confirm } from '../ui/confirm'
-import { Tooltip } from '../ui/Tooltip'
 import { useStore } from '../ui/useStore'
-import styles from './SessionView.module.css'
 
 /** Says in which chat app the session is followed. Nobody is asked before the user has connected one. */
 export function ChatMark({ sessionId }: { readonly sessionId: string }) {
@@ -39,16 +38,11 @@ function FollowedInChat({ sessionId }: { readonly sessionId: string }) {
     await tellFailure(() => hostBridge.binding.release(sessionId))
   }
   return (
-    <Tooltip text={t('im.mark.label', { name })}>
-      <button
-        type="button"
-        className={styles.mark}
-        aria-label={t('im.mark.label', { name })}
-        onClick={() => void release()}
-      >
-        <MessageCircle size={14} />
-        <span>{name}</span>
-      </button>
-    </Tooltip>
+    <SessionMark
+      icon={<MessageCircle size={14} />}
+      text={t('im.mark.label', { name })}
+      name={name}
+      onClick={() => void release()}
+    />
   )
 }

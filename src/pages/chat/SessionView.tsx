@@ -10,6 +10,7 @@ import { PullRequestLinks } from '../common/pullRequests'
 import { GuestMark } from '../common/sharedTasks/GuestMark'
 import { FindInConversation, HeaderContent, PaneMain } from '../frame'
 import { isGuestIn, linkedDevices, sessionPlaces } from '../host'
+import { ComputerInView } from '../stores/devices/ComputerInView'
 import { sessionStore, useSession } from '../stores/sessions'
 import { subagentRecordId } from '../stores/sessions/subagents'
 import { taskFocus } from '../stores/sessions/taskFocus'
@@ -62,8 +63,8 @@ function OpenSession({ sessionId }: { readonly sessionId: string }) {
     <PaneMain key={sessionId} className={styles.session}>
       <HeaderContent>
         <SessionTitle sessionId={sessionId} />
-        <MoveMark sessionId={sessionId} title={title} className={styles.mark} />
-        <GuestMark sessionId={sessionId} title={title} className={styles.mark} />
+        <MoveMark sessionId={sessionId} title={title} />
+        <GuestMark sessionId={sessionId} title={title} />
         <ChatMark sessionId={sessionId} />
         <PullRequestLinks sessionId={sessionId} />
       </HeaderContent>
@@ -81,21 +82,23 @@ function OpenSession({ sessionId }: { readonly sessionId: string }) {
         </Pane>
       )}
       <QuoteSelection onQuote={quote} />
-      <div className={styles.foot}>
-        <Pane name="a question of the agent">
-          <PendingInteractions
-            sessionId={sessionId}
-            focusText={() => composer.current?.focus()}
-            write={(text) => composer.current?.write(text)}
-          />
-        </Pane>
-        {/* What is written there goes to the agent, and not to its subagent. */}
-        <div style={{ display: focused ? 'none' : 'contents' }}>
-          <Pane name="the composer">
-            <Composer sessionId={sessionId} box={composer} />
+      <ComputerInView value={sessionPlaces.deviceOf(sessionId)}>
+        <div className={styles.foot}>
+          <Pane name="a question of the agent">
+            <PendingInteractions
+              sessionId={sessionId}
+              focusText={() => composer.current?.focus()}
+              write={(text) => composer.current?.write(text)}
+            />
           </Pane>
+          {/* What is written there goes to the agent, and not to its subagent. */}
+          <div style={{ display: focused ? 'none' : 'contents' }}>
+            <Pane name="the composer">
+              <Composer sessionId={sessionId} box={composer} />
+            </Pane>
+          </div>
         </div>
-      </div>
+      </ComputerInView>
     </PaneMain>
   )
 }
@@ -106,7 +109,9 @@ function SessionTitle({ sessionId }: { readonly sessionId: string }) {
   const computer = useComputerOf(sessionId)
   if (!row) return null
   const folder = row.workspaceKind === 'project' ? row.workingDir : ''
-  const place = [folder && baseName(projectFolderOf(folder)), computer?.name].filter(Boolean).join(' · ')
+  const place = [folder && baseName(projectFolderOf(folder)), computer?.name ?? row.remoteHostId]
+    .filter(Boolean)
+    .join(' · ')
   return (
     <>
       <h1 className={styles.title} dir="auto">

@@ -11,7 +11,7 @@ import { isMainWindow } from './boot/isMainWindow'
 export function useHostInstalls(): void {
   useEffect(() => {
     if (!isMainWindow) return
-    const shown = new Map<string, NoticeHandle>()
+    const shown = new Map<string, ShownNotice>()
     const stop = hostBridge.remoteSsh.onInstall((install) => follow(install, shown))
     return () => {
       stop()
@@ -20,10 +20,14 @@ export function useHostInstalls(): void {
   }, [])
 }
 
+interface ShownNotice extends NoticeHandle {
+  readonly text: string
+}
+
 const PREPARING: readonly InstallEvent['kind'][] = ['node-install-start', 'node-download', 'node-extract']
 const INSTALLING: readonly InstallEvent['kind'][] = ['install-start', 'install-log', 'install-done']
 
-function follow({ hostId, agentKind, event }: HostInstall, shown: Map<string, NoticeHandle>): void {
+function follow({ hostId, agentKind, event }: HostInstall, shown: Map<string, ShownNotice>): void {
   const key = JSON.stringify([hostId, agentKind])
   const notice = shown.get(key)
   const names = { hostId, agent: AGENT_NAMES[agentKind] }
@@ -38,6 +42,8 @@ function follow({ hostId, agentKind, event }: HostInstall, shown: Map<string, No
   const isPreparing = PREPARING.includes(event.kind)
   if (!isPreparing && !INSTALLING.includes(event.kind)) return
   const text = translate(`settings.remote.silentInstall.${isPreparing ? 'preparingRuntime' : 'installingAgent'}`, names)
-  if (notice) notice.update({ tone: 'loading', text })
-  else shown.set(key, notices.loading(text))
+  // Each line of an installation comes by here.
+  if (notice?.text === text) return
+  notice?.update({ tone: 'loading', text })
+  shown.set(key, { ...(notice ?? notices.loading(text)), text })
 }

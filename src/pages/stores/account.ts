@@ -4,6 +4,7 @@ import { createPageLogger } from '../log'
 import { translate } from '../texts'
 import { notices } from '../ui/notices'
 import { Store } from '../ui/Store'
+import { useStore } from '../ui/useStore'
 import { appSession } from './appSession'
 import { untilAtRest } from './sessions/untilAtRest'
 
@@ -109,3 +110,5 @@ function tellOnce(accountKey: string): void {
 }
 
 export const account = new AccountStore()
+
+export const useIsSignedIn = (): boolean => useStore(account, ({ state }) => Boolean(state?.user))

@@ -48,6 +48,8 @@ export function createOtherPrograms(deps: OtherProgramsDeps): OtherPrograms {
     throw new Error('the display has gone')
   }
 
+  const sharedClipboard = async () => (await desktop()).clipboard()
+
   /** Where a window can't do without the keyboard: the helper brings the other program back to the front. */
   async function openOrdinary(options: Pick<WindowOptions, 'label' | 'route'>): Promise<SmallWindow> {
     const window = await windows.openAside({ ...options, minimized: true }, (open) => open())
@@ -77,14 +79,14 @@ export function createOtherPrograms(deps: OtherProgramsDeps): OtherPrograms {
     paste: async (text, window) => native?.paste(text, window) ?? (await desktop()).paste(text, window),
     copy: async (text) => (display ? (await desktop()).copy(text) : clipboard.writeText(text)),
     clipboard: {
-      version: async () => (display ? (await desktop()).clipboard.version() : versionOf(await clipboard.readText())),
+      version: async () => (display ? (await sharedClipboard()).version() : versionOf(await clipboard.readText())),
       async read() {
-        if (display) return (await desktop()).clipboard.read()
+        if (display) return (await sharedClipboard()).read()
         const text = await clipboard.readText()
         return text ? { text } : {}
       },
       async write(content) {
-        if (display) return (await desktop()).clipboard.write(content)
+        if (display) return (await sharedClipboard()).write(content)
         const text = content.text ?? content.url ?? ''
         if (text) await clipboard.writeText(text)
         return versionOf(text)

@@ -14,7 +14,11 @@ export type ActivitySpan = (typeof ACTIVITY_SPANS)[number]
 
 const DAY_MS = 24 * 60 * 60_000
 export const ACTIVITY_SPAN_MS: Readonly<Record<ActivitySpan, number>> = {
-  ...{ all: Number.POSITIVE_INFINITY, day: DAY_MS, week: 7 * DAY_MS, month: 30 * DAY_MS, year: 365 * DAY_MS },
+  all: Number.POSITIVE_INFINITY,
+  day: DAY_MS,
+  week: 7 * DAY_MS,
+  month: 30 * DAY_MS,
+  year: 365 * DAY_MS,
 }
 
 /** Which sessions are searched; what is missing narrows nothing. */

@@ -4,7 +4,8 @@ import { push, request } from './define'
 /** The other devices of the account, and what they let this one do. */
 export const deviceLinkChannels = {
   deviceLink: {
-    getState: request<() => DeviceLinkState>('device-link:state'),
+    /** Besides, what was last seen of the other computers. Asks none of them. */
+    getState: request<() => DeviceLinkState & { readonly seen: readonly SeenComputer[] }>('device-link:state'),
     onStateChanged: push<DeviceLinkState>('device-link:state-changed'),
     listDevices: request<() => { readonly devices: readonly DeviceEntry[] }>('device-link:devices:list'),
     /** Something in the list has changed: a device came, went, or has another name. */
@@ -32,9 +33,8 @@ export const deviceLinkChannels = {
     onRemotePush: push<RemotePush>('device-link:remote-push'),
     /** Something that the device has told was lost on its way: what is shown of these topics has to be read anew. */
     onReadAnew: push<{ readonly deviceId: string; readonly topics: readonly string[] }>('device-link:read-anew'),
-    /** What was last seen of the other computers. Asks none of them. */
     mirror: {
-      getSessionList: request<() => readonly SeenComputer[]>('device-link:mirror:sessions'),
+      /** What was last seen of a session there. Asks nobody. */
       getMessages:
         request<(deviceId: string, sessionId: string) => SeenConversation | null>('device-link:mirror:messages'),
     },

@@ -50,9 +50,11 @@ export interface MemoryScope {
 /** The role of the message that tells of a note, in the session whose agent wrote it. */
 export const MEMORY_CHANGE_ROLE = 'memory_change'
 
+const CHANGES = ['added', 'changed', 'merged', 'removed'] as const
+
 /** What such a message says, as `memoryChange` in its metadata. */
 export interface MemoryChange extends MemoryNoteKey {
-  readonly kind: 'added' | 'changed' | 'merged' | 'removed'
+  readonly kind: (typeof CHANGES)[number]
   readonly title: string
   /** The user has taken it back. */
   readonly isUndone: boolean
@@ -61,7 +63,7 @@ export interface MemoryChange extends MemoryNoteKey {
 export function readMemoryChange(value: unknown): MemoryChange | undefined {
   if (!isRecord(value)) return undefined
   const { scopeKey, filename, title } = value
-  const kind = (['added', 'changed', 'merged', 'removed'] as const).find((one) => one === value.kind)
+  const kind = CHANGES.find((one) => one === value.kind)
   if (!kind || typeof scopeKey !== 'string' || typeof filename !== 'string' || typeof title !== 'string')
     return undefined
   return { kind, scopeKey, filename, title, isUndone: value.isUndone === true }

@@ -1,4 +1,5 @@
 import { push, request } from './define'
+import type { UseOfOthers } from './spending'
 
 /** What the account of somebody else says of them. */
 export interface SharePerson {
@@ -6,19 +7,12 @@ export interface SharePerson {
   readonly avatarUrl: string | null
 }
 
-/** Of the last 30 days. */
-export interface ShareUse {
-  readonly requests: number
-  readonly tokens: number
-  readonly lastAt: number
-}
-
 export interface ShareMember extends SharePerson {
   readonly memberId: string
   readonly status: 'active' | 'paused'
   readonly joinedAt: number
-  /** Nothing while they have asked no model. */
-  readonly use?: ShareUse
+  /** In the last 30 days. Nothing while they have asked no model. */
+  readonly use?: UseOfOthers
 }
 
 /** Somebody wants to be let in. The code is on their screen, too. */
@@ -51,7 +45,6 @@ export interface ReceivedShare {
   readonly owner: SharePerson
   readonly status: 'active' | 'paused'
   readonly hostOnline: boolean
-  readonly hostCapable: boolean
 }
 
 export interface SharePreview {

@@ -226,7 +226,6 @@ export interface ProviderGroups {
 export interface LendingComputer {
   readonly deviceId: string
   readonly name: string
-  readonly appVersion: string | null
   readonly lastSeenAt: number | null
   /** Why nobody there can be asked: it is off, it lets nobody in, or it has not answered. */
   readonly away?: 'offline' | 'closed' | 'silent'
@@ -309,8 +308,8 @@ export const providerChannels = {
   },
   providerGroup: {
     command: request<(command: ProviderGroupCommand) => ProviderGroups>('provider-group:command'),
-    /** The account's other computers. */
-    listComputers: request<() => readonly LendingComputer[]>('provider-group:list-computers'),
+    /** The account's other computers, as they were last seen. `isAnew`: all of them are asked before. */
+    listComputers: request<(isAnew?: boolean) => readonly LendingComputer[]>('provider-group:list-computers'),
     /** Lets the account's other computers use a provider of this one. */
     setLent: request<(providerId: string, isLent: boolean) => void>('provider-group:set-lent'),
     onChanged: push('provider-group:changed'),

@@ -41,7 +41,7 @@ export const remoteSshChannels = {
   },
 }
 
-/** The files on a host, as its user there sees them. "~" is that user's home. */
+/** The files on a host, as its user there sees them. "~" is that user's home. A host is connected first. */
 export const remoteSshFileChannels = {
   remoteSsh: {
     listRemoteDir: request<(id: string, path: string) => RemoteFolder>('remote-ssh:list-remote-dir'),

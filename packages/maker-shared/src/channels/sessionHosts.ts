@@ -7,14 +7,6 @@ export interface HostOnOffer {
   readonly name: string
 }
 
-/** The folders in a folder of a host. */
-export interface HostFolders {
-  /** Its whole path. */
-  readonly folder: string
-  readonly above: string | null
-  readonly names: readonly string[]
-}
-
 /** How it stands with the line to a host. */
 export interface HostLine {
   readonly hostId: string
@@ -23,14 +15,10 @@ export interface HostLine {
   readonly hasNewKey: boolean
 }
 
-/** The SSH hosts on which sessions can work, and the folders there in which they begin. */
+/** The SSH hosts on which sessions can work. */
 export const sessionHostChannels = {
   sessionHosts: {
     listHosts: request<() => readonly HostOnOffer[]>('session-hosts:list-hosts'),
-    /** Connects the host first. Its home folder is "~". */
-    listFolders: request<(hostId: string, folder: string) => HostFolders>('session-hosts:list-folders'),
-    /** With those above it. Answers what lies in it. */
-    makeFolder: request<(hostId: string, folder: string) => HostFolders>('session-hosts:make-folder'),
     /** Of hosts that were connected. */
     readLines: request<() => readonly HostLine[]>('session-hosts:read-lines'),
     /** Shows the user both keys. True when the new one counts and the host is connected. */

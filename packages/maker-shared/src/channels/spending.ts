@@ -41,10 +41,12 @@ export interface SessionSpending extends SessionSum {
 }
 
 /** What a provider here has done for another device, or for a guest. */
-export interface UseOfOthers extends TokenCounts {
+export interface UseOfOthers {
   readonly providerId: string
   /** The id of the device, or what names the guest. */
   readonly usedFor: string
+  readonly tokens: number
+  readonly lastAt: number
 }
 
 export interface SpendingHistory {
@@ -89,7 +91,7 @@ export const spendingChannels = {
       'spending:read-sessions',
       forDevices,
     ),
-    /** Of so many days that end today. */
+    /** What the account's other devices have used here in so many days that end today. */
     readUseOfOthers: request<(days: number) => readonly UseOfOthers[]>('spending:read-use-of-others'),
     /** Something was counted. Null: for no session. */
     onChanged: push<{ readonly sessionId: string | null }>('spending:changed', { topics: ['session'] }),

@@ -23,13 +23,6 @@ export type MessageSourceSender =
   | { readonly kind: 'shared-member'; readonly memberId: string; readonly name?: string }
   | { readonly kind: 'relay'; readonly service: string; readonly name?: string }
 
-export function readMessageSourceDevice(meta: unknown): MessageSourceDevice | undefined {
-  const device = isRecord(meta) && isRecord(meta.sourceDevice) ? meta.sourceDevice : {}
-  const { deviceId, platform } = device
-  if (typeof deviceId !== 'string' || !deviceId || (platform !== 'mobile' && platform !== 'desktop')) return undefined
-  return { deviceId, platform, ...texts({ name: sanitizeSourceName(device.name) }) }
-}
-
 export function messageSourceSenderFromMeta(meta: unknown): MessageSourceSender | undefined {
   if (!isRecord(meta)) return undefined
   const { sourcePlugin, origin, sharedTaskAuthor } = meta

@@ -15,7 +15,7 @@ import {
   parsePluginResourceReferenceHref,
   parseSessionHref,
 } from './hrefs'
-import { describeMessageSourceSender, messageSourceSenderFromMeta, readMessageSourceDevice } from './messageSource'
+import { describeMessageSourceSender, messageSourceSenderFromMeta } from './messageSource'
 
 test('links name exactly what they should, and everything else names nothing', () => {
   const cases = [
@@ -101,7 +101,7 @@ test('a message that is taken back still refers to what it did', () => {
   expect(readBotHostSnapshot({ ...hostSnapshot, reason: ` ${'x'.repeat(300)}` })?.reason).toHaveLength(240)
 })
 
-test('a message says who sent it and from where', () => {
+test('a message says who sent it', () => {
   const origin = { kind: 'session', senderSessionId: 's1', senderSessionTitle: 'Release' }
   const cases = [
     [{ sourcePlugin: { pluginId: 'p1', name: 'Notes' }, origin }, '由插件 “Notes” (plugin_id: p1) 发送'],
@@ -121,7 +121,4 @@ test('a message says who sent it and from where', () => {
     expect(sender && describeMessageSourceSender(sender)).toBe(line)
   }
   expect(messageSourceSenderFromMeta({ origin: { kind: 'desktop' } })).toBeUndefined()
-  const device = { deviceId: 'd1', platform: 'mobile', name: ' My\nphone ' }
-  expect(readMessageSourceDevice({ sourceDevice: device })).toEqual({ ...device, name: 'My phone' })
-  expect(readMessageSourceDevice({ sourceDevice: { ...device, platform: 'tablet' } })).toBeUndefined()
 })

@@ -39,7 +39,6 @@ it.each([
 
 it.each([form, { ...form, agentProxyMode: 'env' } as const])('what the form gives is known again', (filled) => {
   const checked = validateAgentProxyForm(filled)
-  expect(checked.ok && normalizeAgentProxy(JSON.parse(JSON.stringify(checked.agentProxy)))).toEqual(
-    checked.ok && checked.agentProxy,
-  )
+  if (!checked.ok) throw new Error(checked.problem)
+  expect(normalizeAgentProxy(JSON.parse(JSON.stringify(checked.agentProxy)))).toEqual(checked.agentProxy)
 })

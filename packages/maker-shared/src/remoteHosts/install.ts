@@ -21,8 +21,17 @@ export interface HostInstall {
   readonly event: InstallEvent
 }
 
-/** As the log of the installation has it. The texts stand below each other. */
-export function installLogLine(event: InstallEvent): string {
+const MAX_LINES = 500
+const MAX_LINE_LENGTH = 500
+
+/** The log of the installations on a host with one event more. Each look at the host begins anew. */
+export function addToInstallLog(log: readonly string[], event: InstallEvent): readonly string[] {
+  const before = event.kind === 'probe' ? [] : log.slice(1 - MAX_LINES)
+  return [...before, logLine(event).slice(0, MAX_LINE_LENGTH)]
+}
+
+/** The texts stand below each other. */
+function logLine(event: InstallEvent): string {
   switch (event.kind) {
     case 'probe':
       return '[probe] starting…'

@@ -1,4 +1,4 @@
-import { isRecord } from '@marnu/maker-shared/records'
+import { askOnHost, HostFolder } from '../shared/hostFolder'
 import type { AgentHost } from '../types'
 import type { FolderBelongings } from './folderPrograms'
 
@@ -16,14 +16,15 @@ export interface TextsBeside {
   readonly call?: { readonly input: unknown; readonly cwd: string }
 }
 
-/** A folder on a host, as it was when it was last looked at. */
-export class ClaudeHostFolder {
+const ask = askOnHost<ClaudeHostQuestions>()
+
+export class ClaudeHostFolder extends HostFolder<FolderBelongings, [added: readonly string[]]> {
   readonly #host: AgentHost
   readonly #folder: string
   readonly #texts = new Set<string>()
-  #seen: FolderBelongings | undefined
 
   constructor(host: AgentHost, folder: string) {
+    super((added) => ask(host, 'claudeFolder', { folder, added }))
     this.#host = host
     this.#folder = folder
   }
@@ -32,20 +33,8 @@ export class ClaudeHostFolder {
     return this.#host.home
   }
 
-  get contents(): FolderBelongings {
-    if (!this.#seen) throw new Error('nobody has looked at the folder yet')
-    return this.#seen
-  }
-
-  async look(added: readonly string[]): Promise<void> {
-    const seen = await this.#ask('claudeFolder', { folder: this.#folder, added })
-    if (!isRecord(seen) || !Array.isArray(seen.programs))
-      throw new Error('the host did not say what lies in the folder')
-    this.#seen = seen
-  }
-
   async trust(folder: string): Promise<void> {
-    await this.#ask('claudeTrust', { folder })
+    await ask(this.#host, 'claudeTrust', { folder })
   }
 
   /** As `TextsBelow` finds them on this computer. */
@@ -56,13 +45,9 @@ export class ClaudeHostFolder {
   }
 
   async #findTexts(where: TextsBeside): Promise<readonly string[]> {
-    const found = await this.#ask('claudeTextsBeside', where)
+    const found = await ask(this.#host, 'claudeTextsBeside', where)
     const news = found.filter((text) => !this.#texts.has(text))
     for (const text of news) this.#texts.add(text)
     return news
-  }
-
-  #ask<Name extends keyof ClaudeHostQuestions>(name: Name, args: Parameters<ClaudeHostQuestions[Name]>[0]) {
-    return this.#host.ask(name, args) as Promise<ReturnType<ClaudeHostQuestions[Name]>>
   }
 }

@@ -9,7 +9,7 @@ import { leaveToUser } from '../shared/reviewedQuestions'
 import { piCapabilities } from './capabilities'
 import { scheduleStaleLocalConfigHomeSweep } from './configHome'
 import { PiFolder } from './folder'
-import { PiHostFolder } from './hostFolder'
+import { piHostFolder } from './hostFolder'
 import { startPiOnHost } from './hostProcess'
 import { classifyTransportFailure } from './rpc/diagnostics'
 import { PiSession } from './session'
@@ -61,7 +61,7 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
       const { remoteHostId, workingDir } = start
       const host = remoteHostId ? await deps.openHost?.(remoteHostId, 'pi') : undefined
       if (remoteHostId && !host) throw new Error('pi can not work on hosts here')
-      const onHost = host && new PiHostFolder(host, workingDir)
+      const onHost = host && piHostFolder(host, workingDir)
       await onHost?.look()
       const session = new PiSession({
         start,

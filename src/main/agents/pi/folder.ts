@@ -12,10 +12,10 @@ import { FolderReader, statsOf, unreadPrograms } from '../shared/folderReader'
 import { findCanonicalGitRoot, foldersUpToRoot } from '../shared/folderRoots'
 import type { FolderTrust } from '../shared/folderTrust'
 import { findGitPrograms, type GitPrograms, gitVariables } from '../shared/gitPrograms'
+import type { HostFolder } from '../shared/hostFolder'
 import { readRegularFile } from '../shared/readRegularFile'
 import { strangeTexts } from '../shared/strangeTexts'
 import { PI_GLOBAL_CONTEXT_FILE_NAMES as CONTEXT_NAMES } from './globalContext'
-import type { PiHostFolder } from './hostFolder'
 import { type OwnExtensions, readOwnExtensions } from './ownExtensions'
 
 export interface PiFolderContents extends FolderContents {
@@ -39,7 +39,7 @@ export interface PiFolderOptions {
   readonly workingDir: string
   readonly trust: Pick<FolderTrust, 'judge' | 'allow' | 'refuse' | 'leaveOut'>
   /** Where it lies, if not on this computer. Nothing of the user's own is loaded there. */
-  readonly onHost?: PiHostFolder | undefined
+  readonly onHost?: HostFolder<PiFolderContents> | undefined
   readonly homes: Pick<AgentHomes, 'user' | 'pi'>
   /** It only reads: nothing is loaded, and nobody is asked. */
   readonly isReview?: boolean

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { findHomes } from '../pastSessions/agentHomes'
 import { readPiGlobalContext } from './globalContext'
 import type { PiHome, PiHomeRequest } from './hostFolder'
-import { PiSessionFiles } from './sessionFiles'
+import { findRecord } from './recordPlace'
 
 /** No process lives longer. */
 const OLD_MS = 30 * 24 * 60 * 60_000
@@ -24,11 +24,7 @@ export async function makePiHome(
   for (const [name, content] of Object.entries({ ...context, ...files })) {
     await writeFile(path.join(home, path.basename(name)), content, { mode: 0o600 })
   }
-  const sessions = new PiSessionFiles(path.join(root, 'sessions'))
-  await mkdir(sessions.folder, { recursive: true, mode: 0o700 })
-  const file = await sessions.find(piSessionId)
-  if (file) await sessions.moveTo(file, workingDir)
-  return { home, record: { folder: sessions.folder, file } }
+  return { home, record: await findRecord(path.join(root, 'sessions'), piSessionId, workingDir) }
 }
 
 async function removeOld(homes: string): Promise<void> {

@@ -9,6 +9,7 @@ import { FIND_EXTENSION_FILENAME, FIND_EXTENSION_SOURCE } from './findTool'
 import { askForPi } from './hostFolder'
 import { explainErrorOutput } from './rpc/diagnostics'
 import type { PiTransport } from './rpc/rpcProcess'
+import { RunningModel } from './runningModel'
 import {
   argumentsOf,
   type PiProcessEvents,
@@ -78,22 +79,10 @@ export async function startPiOnHost(
       return startHostTransport(place, started, { ...listeners, onExit }, events)
     }
     const { rpc, whenReady } = speakTo(events, log, start, place.goesOn)
-    let running = { providerId, model }
-    const setModel = async (next: string, nextProviderId: string | null) => {
-      const route = { providerId: nextProviderId, model: next }
-      const named = access.nameOf(route)
-      if (!named) return false
-      const answer = await rpc.request({ type: 'set_model', provider: named.provider, modelId: named.model })
-      if (!answer.success) return false
-      access.changeRoute(route)
-      running = route
-      return true
-    }
+    const running = new RunningModel(access, rpc, { providerId, model })
     const connection = new PiConnection(rpc, events, release)
     try {
-      const chosen = await whenReady
-      const isRight = chosen.provider === access.provider && chosen.id === access.model
-      if (!isRight && !(await setModel(model, providerId))) throw new Error(`pi doesn't know the model '${model}'`)
+      await running.correct(await whenReady)
     } catch (error) {
       // Behind a line that is down it may well work.
       if (place.isOutOfReach()) place.leave()
@@ -102,8 +91,8 @@ export async function startPiOnHost(
     }
     return {
       connection,
-      setModel,
-      isOutdated: () => settingsOf(deps, running) !== settings,
+      setModel: running.set,
+      isOutdated: () => settingsOf(deps, running.route) !== settings,
       isOutOfReach: () => place.isOutOfReach(),
       leave: () => place.leave(),
       hasChangedPackages: false,

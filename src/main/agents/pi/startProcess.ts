@@ -1,4 +1,3 @@
-import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { isRecord } from '@marnu/maker-shared/records'
 import type { DeviceHosted } from '../../engine/types'
@@ -22,10 +21,12 @@ import { findOffers } from './offers'
 import { withExtensions } from './ownExtensions'
 import type { PiPackageSetting } from './packages/packageSetting'
 import type { PiEvent, PiUiRequest } from './protocol'
+import { findRecord, type RecordPlace } from './recordPlace'
 import { endLeftCommands, signFor } from './rpc/leftCommands'
 import { type ProcessEnd, startLocalTransport } from './rpc/localTransport'
 import { PiRpcProcess, type PiTransport } from './rpc/rpcProcess'
-import { PiSessionFiles, watchReplacement } from './sessionFiles'
+import { type Route, RunningModel } from './runningModel'
+import { watchReplacement } from './sessionFiles'
 import {
   buildPiSettingsJsonContent,
   leadCommandsTo,
@@ -87,7 +88,7 @@ export async function startPiProcess(
   const offers = findOffers(deps, { ...request, isReview: isBare }, environment, log)
   const program = await deps.program()
   const access = await deps.modelRoute.preparePi({ sessionId, providerId, model })
-  let running = { providerId, model }
+  const first = { providerId, model }
   let removeHome = async () => {}
   let tools: ToolConnection | undefined
   const release = async () => {
@@ -104,9 +105,9 @@ export async function startPiProcess(
     const addedState = added?.state()
     const packages = await added?.load()
     const { skills, promptArgs, definitions } = await offers
-    const settings = settingsOf(deps, running, packages?.settings)
-    const listModels = () => {
-      const { provider = access.provider } = access.nameOf(running) ?? {}
+    const settings = settingsOf(deps, first, packages?.settings)
+    const listModels = (route: Route) => {
+      const { provider = access.provider } = access.nameOf(route) ?? {}
       return access.modelsFile.providers[provider]?.models.map(({ id }) => id) ?? []
     }
     const { pi: userHome } = findHomes(environment)
@@ -123,13 +124,14 @@ export async function startPiProcess(
       [MARNU_BRIDGE_EXTENSION_FILENAME]: MARNU_BRIDGE_EXTENSION_SOURCE,
       [FIND_EXTENSION_FILENAME]: FIND_EXTENSION_SOURCE,
       ...(hasSubagents(request) && {
-        [SUBAGENT_EXTENSION_FILENAME]: subagentExtension({ definitions, models: listModels() }),
+        [SUBAGENT_EXTENSION_FILENAME]: subagentExtension({ definitions, models: listModels(first) }),
       }),
     }
     const home = await createLocalConfigHome(deps.runtimeRoot, sessionId, files, log)
     removeHome = home.remove
     if (!isBare) await shareSignIns(userHome, home.path)
-    const record = await findRecord(deps, request)
+    const records = request.subagent?.folder ?? sessionsFolder(deps.runtimeRoot)
+    const record = await findRecord(records, request.piSessionId, workingDir)
     const wasReplaced = watchReplacement(record.file)
     const args = [...argumentsOf(request, access, home.path, record), ...skills.args, ...promptArgs]
     const { rpc, whenReady } = speakTo(events, log, (listeners) =>
@@ -156,39 +158,27 @@ export async function startPiProcess(
       }),
     )
     const connection = new PiConnection(rpc, events, release)
-    const setModel = async (next: string, nextProviderId: string | null) => {
-      const route = { providerId: nextProviderId, model: next }
-      const named = access.nameOf(route)
-      if (!named) return false
-      const answer = await rpc.request({ type: 'set_model', provider: named.provider, modelId: named.model })
-      if (!answer.success) return false
-      access.changeRoute(route)
-      running = route
-      return true
-    }
+    const running = new RunningModel(access, rpc, first)
     const isOutdated = () =>
-      settingsOf(deps, running, packages?.settings) !== settings ||
+      settingsOf(deps, running.route, packages?.settings) !== settings ||
       added?.state() !== addedState ||
       // What was said elsewhere has come into the record.
       wasReplaced()
     try {
-      const chosen = await whenReady
-      // Among names that are alike pi may have taken another one.
-      const isRight = chosen.provider === access.provider && chosen.id === access.model
-      if (!isRight && !(await setModel(model, providerId))) throw new Error(`pi doesn't know the model '${model}'`)
+      await running.correct(await whenReady)
     } catch (error) {
       await connection.close()
       throw error
     }
     return {
       connection,
-      setModel,
+      setModel: running.set,
       isOutdated,
       hasChangedPackages: packages?.hasChanged ?? false,
       trustedServers: trustedServers(tools, request),
       skills: { ...skills, folders: [...skills.folders, ...foldersOf(packages?.settings)] },
       definitions,
-      findModel: (name) => findModel(listModels(), name),
+      findModel: (name) => findModel(listModels(running.route), name),
     }
   } catch (error) {
     await release()
@@ -275,26 +265,6 @@ export function settingsOf(
     ...(limit && { workingContextWindow: limit }),
     packages,
   })
-}
-
-interface Route {
-  readonly providerId: string | null
-  readonly model: string
-}
-
-export interface RecordPlace {
-  readonly folder: string
-  /** Missing: pi begins a new one there. */
-  readonly file?: string | undefined
-}
-
-async function findRecord({ runtimeRoot }: PiAdapterOptions, request: PiProcessRequest): Promise<RecordPlace> {
-  const { piSessionId, workingDir, subagent } = request
-  const sessions = new PiSessionFiles(subagent?.folder ?? sessionsFolder(runtimeRoot))
-  await mkdir(sessions.folder, { recursive: true, mode: 0o700 })
-  const file = await sessions.find(piSessionId)
-  if (file) await sessions.moveTo(file, workingDir)
-  return { folder: sessions.folder, file }
 }
 
 export function argumentsOf(

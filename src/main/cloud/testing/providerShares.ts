@@ -183,14 +183,8 @@ export function providerShares(state: CloudState, relay: ReturnType<typeof linke
       const { shareId, providerId, providerLabel, hostDeviceId, owner } = share
       return {
         body: {
-          ...{
-            shareId,
-            providerId,
-            providerLabel,
-            deviceName: nameOf(hostDeviceId),
-            owner: personOf(owner),
-            expiresAt,
-          },
+          ...{ shareId, providerId, providerLabel, expiresAt },
+          ...{ deviceName: nameOf(hostDeviceId), owner: personOf(owner) },
           state: isUsed ? 'used' : expiresAt < state.now() ? 'expired' : 'unused',
         },
       }

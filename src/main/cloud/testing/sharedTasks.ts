@@ -56,8 +56,9 @@ export function sharedTasks(state: CloudState, scopes: Map<string, SharedScope>)
       const asks = state.whoAsks(request)
       if (!asks?.deviceId) return refuse(401, 'UNAUTHORIZED')
       const { sessionId, title } = request.body
-      const own = [...tasks.values()].find((task) => task.owner === asks.person && task.sessionId === sessionId)
-      if (own && !own.isClosed) return tell(own)
+      const open = [...tasks.values()].filter(({ isClosed }) => !isClosed)
+      const own = open.find((task) => task.owner === asks.person && task.sessionId === sessionId)
+      if (own) return tell(own)
       const task: SharedTask = {
         ...{ sharedTaskId: randomUUID(), title: String(title), sessionId: String(sessionId), isClosed: false },
         ...{ hostDeviceId: asks.deviceId, owner: asks.person, guests: new Map(), invitations: new Map(), revision: 0 },

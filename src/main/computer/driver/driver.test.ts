@@ -4,6 +4,7 @@ import { Server } from '@modelcontextprotocol/sdk/server/index.js'
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js'
 import { expect, test, vi } from 'vitest'
 import { createLogger } from '../../foundation/logger'
+import { createInputTurns } from '../../remoteDesktop/inputTurns'
 import { createDaemon } from './daemon'
 import { readPermissionState } from './permissions'
 import type { RunProcess } from './process'
@@ -82,6 +83,18 @@ test('who no longer wants to wait for the driver leaves, and the driver starts a
   start()
   await sessions.call('a', 'move_cursor', { x: 1 })
   expect(open).toHaveBeenCalledTimes(1)
+  await sessions.dispose()
+})
+
+test('an agent whose driver is still starting gives way to somebody who begins to type', async () => {
+  let start = () => {}
+  const { sessions, calls } = scriptedDriver(new Promise<void>((resolve) => (start = resolve)))
+  const { withAgentDesktopInput, addPerson } = createInputTurns()
+  const act = withAgentDesktopInput((checkpoint) => sessions.call('a', 'move_cursor', {}, undefined, checkpoint))
+  addPerson().begin([])
+  start()
+  await expect(act).rejects.toMatchObject({ code: 'DESKTOP_INPUT_YIELDED' })
+  expect(calls).toEqual([])
   await sessions.dispose()
 })
 

@@ -152,8 +152,16 @@ export function createDriverSessions({ open, log }: DriverSessionsOptions) {
   }
 
   return {
-    async call(sessionId: string, tool: string, args: JsonRecord, signal?: AbortSignal): Promise<CallToolResult> {
+    /** `checkpoint` throws where nothing may be done any more: the driver can take long to start. */
+    async call(
+      sessionId: string,
+      tool: string,
+      args: JsonRecord,
+      signal?: AbortSignal,
+      checkpoint?: () => void,
+    ): Promise<CallToolResult> {
       const session = await get(sessionId, signal)
+      checkpoint?.()
       const { client, driverSessionId, inputSchemas, looks } = session
       const call = { name: tool, arguments: applyDriverSessionArgs(tool, args, driverSessionId, inputSchemas) }
       try {

@@ -106,6 +106,7 @@ test('pieces of any size, sent once more, make the same lines', () => {
   const heard: string[] = []
   while (true) {
     const from = incoming.place
+    out.confirm(from)
     const text = out.read(from)
     if (!text) break
     heard.push(...incoming.take(from, text), ...incoming.take(from, text))

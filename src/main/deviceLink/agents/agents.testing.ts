@@ -17,7 +17,7 @@ import { createSessionHost, type SessionHostCreateOptions, type SessionMetaStore
 import type { AgentAdapter, AgentUserMessage } from '../../engine/types'
 import type { ToolServer } from '../../tools/framework'
 import { scriptedDevice } from '../line/line.testing'
-import { createDeviceAgents, type DeviceAgentsOptions, runsOver } from '.'
+import { createDeviceAgents, type DeviceAgentsOptions, runsOver, tellRunAnswer } from '.'
 import type { RunMethod } from './line/types'
 
 const silent = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
@@ -62,11 +62,7 @@ export async function linkComputers(adapter: AgentAdapter, { timing = {}, tools 
       ...{ platform: 'linux', timing: LINE },
       answer({ channel, args }, from) {
         const method = runMethodOf(channel)
-        if (!method) return null
-        return computer.answer(from, method, args[0]).then(
-          (result) => ({ ok: true, result }),
-          ({ code, message }) => ({ ok: false, code, message }),
-        )
+        return method ? tellRunAnswer(computer.answer(from, method, args[0])) : null
       },
     })
     const computer = createDeviceAgents({

@@ -7,6 +7,7 @@ import { AgentElsewhere } from './controller/agentElsewhere'
 import { createAgentHost } from './host'
 import type { AskRuns, RunMethod, RunTiming } from './line/types'
 
+export { answerDevices } from './answerDevices'
 export { runsOver, tellRunAnswer } from './overLine'
 
 export interface DeviceAgentsOptions {

@@ -1,5 +1,5 @@
 import type { DeviceEntry } from '@marnu/maker-shared/deviceLink/devices'
-import { isIpcErrorCode, throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { type JsonRecord, recordOf, recordsIn, textOf } from '@marnu/maker-shared/records'
 import type { ServerApiOptions } from '../../cloud'
 import { errorText } from '../../foundation/errorCode'
@@ -42,10 +42,7 @@ function readDevice(device: JsonRecord, disabled: readonly string[]): DeviceEntr
 const CODES = { 400: 'INVALID_PARAMS', 404: 'NOT_FOUND', 409: 'ALREADY_EXISTS' } as const
 
 export function throwDirectoryError(error: unknown): never {
-  const { statusCode, code } = recordOf(error)
+  const { statusCode } = recordOf(error)
   if (statusCode === 0 || statusCode === 503) throwIpcError('DEVICE_LINK_UNAVAILABLE', errorText(error))
-  if (typeof code === 'string' && code.startsWith('SHARED_TASK_') && isIpcErrorCode(code)) {
-    throwIpcError(code, errorText(error))
-  }
   throwIpcError(CODES[statusCode as keyof typeof CODES] ?? 'INTERNAL', errorText(error))
 }

@@ -1,4 +1,4 @@
-import { isIpcError, throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { recordOf } from '@marnu/maker-shared/records'
 import { type Clock, systemClock } from '../../foundation/clock'
 import { errorText } from '../../foundation/errorCode'
@@ -9,7 +9,7 @@ import { fromLine, toLine } from '../lineValues'
 import type { Mirror } from '../mirror'
 import { FOLLOW_CHANNEL, isClosedByHost, type LinkSettings, parseTopics, URGENT_CHANNELS } from '../protocol'
 import { type DeviceLinkClient, type DeviceLinkEnvelope, type LinkHello, READ_ANEW_CHANNEL } from '../types'
-import { throwLinkError, unwrapAnswer } from './linkErrors'
+import { isShutOutThere, throwLinkError, unwrapAnswer } from './linkErrors'
 import { createRemoteTopics } from './remoteTopics'
 
 export interface RemoteComputersOptions {
@@ -38,8 +38,6 @@ const WORK =
 
 /** Pushes come often, and each look at the settings asks the disk: another app may have changed them. */
 const SETTINGS_LAST_MS = 1000
-
-const REFUSED: ReadonlySet<string> = new Set(['DEVICE_LINK_ACCESS_REVOKED', 'DEVICE_LINK_REMOTE_DISABLED'])
 
 /** The computers on which this one works: it asks them what it asks its own host, and hears what their windows hear. */
 export function createRemoteComputers(options: RemoteComputersOptions) {
@@ -96,7 +94,7 @@ export function createRemoteComputers(options: RemoteComputersOptions) {
       mirror.noteAnswer(deviceId, channel, args, answer)
       return answer
     } catch (error) {
-      if (isIpcError(error) && REFUSED.has(error.code)) options.onRefused(deviceId)
+      if (isShutOutThere(error)) options.onRefused(deviceId)
       throw error
     }
   }

@@ -29,6 +29,10 @@ export function throwLinkError(error: unknown): never {
   throwIpcError(codeOf(errorCode(error)) ?? 'DEVICE_LINK_UNAVAILABLE', errorText(error))
 }
 
+/** The other computer lets this one in no more. */
+export const isShutOutThere = (error: unknown): boolean =>
+  isIpcError(error) && (error.code === 'DEVICE_LINK_ACCESS_REVOKED' || error.code === 'DEVICE_LINK_REMOTE_DISABLED')
+
 /** The answer of the other computer; its own error is raised as if it had happened here. */
 export function unwrapAnswer(answer: RemoteInvokeResult): unknown {
   if (answer.ok) return answer.result

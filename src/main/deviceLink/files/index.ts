@@ -10,7 +10,7 @@ import { requireObject, requireString } from '../../foundation/arguments'
 import { createLogger } from '../../foundation/logger'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { createPageTransfers } from '../../foundation/pageTransfers'
-import type { Caller, Router } from '../../foundation/router'
+import { type Router, requireLinkedDevice } from '../../foundation/router'
 import { safeFileName } from '../../foundation/safeFileName'
 import { createDirectLines, type DirectLinesOptions } from './directLines'
 import { createGivenFiles, type GivenFilesOptions } from './givenFiles'
@@ -20,7 +20,6 @@ import { createObjectStore, type ObjectStoreOptions } from './objectStore'
 import { createRemoteMediaAccess } from './remoteMedia'
 import { createRoads } from './roads'
 import { createTransfers } from './transfers'
-import type { PartCaller } from './types'
 
 const MAX_ATTACHMENTS = 200
 /** As any program would save it: the system takes away what the user doesn't want. */
@@ -64,9 +63,6 @@ export async function createDeviceFiles(options: DeviceFilesOptions) {
   const ordered = createPageTransfers((progress) => owner.push(deviceFileChannels.deviceFiles.onProgress, progress))
   await removeOldCopies(copies)
 
-  const partCaller = (caller: Caller): PartCaller =>
-    caller.kind === 'device' ? caller : throwIpcError('PERMISSION_DENIED', 'only another computer asks for parts')
-
   const stop = router.serve(deviceFileChannels, {
     deviceFiles: {
       attach: (caller, transferId, device, files) =>
@@ -108,19 +104,19 @@ export async function createDeviceFiles(options: DeviceFilesOptions) {
     },
     deviceParts: {
       connect(caller, line, sdp) {
-        const { deviceId, shutOut } = partCaller(caller)
+        const { deviceId, shutOut } = requireLinkedDevice(caller)
         const id = requireString(line, 'line', { maxLength: 36 })
         if (!/^[\da-f-]{36}$/.test(id)) throwIpcError('INVALID_PARAMS', 'INVALID_FILE_PEER_REQUEST')
         return lines.accept(deviceId, id, requireString(sdp, 'sdp', { maxLength: 131_072 }), shutOut)
       },
-      open: (caller, ticket, address) => given.open(partCaller(caller), ticket, address),
-      read: (caller, place, road) => given.read(partCaller(caller), place, road),
-      create: (caller, ticket, file) => inbox.create(partCaller(caller), ticket, file),
-      write: (caller, place, parcel) => inbox.write(partCaller(caller), place, parcel),
-      deliver: (caller, ticket) => inbox.deliver(partCaller(caller), ticket),
-      keep: (caller, tickets) => inbox.keep(partCaller(caller), tickets),
+      open: (caller, ticket, address) => given.open(requireLinkedDevice(caller), ticket, address),
+      read: (caller, place, road) => given.read(requireLinkedDevice(caller), place, road),
+      create: (caller, ticket, file) => inbox.create(requireLinkedDevice(caller), ticket, file),
+      write: (caller, place, parcel) => inbox.write(requireLinkedDevice(caller), place, parcel),
+      deliver: (caller, ticket) => inbox.deliver(requireLinkedDevice(caller), ticket),
+      keep: (caller, tickets) => inbox.keep(requireLinkedDevice(caller), tickets),
       close(caller, ticket) {
-        const asking = partCaller(caller)
+        const asking = requireLinkedDevice(caller)
         given.close(asking, ticket)
         inbox.close(asking, ticket)
       },

@@ -182,7 +182,6 @@ export function createDeviceLinkClient(options: LineOptions): DeviceLinkClient {
     },
     notify(payload) {
       if (isOnline()) connection.send(JSON.stringify({ v: PROTOCOL_VERSION, kind: 'notify', payload }))
-      return isOnline()
     },
     onPresence: (listener) => presenceListeners.add(listener),
     onFrame: (listener) => frameListeners.add(listener),

@@ -32,8 +32,7 @@ const listing = { limit: 100, status: 'active' } as const
 const newest = { limit: 100, cutsResults: true }
 const ask = ({ name }: { readonly name: string }, ...args: readonly unknown[]) =>
   laptop.ask(deviceLink.invoke, 'desktop', name, args)
-const seen = async () =>
-  (await laptop.ask(deviceLink.mirror.getSessionList)).map((one) => one.sessions.map((s) => s.id))
+const seen = async () => (await laptop.ask(deviceLink.getState)).seen.map((one) => one.sessions.map((s) => s.id))
 const said = async (id: string) =>
   (await laptop.ask(deviceLink.mirror.getMessages, 'desktop', id))?.messages.map(({ clientId }) => clientId)
 

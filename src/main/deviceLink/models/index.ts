@@ -1,6 +1,7 @@
 import { deviceModelChannels } from '@marnu/maker-shared/channels'
 import type { RunChannels } from '../agents/overLine'
 
+export { answerDevices } from '../agents/answerDevices'
 export { runsOver, tellRunAnswer } from '../agents/overLine'
 export { type DeviceModelRequest, requestFromDevice } from './requestFromDevice'
 export { createModelServing } from './serving'

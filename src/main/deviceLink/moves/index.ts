@@ -1,9 +1,8 @@
 import path from 'node:path'
 import { sessionMoveChannels } from '@marnu/maker-shared/channels'
-import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { requireBoolean, requireObject, requireString } from '../../foundation/arguments'
 import { createLogger } from '../../foundation/logger'
-import type { Caller, Router } from '../../foundation/router'
+import { type Caller, type Router, requireLinkedDevice } from '../../foundation/router'
 import type { Logger } from '../../foundation/types'
 import { createArrivals } from './arrivals'
 import { createDepartures, type DeparturesOptions } from './departures'
@@ -52,5 +51,4 @@ export function createSessionMoves(options: SessionMovesOptions) {
   }
 }
 
-const deviceOf = (caller: Caller): string =>
-  caller.kind === 'device' ? caller.deviceId : throwIpcError('PERMISSION_DENIED', 'only another computer asks this')
+const deviceOf = (caller: Caller): string => requireLinkedDevice(caller).deviceId

@@ -7,6 +7,7 @@ import { type LetGuestIn, letNobodyIn, NO_LONGER_SHARED } from '../guests'
 import { fromLine, toLine } from '../lineValues'
 import { createGuestView } from './guestView'
 import type { HostedTasks } from './hostedTasks'
+import { isMissing } from './taskService'
 
 export interface GuestDoorOptions {
   readonly hosted: Pick<HostedTasks, 'findGuest' | 'lookFor'>
@@ -36,8 +37,7 @@ export function createGuestDoor({ hosted, router, owner }: GuestDoorOptions): Le
     try {
       await hosted.lookFor(peer)
     } catch (error) {
-      const isUnknown = isIpcError(error) && error.code === 'NOT_FOUND'
-      return isUnknown ? NO_LONGER_SHARED : letNobodyIn(peer)
+      return isMissing(error) ? NO_LONGER_SHARED : letNobodyIn(peer)
     }
     const found = hosted.findGuest(peer)
     if (!found) return NO_LONGER_SHARED

@@ -2,6 +2,7 @@ import os from 'node:os'
 import { authorityOf, isUserSpeaking, readAuthority } from '@marnu/maker-shared/authority'
 import { sessionActivityChannels, sessionChannels } from '@marnu/maker-shared/channels'
 import { harmlessInput } from '@marnu/maker-shared/harmlessInput'
+import { NO_WISHES } from '@marnu/maker-shared/inputQueue'
 import { baseName } from '@marnu/maker-shared/paths'
 import { isRecord, type JsonRecord, recordOf, recordsIn } from '@marnu/maker-shared/records'
 
@@ -19,12 +20,10 @@ type Show = (value: unknown) => unknown
 const { maker, localDb } = sessionChannels
 const { agentIsland } = sessionActivityChannels
 
-const ROLES = new Set(
-  ['user', 'assistant', 'thinking', 'tool_use', 'tool_result', 'ask_user', 'plan_review', 'error'].concat([
-    'compact_boundary',
-    'task_prompt',
-  ]),
-)
+const ROLES = new Set([
+  ...['user', 'assistant', 'thinking', 'tool_use', 'tool_result', 'ask_user', 'plan_review', 'error'],
+  ...['compact_boundary', 'task_prompt'],
+])
 const ROW = [
   ...['id', 'title', 'status', 'agentKind', 'model', 'effort', 'permissionMode', 'fastMode', 'planMode', 'preview'],
   ...['contextTokens', 'contextWindow', 'turnStartedAt', 'turnEndedAt', 'lastUserSendAt', 'createdAt', 'updatedAt'],
@@ -36,28 +35,18 @@ const MESSAGE = [
 ]
 const META = [
   ...['parentToolUseId', 'autoResume', 'delivery', 'turnCompleted', 'turnStopped', 'filePatch', 'callOutcome'],
-  ...[
-    'agentTaskStatus',
-    'isError',
-    'reason',
-    'isSyntheticTrigger',
-    'isContinuationTrigger',
-    'originalSyntheticTrigger',
-  ],
-  ...['assistantPhase', 'awaitsPermission', 'permissionDecision'],
+  ...['agentTaskStatus', 'isError', 'reason', 'isSyntheticTrigger', 'isContinuationTrigger'],
+  ...['originalSyntheticTrigger', 'assistantPhase', 'awaitsPermission', 'permissionDecision'],
 ]
 const QUEUE = [
   ...['sessionId', 'queuePaused', 'queueAbortPending', 'steeringQueueClientIds', 'editingClientIds', 'errorReason'],
   ...['clearBoundaryMs', 'activeClientId', 'activeSinceMs'],
 ]
 const REQUEST = ['kind', 'requestId', 'toolUseId', 'toolName', 'input', 'title', 'description', 'questions', 'delivery']
-const EVENTS = new Set(
-  ['text', 'thinking', 'tool_use', 'tool_result_full', 'tool_result', 'status', 'error', 'done'].concat([
-    'interaction_dismissed',
-    'compact_boundary',
-    'agent_task_update',
-  ]),
-)
+const EVENTS = new Set([
+  ...['text', 'thinking', 'tool_use', 'tool_result_full', 'tool_result', 'status', 'error', 'done'],
+  ...['interaction_dismissed', 'compact_boundary', 'agent_task_update'],
+])
 
 const pick = (value: unknown, names: readonly string[]): JsonRecord => {
   const record = recordOf(value)
@@ -119,7 +108,7 @@ export function createGuestView({ sessionId, memberId, ownerName, folder }: Gues
       ...by,
       ...{ clientId, text: shown.content, persistedContent: shown.persistedContent },
       chatMessage: { ...shown, agentMeta: by },
-      createOpts: { agentKind: 'claude-code', workingDir: '', model: '', effort: null, permissionMode: 'ask' },
+      createOpts: NO_WISHES,
       ...(isHeld === true && { isHeld }),
       ...(autoResume === true && { autoResume }),
     }

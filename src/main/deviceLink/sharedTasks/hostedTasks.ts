@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { sharedTaskChannels } from '@marnu/maker-shared/channels'
 import type { SharedSession } from '@marnu/maker-shared/deviceLink/sharedTasks'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
@@ -21,7 +22,7 @@ export interface HostedTasksOptions {
   readonly log: Logger
 }
 
-export interface FoundGuest {
+interface FoundGuest {
   readonly task: TaskDetail
   readonly guest: TaskGuest
 }
@@ -77,6 +78,7 @@ export async function createHostedTasks({ owner, isAllOver, service, shutOut, cl
       detail: { ...detail, guests: detail.guests.filter((one) => !removed.includes(one.memberId)) },
       removed,
     }
+    if (isDeepStrictEqual(task, known)) return known
     tasks.set(sharedTaskId, task)
     await records.keep(task)
     if (known?.detail.revision !== revision) tellWindows(sessionId)
@@ -109,7 +111,9 @@ export async function createHostedTasks({ owner, isAllOver, service, shutOut, cl
     const detail = await service.get(sharedTaskId)
     const task = tasks.get(sharedTaskId)
     if (!task || isOver || detail.guests.some((guest) => guest.memberId === memberId)) return
-    tasks.set(sharedTaskId, { ...task, removed: task.removed.filter((one) => one !== memberId) })
+    const next = { ...task, removed: task.removed.filter((one) => one !== memberId) }
+    tasks.set(sharedTaskId, next)
+    await records.keep(next)
     await take(detail)
   }
 

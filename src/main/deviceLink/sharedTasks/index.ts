@@ -30,7 +30,7 @@ export interface SharedTasksOptions extends Pick<JoinedTasksOptions, 'file' | 's
   readonly isElsewhere: (sessionId: string) => boolean
   /** Stands there once the owner has signed out. */
   readonly signedOutFile: string
-  /** Something is shared that was not, or the other way round. */
+  /** The user has shared a session, or joined one. */
   readonly onSharingChanged: () => void
   readonly clock?: Clock
 }

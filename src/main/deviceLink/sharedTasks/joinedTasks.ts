@@ -1,7 +1,7 @@
-import { atomicWriteFileSync, readAtomicFileSync } from '@marnu/host-files/atomicFiles'
+import { atomicWriteFileSync, readAtomicFileSync, removeAtomicMarker } from '@marnu/host-files/atomicFiles'
 import { sharedTaskChannels } from '@marnu/maker-shared/channels'
 import { type JoinedSession, parseInvitationLink } from '@marnu/maker-shared/deviceLink/sharedTasks'
-import { isIpcError, throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { parseJsonRecord, recordsIn, textOf } from '@marnu/maker-shared/records'
 import type { Clock } from '../../foundation/clock'
 import { errorCode, errorText } from '../../foundation/errorCode'
@@ -9,7 +9,7 @@ import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
 import { peerKeyOf } from '../line/peerKeys'
 import type { PeerKey } from '../types'
-import type { TaskDetail, TaskService } from './taskService'
+import { isMissing, type TaskDetail, type TaskService } from './taskService'
 
 export interface JoinedTasksOptions {
   readonly owner: Pick<OwnerWork, 'push'>
@@ -56,7 +56,9 @@ export function createJoinedTasks(options: JoinedTasksOptions) {
 
   function note(next: readonly Joined[]): void {
     joined = next.slice(-MAX_JOINED)
-    atomicWriteFileSync(file, JSON.stringify({ joined }))
+    if (joined.length) atomicWriteFileSync(file, JSON.stringify({ joined }))
+    // Where it is, each start of the app connects.
+    else removeAtomicMarker(file)
     tellWindows()
   }
 
@@ -86,7 +88,7 @@ export function createJoinedTasks(options: JoinedTasksOptions) {
       const { isOpen, guests } = await service.get(sharedTaskId)
       return !isOpen || !(await findSelf(guests))
     } catch (error) {
-      if (isIpcError(error) && error.code === 'NOT_FOUND') return true
+      if (isMissing(error)) return true
       log.info('whether a shared session is still open is not known', { error: errorText(error) })
       return false
     }
@@ -125,7 +127,7 @@ export function createJoinedTasks(options: JoinedTasksOptions) {
     },
     async leave(sharedTaskId: string): Promise<void> {
       const { guests } = await service.get(sharedTaskId).catch((error) => {
-        if (isIpcError(error) && error.code === 'NOT_FOUND') return { guests: [] }
+        if (isMissing(error)) return { guests: [] }
         throw error
       })
       const self = await findSelf(guests)

@@ -12,12 +12,14 @@ import { createHook } from '@marnu/maker-shared/hook'
 import type { PermissionRequest } from '@marnu/maker-shared/interactions'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { ServerApiError } from '../../cloud'
+import { askCloud } from '../../cloud/askCloud'
 import { EVERY_PATH, type Person, startCloud, type TestCloud } from '../../cloud/testing'
 import { endGuestWork } from '../../engine/send'
 import { done, say } from '../../engine/testing/fakeAgent'
+import { systemClock } from '../../foundation/clock'
 import { addMessage, addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
-import { typedInput } from '../../sessions/records.testing'
+import { silentLogger, typedInput } from '../../sessions/records.testing'
 import type { AskDirectory } from '../controller/directory'
 import { joinCloud, scriptedDevice } from '../line/line.testing'
 import { peerKeyOf } from '../line/peerKeys'
@@ -25,6 +27,8 @@ import { FOLLOW_CHANNEL, refusal, sessionTopic } from '../protocol'
 import { startDesktop } from '../testing/desktopApp'
 import { createSharedTasks } from '.'
 import { createGuestView } from './guestView'
+import { createJoinedTasks } from './joinedTasks'
+import { createTaskService } from './taskService'
 
 const { maker, localDb } = sessionChannels
 const shared = sharedTaskChannels.sharedTasks
@@ -61,15 +65,10 @@ afterEach(async () => {
 /** Asks the cloud as the app does. */
 function askAs(person: Person, deviceId: string): AskDirectory {
   const token = cloud.state.issueAccess(person, undefined, deviceId)
-  return async (path, { method = 'GET', body } = {}) => {
-    const answer = await fetch(`${cloud.urls.global}${path}`, {
-      method,
-      headers: { authorization: `Bearer ${token}` },
-      ...(body !== undefined && { body: JSON.stringify(body) }),
-    })
-    const told = (await answer.json()) as Record<string, unknown>
-    if (answer.status >= 400) throw new ServerApiError(String(told.code), answer.status, 'refused')
-    return told
+  return async (path, options) => {
+    const { status, body } = await askCloud(fetch, { ...options, baseUrl: cloud.urls.global ?? '', path, token })
+    if (status >= 400) throw new ServerApiError(String((body as { code?: unknown }).code), status, 'refused')
+    return body
   }
 }
 
@@ -299,3 +298,23 @@ test('a sign-out ends the sharing, although the service has not heard of it', as
   expect([await after.ask(shared.read, 's1'), existsSync(file)]).toEqual([null, false])
   await vi.waitFor(() => expect([...cloud.sharedTasks.values()][0]?.isClosed).toBe(true))
 }, 30_000)
+
+test('who has left the last session of others leaves nothing for which the next start would connect', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'marnu-joined-'))
+  ends.push(() => rmSync(folder, { recursive: true }))
+  const file = path.join(folder, 'joined.json')
+  const desktop = await startAdasDesktop()
+  const [eve, deviceId] = [cloud.state.addPerson('eve@example.com', { name: 'Eve' }), 'eves-laptop']
+  const joined = createJoinedTasks({
+    ...{ file, clock: systemClock, log: silentLogger, owner: { push() {} } },
+    service: createTaskService(askAs(eve, deviceId)),
+    server: () => cloud.urls.global ?? '',
+    self: async () => ({ name: 'Eve', deviceId }),
+    line: { reach: async () => {}, isReady: () => true, onRouteChange: () => () => {} },
+  })
+  ends.push(joined.dispose)
+  const { sharedTaskId } = await joined.join(await desktop.ask(shared.invite, 's1'))
+  expect(existsSync(file)).toBe(true)
+  await joined.leave(sharedTaskId)
+  expect([joined.list(), existsSync(file)]).toEqual([[], false])
+})

@@ -18,13 +18,13 @@ interface Row {
 
 /** What has to hold although the app ends or the service can't be reached. */
 export function createTaskRecords({ db }: Pick<OwnerWork, 'db'>) {
-  const write = (sharedTaskId: string, sessionId: string, kind: Row['kind'], isSettled: boolean, snapshot?: object) =>
+  const write = (sharedTaskId: string, sessionId: string, kind: Row['kind'], snapshot?: object) =>
     db.exec(
       `INSERT INTO shared_task_events (shared_task_id, session_id, revision, kind, terminal, snapshot, recorded_at)
-       VALUES (?, ?, 0, ?, ?, ?, ?)
+       VALUES (?, ?, 0, ?, 0, ?, ?)
        ON CONFLICT (shared_task_id, kind, revision) DO UPDATE SET
          terminal = excluded.terminal, snapshot = excluded.snapshot, recorded_at = excluded.recorded_at`,
-      [sharedTaskId, sessionId, kind, Number(isSettled), snapshot ? JSON.stringify(snapshot) : null, Date.now()],
+      [sharedTaskId, sessionId, kind, snapshot ? JSON.stringify(snapshot) : null, Date.now()],
     )
   return {
     /** `ended`: they are over, and the service doesn't know yet. */
@@ -42,11 +42,11 @@ export function createTaskRecords({ db }: Pick<OwnerWork, 'db'>) {
     },
     async keep(task: HostedTask): Promise<void> {
       const { sharedTaskId, sessionId } = task.detail
-      await write(sharedTaskId, sessionId, 'authority', false, task)
+      await write(sharedTaskId, sessionId, 'authority', task)
     },
     /** From now on it is over, whatever the service says. */
     async end({ sharedTaskId, sessionId }: Pick<TaskDetail, 'sharedTaskId' | 'sessionId'>): Promise<void> {
-      await write(sharedTaskId, sessionId, 'local-close', false)
+      await write(sharedTaskId, sessionId, 'local-close')
     },
     /** The service knows, too. */
     async settle(sharedTaskId: string): Promise<void> {

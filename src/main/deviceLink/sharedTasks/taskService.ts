@@ -1,6 +1,7 @@
-import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { isIpcErrorCode, throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { recordOf, recordsIn, textOf } from '@marnu/maker-shared/records'
 import { sanitizeSourceName } from '@marnu/maker-shared/references/messageSource'
+import { errorCode, errorText } from '../../foundation/errorCode'
 import { type AskDirectory, throwDirectoryError } from '../controller/directory'
 
 /** What the service knows of a session that several people are in. */
@@ -30,7 +31,7 @@ export type TaskService = ReturnType<typeof createTaskService>
 /** The service that knows who is in which session, and makes the invitations. */
 export function createTaskService(askService: AskDirectory) {
   const ask = (path: string, method: 'GET' | 'POST' | 'DELETE', body: object = {}) =>
-    askService(`${TASKS}${path}`, method === 'GET' ? {} : { method, body }).catch(throwDirectoryError)
+    askService(`${TASKS}${path}`, method === 'GET' ? {} : { method, body }).catch(throwServiceError)
   const pathOf = (sharedTaskId: string) => `/${encodeURIComponent(sharedTaskId)}`
   return {
     open: async (sessionId: string, title: string) => readDetail(await ask('', 'POST', { sessionId, title })),
@@ -48,8 +49,17 @@ export function createTaskService(askService: AskDirectory) {
   }
 }
 
+function throwServiceError(error: unknown): never {
+  const code = errorCode(error)
+  if (code?.startsWith('SHARED_TASK_') && isIpcErrorCode(code)) throwIpcError(code, errorText(error))
+  throwDirectoryError(error)
+}
+
+/** The service knows of no such session, or nothing that this user may know. */
+export const isMissing = (error: unknown): boolean => errorCode(error) === 'NOT_FOUND'
+
 function passOverMissing(error: unknown): void {
-  if (recordOf(error).code !== 'NOT_FOUND') throw error
+  if (!isMissing(error)) throw error
 }
 
 function readDetail(value: unknown): TaskDetail {

@@ -71,7 +71,7 @@ export function createMemoryLine() {
     sendPresence() {
       for (const other of members.values()) if (other !== this) other.#events.emit('presence', this.#id, true)
     }
-    notify = () => false
+    notify() {}
     onPresence = (listener: (deviceId: string, isOnline: boolean) => void) => this.#listen('presence', listener)
     onFrame = (listener: (frame: Frame) => void) => this.#listen('frame', listener)
     onRouteChange = (listener: (peer: PeerKey, isUp: boolean) => void) => this.#listen('route', listener)

@@ -1,6 +1,6 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { authorityOf } from '@marnu/maker-shared/authority'
-import type { QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
+import { NO_WISHES, type QueuedAgentInput, type QueuedContent } from '@marnu/maker-shared/inputQueue'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { encodePersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import * as z from 'zod'
@@ -73,9 +73,6 @@ export function parseIncomingInput(caller: Caller, value: unknown): QueuedAgentI
   const said = caller.kind === 'guest' ? { ...wordsAlone(data), createOpts: NO_WISHES } : parsed.data
   return { ...said, authority: authorityOf(speakerOf(caller)), ...sourceOf(caller) } as QueuedAgentInput
 }
-
-/** How the session is set up is not for a guest to say. */
-const NO_WISHES = { agentKind: 'claude-code', workingDir: '', model: '', effort: null, permissionMode: 'ask' } as const
 
 /**
  * Of a guest's message only the text counts, which the conversation shows as the agent reads it: he refers to no other

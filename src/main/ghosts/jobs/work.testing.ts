@@ -3,13 +3,12 @@ import type { GhostManifest } from '@marnu/maker-shared/ghosts/manifest'
 import type { GhostState } from '@marnu/maker-shared/ghosts/types'
 import { onTestFinished, vi } from 'vitest'
 import type { AppWindow } from '../../../shell/types'
-import { createSessionHost } from '../../engine'
-import { createInputCoordinator } from '../../engine/input'
 import { FakeAgent, type FakeAgentScript } from '../../engine/testing/fakeAgent'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { createTestDatabase } from '../../localDb/testing/testDatabase'
 import { createMediaFiles } from '../../media/mediaStore'
+import { startTestEngine } from '../../sessions/engine.testing'
 import { storeMessage } from '../../sessions/persister/storeMessage'
 import { silentLogger as log, startTestRecords } from '../../sessions/records.testing'
 import { readAnswer } from '../../sessions/rows/said'
@@ -37,15 +36,7 @@ export async function startGhostWork(
   }
   const { records, router, pushes, told, ask } = startTestRecords(client)
   const agent = new FakeAgent(script)
-  const sessionHost = createSessionHost({ adapters: [agent], storage: records.metaStore, logger: log })
-  const isDirectory = async () => true
-  const coordinator = createInputCoordinator({
-    host: sessionHost,
-    records: records.inputRecords,
-    isDirectory,
-    logger: log,
-  })
-  records.attach(sessionHost, coordinator)
+  const { host: sessionHost, coordinator } = startTestEngine(records, agent)
 
   const ghosts = new Map<string, ReturnType<typeof makeGhost>>()
   const listeners = new Set<(all: readonly ReturnType<typeof makeGhost>[]) => void>()

@@ -6,8 +6,6 @@ import { PERMISSION_MODES } from '@marnu/maker-shared/permissionModes'
 import { readText } from '@marnu/maker-shared/texts'
 import english from '@marnu/maker-shared/texts/en'
 import { onTestFinished, vi } from 'vitest'
-import { createSessionHost } from '../../engine'
-import { createInputCoordinator } from '../../engine/input'
 import { inputOf } from '../../engine/input/app.testing'
 import { FakeAgent, type FakeAgentScript } from '../../engine/testing/fakeAgent'
 import { type Clock, systemClock } from '../../foundation/clock'
@@ -15,7 +13,8 @@ import type { OwnerWork } from '../../foundation/ownerWork'
 import type { HostText } from '../../foundation/types'
 import { addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase } from '../../localDb/testing/testDatabase'
-import { silentLogger, startTestRecords } from '../../sessions/records.testing'
+import { startTestEngine } from '../../sessions/engine.testing'
+import { startTestRecords } from '../../sessions/records.testing'
 import { readAnswer, readLastAnswer, readWritten } from '../../sessions/rows/said'
 import { createIm, type ImConnector, type ImEvents, type InteractiveCard, type RichOutput, type SendPlace } from '..'
 
@@ -46,10 +45,7 @@ export async function startChat(
   const database = await createTestDatabase()
   const { records, router, ask, told } = startTestRecords(database.client, { dialogueRoot: () => dir })
   const agent = new FakeAgent(script)
-  const sessionHost = createSessionHost({ adapters: [agent], storage: records.metaStore, logger: silentLogger })
-  const deps = { host: sessionHost, records: records.inputRecords, isDirectory: async () => true }
-  const coordinator = createInputCoordinator({ ...deps, logger: silentLogger })
-  records.attach(sessionHost, coordinator)
+  const { host: sessionHost, coordinator } = startTestEngine(records, agent)
 
   const shown = new Map<string, Shown>()
   const files: string[] = []

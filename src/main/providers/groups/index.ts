@@ -212,7 +212,7 @@ export function createProviderGroups(options: ProviderGroupOptions): ProviderGro
       tellChange()
       return list()
     },
-    listComputers: () => computers.listNow(),
+    listComputers: (_caller, isAnew) => computers.list(isAnew === true),
     async setLent(_caller, providerId, isLent) {
       if (!isProviderId(providerId)) return throwIpcError('INVALID_PARAMS', 'Invalid provider id')
       await lent.set(providerId, requireBoolean(isLent, 'isLent'))

@@ -48,7 +48,6 @@ export function createOtherComputers({ openLine, onChange, onBack, now, log }: O
   const running = new Map<string, Set<AbortController>>()
   const leaving = new Map<string, NodeJS.Timeout>()
   const followed = new WeakSet<ComputerLine>()
-  let stay = 0
 
   async function open(): Promise<ComputerLine | null> {
     const line = await openLine()
@@ -73,21 +72,20 @@ export function createOtherComputers({ openLine, onChange, onBack, now, log }: O
     if (isOnline) {
       silent.delete(deviceId)
       outdate()
-      if (known) void look()
     } else if (known && !known.away) {
       // It may have gone for a moment only, and will tell.
       computers = computers.map((one) => (one === known ? { ...one, away: 'offline', lastSeenAt: now() } : one))
       onChange()
     }
+    if (reading || (known && isOnline)) void lookAnew()
   }
 
-  async function read(): Promise<void> {
-    const began = stay
+  async function read(isWanted: () => boolean): Promise<void> {
     const line = await open()
     const devices = (await line?.listDevices()) ?? []
     const others = devices.filter((device) => !device.isSelf && isComputer(device))
     const read = await Promise.all(others.map((device) => readComputer(device, line)))
-    if (began !== stay) return
+    if (!isWanted()) return reading
     const isNews = JSON.stringify(read) !== JSON.stringify(computers)
     const there = new Set(computers.flatMap(({ deviceId, away }) => (away ? [] : [deviceId])))
     computers = read
@@ -97,9 +95,9 @@ export function createOtherComputers({ openLine, onChange, onBack, now, log }: O
   }
 
   async function readComputer(device: DeviceEntry, line: ComputerLine | null): Promise<LendingComputer> {
-    const { deviceId, name, appVersion, lastSeenAt, online, remoteControlEnabled, controlEnabled } = device
+    const { deviceId, name, lastSeenAt, online, remoteControlEnabled, controlEnabled } = device
     // Of one that is there it changes all the time. That is no news: whoever hears of news asks again.
-    const known = { deviceId, name, appVersion, lastSeenAt: null, providers: providersOf(deviceId) }
+    const known = { deviceId, name, lastSeenAt: null, providers: providersOf(deviceId) }
     if (!online) return { ...known, lastSeenAt, away: 'offline' }
     if (!remoteControlEnabled || !controlEnabled) return { ...known, away: 'closed' }
     try {
@@ -120,23 +118,31 @@ export function createOtherComputers({ openLine, onChange, onBack, now, log }: O
   const providersOf = (deviceId: string) => computers.find((one) => one.deviceId === deviceId)?.providers ?? []
 
   function look(): Promise<void> {
-    reading ??= read()
+    if (reading) return reading
+    const isWanted = () => reading === own
+    const own: Promise<void> = read(isWanted)
       .catch((error) => log.info('the other computers are not known', { error: errorText(error) }))
       .finally(() => {
-        reading = undefined
+        if (isWanted()) reading = undefined
       })
-    return reading
+    reading = own
+    return own
+  }
+  /** What is being read may be what was before. Whoever waits for it gets what is read now. */
+  function lookAnew(): Promise<void> {
+    reading = undefined
+    return look()
   }
 
   const isSilent = (deviceId: string) => (silent.get(deviceId) ?? 0) > now()
-  const list = () =>
+  const shown = () =>
     computers.map((one): LendingComputer => (!one.away && isSilent(one.deviceId) ? { ...one, away: 'silent' } : one))
 
   return {
-    /** For whoever shows them. */
-    async listNow(): Promise<readonly LendingComputer[]> {
-      await look()
-      return list()
+    /** For whoever shows them. Waits where nothing is known yet, or all have to be asked anew. */
+    async list(isAnew: boolean): Promise<readonly LendingComputer[]> {
+      if (isAnew || readAt === Number.NEGATIVE_INFINITY) await look()
+      return shown()
     },
     /** Waits only where nothing is known yet, and not for long. */
     async prepare(): Promise<void> {
@@ -190,7 +196,7 @@ export function createOtherComputers({ openLine, onChange, onBack, now, log }: O
     },
     /** The next owner has others. */
     forget(): void {
-      stay += 1
+      reading = undefined
       computers = []
       silent.clear()
       readAt = Number.NEGATIVE_INFINITY

@@ -1,5 +1,6 @@
 import { atomicWriteFileSync, readAtomicFileSync } from '@marnu/host-files/atomicFiles'
 import type { AskedShare, ReceivedShare, SharePreview } from '@marnu/maker-shared/channels/providerShares'
+import type { Invitation } from '@marnu/maker-shared/deviceLink/invitations'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
@@ -9,7 +10,6 @@ import type { Logger } from '../../foundation/types'
 import { type FoundShare, hostOf } from './askOwner'
 import { OFFER_CHANNEL } from './guestLine'
 import { createReceivedShares, type ReceivedShares, type ReceivedSharesOptions } from './receivedShares'
-import type { ShareIntent } from './shareLinks'
 
 /** The services of one region, and the way to the computers that share something there. */
 export interface GuestRegion {
@@ -133,11 +133,11 @@ export function createReceivedEverywhere(options: EverywhereOptions) {
       await Promise.all(others)
       await Promise.all(all().map(({ shares }) => shares.refresh(reason)))
     },
-    async preview({ server, invitation }: ShareIntent): Promise<SharePreview> {
+    async preview({ server, invitation }: Invitation): Promise<SharePreview> {
       const { region } = await open(await nameOf(server))
       return region.service.preview(invitation)
     },
-    async join({ server, invitation }: ShareIntent): Promise<AskedShare> {
+    async join({ server, invitation }: Invitation): Promise<AskedShare> {
       const name = await nameOf(server)
       const { shares } = await open(name)
       const asked = await shares.join(invitation)

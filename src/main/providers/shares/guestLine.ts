@@ -1,5 +1,6 @@
 import { deviceModelChannels } from '@marnu/maker-shared/channels'
 import { recordOf } from '@marnu/maker-shared/records'
+import { isClosedByHost } from '../../deviceLink'
 import {
   type DeviceLinkClient,
   type PeerKey,
@@ -82,7 +83,7 @@ export function createGuestLine({ client, admit, models, offer, clock, log }: Gu
     const guest = parseScopedPeer(src)
     if (guest?.scope !== 'providerShare' || guest.role !== 'guest') return
     if (kind === 'link-open' && id) void open(src, guest, id)
-    else if (kind === 'link-close' && recordOf(payload).by !== 'host') forget(src)
+    else if (kind === 'link-close' && !isClosedByHost(payload)) forget(src)
     else if (kind === 'invoke' && id) {
       void settle(() => run(src, guest, payload)).then((answer) => client.answerInvoke(src, id, answer))
     }

@@ -19,20 +19,20 @@ import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Router } from '../../foundation/router'
 import { createStops } from '../../foundation/stops'
 import type { HostText } from '../../foundation/types'
+import { guestOf, readUseOf } from '../../spending'
 import type { Providers } from '../types'
 import { type AskOwnerOptions, createAskOwner } from './askOwner'
 import { createReceivedEverywhere, type GuestRegion } from './everywhere'
 import { createGuestAnswers } from './guestAnswers'
 import { createGuestCredential, type ForeignRegion, GUEST_SCHEME, type GuestTokens } from './guestCredential'
 import { createGuestLine, type ModelRequests } from './guestLine'
-import { USE_TOLD_AFTER_MS } from './limits'
+import { USE_DAYS, USE_TOLD_AFTER_MS } from './limits'
 import { offerOf } from './offeredModels'
 import { createOwnedShares } from './ownedShares'
 import type { ReceivedSharesOptions } from './receivedShares'
 import { scrubProviderShareLabel } from './shareLabels'
 import { readShareLink, shareLinkOf, shareServiceAt } from './shareLinks'
 import { type AskShares, createShareService } from './shareService'
-import { guestOf, readGuestUse } from './shareUse'
 
 export { answerForGuest } from './guestAnswers'
 export { MAX_RUNS_OF_GUEST } from './limits'
@@ -153,9 +153,9 @@ export function createProviderShares(options: ProviderSharesOptions) {
 
   async function list(): Promise<ProviderShares> {
     const shares = owned.list()
-    const used = shares.some(({ members }) => members.length) ? await readGuestUse(owner, clock.now()) : new Map()
+    const used = shares.some(({ members }) => members.length) ? await readUseOf('guests', owner, USE_DAYS) : []
     const withUse = (member: ShareMember): ShareMember => {
-      const use = used.get(guestOf(member.memberId))
+      const use = used.find(({ usedFor }) => usedFor === guestOf(member.memberId))
       return use ? { ...member, use } : member
     }
     return {

@@ -1,10 +1,10 @@
 import type { OwnedShare, ShareRequest } from '@marnu/maker-shared/channels/providerShares'
 import type { ScopedPeer } from '../../deviceLink/types'
 import { type Clock, steadyNow } from '../../foundation/clock'
-import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import { GuestDenied } from './guestDenial'
 import { FAST_POLL_MS, HOT_MS, RECHECK_MS, SLOW_POLL_MS } from './limits'
+import { createPolling } from './polling'
 import type { ShareService } from './shareService'
 
 export interface GuestAccess {
@@ -32,10 +32,7 @@ export function createOwnedShares(options: OwnedSharesOptions) {
   const barred = new Map<string, 'paused' | 'ended'>()
   let shares: readonly OwnedShare[] | undefined
   let hotUntil = 0
-  let refreshing: Promise<void> | undefined
   let refreshedAt = Number.NEGATIVE_INFINITY
-  let cancelNext = () => {}
-  let isOver = false
 
   const statuses = (list: readonly OwnedShare[]) =>
     new Map(list.flatMap(({ members }) => members.map(({ memberId, status }) => [memberId, status] as const)))
@@ -63,41 +60,27 @@ export function createOwnedShares(options: OwnedSharesOptions) {
     if (!isSame) onChanged()
   }
 
-  function schedule(): void {
-    cancelNext()
-    // Who shares nothing needs not look; while that isn't known, somebody may be waiting at the door.
-    if (isOver || shares?.length === 0) return
-    const isHot = hotUntil > steadyNow() || shares?.some(({ requests }) => requests.length)
-    cancelNext = clock.setTimer(() => void refresh('poll'), isHot ? FAST_POLL_MS : SLOW_POLL_MS)
-  }
-
-  /** Never fails: what was known holds until there is an answer. */
-  function refresh(reason: string): Promise<void> {
-    refreshing ??= service
-      .listOwned()
-      .then((listed) => {
-        if (!isOver) apply(listed)
-      })
-      .catch((error) => {
-        if (!isOver) log.warn('provider share snapshot refresh failed', { reason, error: errorText(error) })
-      })
-      .finally(() => {
-        refreshing = undefined
+  const polling = createPolling({
+    async read() {
+      try {
+        const listed = await service.listOwned()
+        if (!polling.isOver()) apply(listed)
+      } finally {
         refreshedAt = steadyNow()
-        schedule()
-      })
-    return refreshing
-  }
-
-  /** What was asked for before the change may say what was before it. */
-  async function refreshAnew(reason: string): Promise<void> {
-    await refreshing
-    await refresh(reason)
-  }
+      }
+    },
+    nextAfter() {
+      // Who shares nothing needs not look; while that isn't known, somebody may be waiting at the door.
+      if (shares?.length === 0) return undefined
+      const isHot = hotUntil > steadyNow() || shares?.some(({ requests }) => requests.length)
+      return isHot ? FAST_POLL_MS : SLOW_POLL_MS
+    },
+    ...{ clock, log, label: 'provider share snapshot' },
+  })
 
   function look(peer: ScopedPeer): GuestAccess | GuestDenied {
     // Nobody knows yet who is in, or it is for somebody else to say.
-    if (isOver || !shares) return new GuestDenied('off')
+    if (polling.isOver() || !shares) return new GuestDenied('off')
     if (peer.scope !== 'providerShare' || peer.role !== 'guest') return new GuestDenied('ended')
     const { scopeId: shareId, memberId, deviceId } = peer
     const share = deviceId === selfDeviceId ? undefined : shares.find((one) => one.shareId === shareId)
@@ -118,25 +101,22 @@ export function createOwnedShares(options: OwnedSharesOptions) {
     /** Holds from now on, whether or not the service can be reached. */
     bar: (memberId: string, reason: 'paused' | 'ended'): void => void barred.set(memberId, reason),
     unbar: (memberId: string): void => void barred.delete(memberId),
-    refresh: refreshAnew,
+    refresh: polling.refreshAnew,
     /** Somebody has a new link. */
     expectGuests(): void {
       hotUntil = steadyNow() + HOT_MS
-      schedule()
+      polling.schedule()
     },
     /** Throws `GuestDenied` for whoever may have nothing now. */
     async checkGuestAccess(peer: ScopedPeer): Promise<GuestAccess> {
       const found = look(peer)
       if (!(found instanceof GuestDenied)) return found
-      if (isOver || steadyNow() - refreshedAt < RECHECK_MS) throw found
-      await refresh('unknown guest')
+      if (polling.isOver() || steadyNow() - refreshedAt < RECHECK_MS) throw found
+      await polling.refresh('unknown guest')
       const now = look(peer)
       if (now instanceof GuestDenied) throw now
       return now
     },
-    dispose(): void {
-      isOver = true
-      cancelNext()
-    },
+    dispose: polling.dispose,
   }
 }

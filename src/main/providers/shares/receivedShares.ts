@@ -7,6 +7,7 @@ import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import { OFFER_HOLDS_MS, PAUSED_POLL_MS, RECEIVED_POLL_MS, REQUEST_POLL_MS } from './limits'
 import { providerOf, readOffer } from './offeredModels'
+import { createPolling } from './polling'
 import type { ShareService } from './shareService'
 
 export interface ReceivedSharesOptions {
@@ -32,19 +33,18 @@ export function createReceivedShares(options: ReceivedSharesOptions) {
   const known = new Map<string, CatalogProvider['models']>()
   const offeredAt = new Map<string, number>()
   let shares: readonly ReceivedShare[] | undefined
-  let refreshing: Promise<void> | undefined
-  let cancelNext = () => {}
-  let isOver = false
+  let offers: Promise<unknown> | undefined
 
   async function readShares(): Promise<void> {
     const listed = await service.listReceived()
-    if (isOver) return
+    if (polling.isOver()) return
     const isSame = JSON.stringify(listed) === JSON.stringify(shares)
     shares = listed
     // What a computer that is off now has offered before stays.
     putIntoCatalog(listed)
     if (!isSame) onChanged()
-    await Promise.all(listed.map(readModels))
+    // Other people's computers may take long, and who only asks what is shared needn't wait for them.
+    offers = Promise.all(listed.map(readModels))
   }
 
   function putIntoCatalog(listed: readonly ReceivedShare[]): void {
@@ -59,53 +59,40 @@ export function createReceivedShares(options: ReceivedSharesOptions) {
     const { shareId, status, hostOnline } = share
     const isFresh = steadyNow() - (offeredAt.get(shareId) ?? Number.NEGATIVE_INFINITY) < OFFER_HOLDS_MS
     if (status !== 'active' || !hostOnline || isFresh) return
+    offeredAt.set(shareId, steadyNow())
     try {
       const offer = readOffer(await askOffer(share))
-      offeredAt.set(shareId, steadyNow())
-      if (isOver) return
+      if (polling.isOver()) return
       known.set(shareId, offer)
       putIntoCatalog(shares ?? [])
     } catch (error) {
+      offeredAt.delete(shareId)
       log.info('the models of a shared provider are not known yet', { shareId, error: errorText(error) })
     }
   }
 
-  /** Never fails: what was known holds until there is an answer. */
-  function refresh(reason: string): Promise<void> {
-    refreshing ??= readShares()
-      .catch((error) => {
-        if (!isOver) log.warn('received shares refresh failed', { reason, error: errorText(error) })
-      })
-      .finally(() => {
-        refreshing = undefined
-        cancelNext()
-        const isWaiting = shares?.some(({ status }) => status === 'paused')
-        const delay = isWaiting ? PAUSED_POLL_MS : RECEIVED_POLL_MS
-        if (!isOver) cancelNext = clock.setTimer(() => void refresh('poll'), delay)
-      })
-    return refreshing
-  }
-
-  /** What was asked for before a change may say what was before it. */
-  async function refreshAnew(reason: string): Promise<void> {
-    await refreshing
-    await refresh(reason)
-  }
+  const polling = createPolling({
+    read: readShares,
+    nextAfter: () => (shares?.some(({ status }) => status === 'paused') ? PAUSED_POLL_MS : RECEIVED_POLL_MS),
+    ...{ clock, log, label: 'received shares' },
+  })
 
   function follow(requestId: string): void {
     clock.setTimer(async () => {
       const one = asked.get(requestId)
-      if (!one || isOver) return
+      if (!one || polling.isOver()) return
       const request = await service.readRequest(requestId).catch((error) => {
         log.warn('provider share request status failed', { error: errorText(error) })
         return one.request
       })
-      if (isOver || !asked.has(requestId)) return
+      if (polling.isOver() || !asked.has(requestId)) return
       if (request.status === 'pending') return follow(requestId)
       asked.delete(requestId)
-      if (request.status === 'approved') await refreshAnew('approved')
-      else onChanged()
-      if (!isOver) onSettled({ ...one, request })
+      if (request.status === 'approved') {
+        await polling.refreshAnew('approved')
+        await offers
+      } else onChanged()
+      if (!polling.isOver()) onSettled({ ...one, request })
     }, REQUEST_POLL_MS)
   }
 
@@ -114,15 +101,15 @@ export function createReceivedShares(options: ReceivedSharesOptions) {
     asked: (): readonly AskedShare[] => [...asked.values()],
     /** Undefined for what isn't shared with the user; fails while nobody knows. */
     async find(shareId: string): Promise<ReceivedShare | undefined> {
-      if (!shares) await refresh('resolve')
+      if (!shares) await polling.refresh('resolve')
       if (!shares) return throwIpcError('DEVICE_LINK_NOT_CONNECTED', 'shared providers are not loaded yet')
       return shares.find((share) => share.shareId === shareId)
     },
-    refresh: refreshAnew,
+    refresh: polling.refreshAnew,
     async join(invitation: string): Promise<AskedShare> {
       const preview: SharePreview | null = await service.preview(invitation).catch(() => null)
       const request = await service.sendRequest(invitation)
-      if (isOver) return throwIpcError('DEVICE_LINK_NOT_CONNECTED', 'Account changed')
+      if (polling.isOver()) return throwIpcError('DEVICE_LINK_NOT_CONNECTED', 'Account changed')
       const one = { request, preview }
       if (request.status === 'pending') {
         asked.set(request.requestId, one)
@@ -138,12 +125,9 @@ export function createReceivedShares(options: ReceivedSharesOptions) {
     },
     async leave(memberId: string): Promise<void> {
       await service.leave(memberId)
-      await refreshAnew('left')
+      await polling.refreshAnew('left')
     },
-    dispose(): void {
-      isOver = true
-      cancelNext()
-    },
+    dispose: polling.dispose,
   }
 }
 

@@ -45,7 +45,6 @@ export function parseReceived(value: unknown): ReceivedShare {
     owner: personOf(record.owner),
     status: oneOf(record, 'status', ['active', 'paused']),
     hostOnline: record.hostOnline === true,
-    hostCapable: record.hostCapable === true,
   }
 }
 

@@ -8,8 +8,8 @@ import { until } from '../../../../e2e/support/app'
 import { makeEncryption, makeUserData } from '../../accounts/testAccounts'
 import { askCloud } from '../../cloud/askCloud'
 import { EVERY_PATH, type Person, type Realm, startCloud, type TestCloud } from '../../cloud/testing'
-import { createDeviceLinkClient } from '../../deviceLink/line'
 import { createForeignLine } from '../../deviceLink/line/foreignLine'
+import { joinCloud } from '../../deviceLink/line/line.testing'
 import {
   createModelServing,
   type DeviceModelRequest,
@@ -51,13 +51,7 @@ async function askService(path: string, request: Omit<Parameters<typeof askCloud
 async function startComputer(cloud: TestCloud, person: Person, selfDeviceId: string, own: readonly CatalogProvider[]) {
   const token = cloud.state.issueAccess(person, undefined, selfDeviceId)
   const baseUrl = cloud.urls[person.realm] ?? ''
-  const client = createDeviceLinkClient({
-    network,
-    tokens: { ready: async () => ({ value: token, renew: async () => token }) },
-    url: () => `${baseUrl.replace('http', 'ws')}/api/device-link/ws`,
-    hello: () => ({ deviceName: selfDeviceId, platform: 'linux', appVersion: '1', remoteControlEnabled: false }),
-    log: silent,
-  })
+  const { client } = joinCloud(cloud, person, { deviceId: selfDeviceId })
   client.start()
   await until('the line', async () => client.getStatus() === 'online')
   const hello = { controllerName: selfDeviceId, platform: 'linux', appVersion: '1' }
@@ -264,7 +258,7 @@ test('a provider of somebody else is there after a restart, and serves nothing t
   })
   const share = {
     ...{ shareId: 's-1', memberId: 'm-1', providerId: 'mine', providerLabel: 'Ours', hostDeviceId: 'tower' },
-    ...{ deviceName: 'Tower', owner: { displayName: 'Ada', avatarUrl: null }, hostOnline: true, hostCapable: true },
+    ...{ deviceName: 'Tower', owner: { displayName: 'Ada', avatarUrl: null }, hostOnline: true },
   }
   const offer = { 'claude-code': [model('claude-haiku-4-5')], pi: [model('claude-haiku-4-5')] }
   const scope = app.accounts.activeOwnerScopeKey()

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { remoteDesktopChannels } from '@marnu/maker-shared/channels'
-import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { packClipboardContent, parseClipboardContent } from '@marnu/maker-shared/remoteDesktop/clipboard'
 import type { DesktopHostState, DesktopViewer } from '@marnu/maker-shared/remoteDesktop/hostState'
 import {
@@ -13,7 +12,7 @@ import { createWorkQueue, type WorkQueue } from '@marnu/maker-shared/workQueue'
 import type { Shell } from '../../../shell/types'
 import { requireBoolean } from '../../foundation/arguments'
 import { errorText } from '../../foundation/errorCode'
-import type { Caller, Router } from '../../foundation/router'
+import { type Caller, type Router, requireLinkedDevice } from '../../foundation/router'
 import type { HostText, Logger } from '../../foundation/types'
 import { throwDesktopError } from '../desktopError'
 import { createDirectRoads, type OpenScreenLines } from '../directRoads'
@@ -287,10 +286,7 @@ export function createDesktopHost(options: DesktopHostOptions) {
 
   const stopServing = router.serve(remoteDesktopChannels, {
     remoteDesktop: {
-      async ask(caller, value) {
-        if (caller.kind !== 'device') return throwIpcError('PERMISSION_DENIED', 'only another device sees the screen')
-        return answer(caller, value)
-      },
+      ask: async (caller, value) => answer(requireLinkedDevice(caller), value),
       getState: state,
       async setEnabled(_, value) {
         const isEnabled = requireBoolean(value, 'enabled')

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { HOLD_LIMIT_MS } from '@marnu/maker-shared/remoteDesktop/heldInputs'
 import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import type { XRandr } from 'x11'
 import { ask, connectXServer } from '../../../shell/desktop/x11/server'
@@ -12,8 +13,6 @@ import type { ScreenCalls } from './types'
 /** So long a question waits for something new. */
 const WAIT_MS = 1000
 const LOOK_MS = 50
-/** Whoever holds a key says so again and again. Of whom nothing is heard, the line may have ended. */
-const HOLD_LIMIT_MS = 2500
 
 export interface Screen extends ScreenCalls {
   close(): Promise<void>

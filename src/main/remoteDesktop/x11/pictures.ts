@@ -1,5 +1,5 @@
 import type { XDamage } from 'x11'
-import { commonPart } from '../../../shell/desktop/x11'
+import { commonPart } from '../../../shell/desktop/x11/commonPart'
 import { ask, type XServer } from '../../../shell/desktop/x11/server'
 import type { Rectangle } from '../../../shell/types'
 import type { ScreenPart } from './types'

@@ -6,7 +6,8 @@ import path from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { XRandr, XScreenResources } from 'x11'
-import { ask, connectXServer, wait, type XServer } from '../../../shell/desktop/x11/server'
+import { startXServer } from '../../../../e2e/support/xServer'
+import { ask, connectXServer, type XServer } from '../../../shell/desktop/x11/server'
 import { buildTestWorkers, makeTestDir } from '../../foundation/testProcesses'
 import { openScreen, type Screen } from '.'
 
@@ -27,13 +28,9 @@ describe.skipIf(!hasPrograms)('a screen that somebody far away sees and steers',
   let screen: Screen
 
   beforeAll(async () => {
-    const xvfb = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '800x600x24', '-nolisten', 'tcp'], {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-    })
-    children.push(xvfb)
-    const pipe = xvfb.stdio[3]
-    const [number] = pipe ? await once(pipe, 'data') : []
-    display = `:${String(number).trim()}`
+    const virtual = await startXServer('800x600')
+    children.push(virtual.server)
+    display = virtual.display
     server = await connectXServer(display)
     const randr = (await ask<XRandr>((done) => server.x.require('randr', done))) as ModeMaker
     const { outputs } = await ask<XScreenResources>((done) => randr.GetScreenResourcesCurrent(server.root, done))
@@ -55,7 +52,8 @@ describe.skipIf(!hasPrograms)('a screen that somebody far away sees and steers',
 
   test('what is typed stands in a program, letters of no key are told apart, and only what changes is sent', async () => {
     const said = path.join(folder, 'said')
-    const script = `read -r line; printf %s "$line" > ${said}; sleep 60`
+    const ready = path.join(folder, 'ready')
+    const script = `: > ${ready}; read -r line; printf %s "$line" > ${said}; sleep 60`
     const env = { ...process.env, DISPLAY: display }
     children.push(spawn('xterm', ['-u8', '-geometry', '80x24+0+0', '-e', 'sh', '-c', script], { env }))
     const first = await screen.look('screen', true)
@@ -66,14 +64,13 @@ describe.skipIf(!hasPrograms)('a screen that somebody far away sees and steers',
     expect(await sharp(first.picture?.jpeg).metadata()).toMatchObject({ format: 'jpeg', width: 800, height: 600 })
     // Without anything that arranges windows, the one below the pointer has the keyboard.
     await screen.act('screen', [{ kind: 'move', x: 0.2, y: 0.2 }])
-    await wait(1000)
+    await expect.poll(() => fs.existsSync(ready)).toBe(true)
     expect(await screen.piecesOf('a你B')).toEqual([
       { text: 'a', hasKeys: true },
       { text: '你', hasKeys: false },
       { text: 'B', hasKeys: true },
     ])
     await screen.act('screen', [{ kind: 'text', text: 'Hello, "World"! ~#' }])
-    await wait(300)
     while ((await screen.look('screen', false)).picture);
     await screen.act('screen', [{ kind: 'text', text: '.' }])
     const { picture: small } = await screen.look('screen', false)

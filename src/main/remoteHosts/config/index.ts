@@ -20,7 +20,10 @@ export type { ConfigDiagnostic, SshConfigRead } from './readConfig'
 
 /** The hosts of the user's SSH configuration, and those that the settings add to it. */
 export interface HostConfigs {
-  /** With what a change of the settings' own hosts has to be based on. */
+  /**
+   * With what a change of the settings' own hosts has to be based on. Where the configuration can't be read, the hosts are
+   * those of before: connections last while somebody is still writing a line.
+   */
   read(): Promise<SshConfigRead & { readonly writeToken: WriteToken }>
   readonly readHosts: ReadHostConfigs
   /** What a connection uses. */
@@ -48,17 +51,14 @@ export function createHostConfigs({ env, ask, log }: HostConfigOptions): HostCon
   async function read() {
     // First the token: what changes in between is noticed by the write.
     const writeToken = await readWriteToken(managedConfigPath)
-    return { ...(await readSshConfigDetailed(userConfigPath, { managedConfigPath, user: user() })), writeToken }
+    const found = await readSshConfigDetailed(userConfigPath, { managedConfigPath, user: user() })
+    if (found.diagnostic) log.warn('the SSH configuration cannot be read', { ...found.diagnostic })
+    else known = found.hosts
+    return { ...found, hosts: known, writeToken }
   }
   return {
     read,
-    async readHosts() {
-      const { hosts, diagnostic } = await read()
-      // Connections last while somebody is still writing a line.
-      if (diagnostic) log.warn('the SSH configuration cannot be read', { ...diagnostic })
-      else known = hosts
-      return known
-    },
+    readHosts: async () => (await read()).hosts,
     resolve: async (config) => resolveEffectiveConfig(config, { userConfigPath, user: user(), ask, log }),
     add: async (host) => addManagedHostWithInclude(host, userConfigPath, managedConfigPath, user()),
     update: (host, writeToken) => updateManagedHostFields(host, managedConfigPath, writeToken),

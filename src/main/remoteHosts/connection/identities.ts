@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { type FileHandle, open } from 'node:fs/promises'
+import { readBoundedFileFollowLinks } from '@marnu/host-files/boundedReads'
 import ssh2, { type ParsedKey } from 'ssh2'
 import { errorCode } from '../../foundation/errorCode'
 
@@ -31,24 +31,14 @@ export function parseKey(text: string | Buffer | ParsedKey): ParsedKey | Error {
 }
 
 export async function fingerprintPublicKeyFile(path: string): Promise<FingerprintOfFile> {
-  const invalid = { missing: false, invalid: true }
-  let file: FileHandle
   try {
-    file = await open(path, 'r')
-  } catch (error) {
-    return errorCode(error) === 'ENOENT' ? { missing: true, invalid: false } : invalid
-  }
-  try {
-    const stats = await file.stat()
-    if (!stats.isFile() || stats.size <= 0 || stats.size > MAX_PUBLIC_KEY_BYTES) return invalid
-    const text = (await file.readFile('utf8')).trim()
+    const text = (await readBoundedFileFollowLinks(path, MAX_PUBLIC_KEY_BYTES))?.toString('utf8').trim() ?? ''
     const key = PUBLIC_KEY.test(text) ? parseKey(text) : undefined
-    if (!key || key instanceof Error) return invalid
+    if (!key || key instanceof Error) return { missing: false, invalid: true }
     return { fingerprint: fingerprintOf(key.getPublicSSH()), missing: false, invalid: false }
-  } catch {
-    return invalid
-  } finally {
-    await file.close()
+  } catch (error) {
+    const missing = errorCode(error) === 'ENOENT'
+    return { missing, invalid: !missing }
   }
 }
 

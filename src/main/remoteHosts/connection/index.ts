@@ -1,6 +1,4 @@
-export { effectiveAuthenticationFingerprint, redactCredentials } from './authentication'
-export { classifyConnectFailure, SshError, toIpcError } from './errors'
+export { SshError } from './errors'
 export { createHostKeys, type HostKeys } from './hostKeys'
-export { fingerprintPublicKeyFile, resolveIdentityFingerprints } from './identities'
 export type { FirstKey } from './logIn'
 export { type ConnectionPool, createSshPool, type HostKeyChange } from './pool'

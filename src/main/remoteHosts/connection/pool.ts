@@ -44,20 +44,21 @@ export function createSshPool({
   const hosts = new Map<string, SshRemoteHost>()
   /** Those that only the way to another one names. */
   const jumpHosts = new Map<string, SshRemoteHost>()
+  /** Of hosts that are being connected: the one that each waits for. */
+  const waysFrom = new Map<string, string>()
   const listeners = new Listeners<[HostSnapshot]>('status of hosts', log)
   let hydrated: Promise<void> | undefined
   let isClosed = false
 
   /** Through other hosts, each reached through the one before. */
-  async function openWay(
-    { hostname, port, proxyJump, alias }: SshHostConfig,
-    passed: readonly string[] = [],
-  ): Promise<Duplex | undefined> {
+  async function openWay({ id, hostname, port, proxyJump, alias }: SshHostConfig): Promise<Duplex | undefined> {
     if (!proxyJump || proxyJump === 'none') return undefined
-    const next = proxyJump.split(',').at(-1)?.trim() ?? ''
-    if (passed.includes(next)) throw new SshError('SSH_CONNECT_FAILED', `the way to "${alias}" leads in a circle`)
-    const jump = hosts.get(next) ?? jumpHost(next)
-    await jump.connect()
+    const jump = hosts.get(proxyJump) ?? jumpHost(proxyJump)
+    for (let next: string | undefined = jump.id; next !== undefined; next = waysFrom.get(next)) {
+      if (next === id) throw new SshError('SSH_CONNECT_FAILED', `the way to "${alias}" leads in a circle`)
+    }
+    waysFrom.set(id, jump.id)
+    await jump.connect().finally(() => waysFrom.delete(id))
     return jump.openPort(hostname, port)
   }
 
@@ -76,8 +77,8 @@ export function createSshPool({
     host.onStatus(() => listeners.call(host.snapshot()))
   }
 
-  async function refresh(): Promise<void> {
-    const configs = await readConfigs()
+  async function refresh(given?: readonly SshHostConfig[]): Promise<void> {
+    const configs = given ?? (await readConfigs())
     if (isClosed) return
     const wanted = new Map(configs.map((config) => [config.id, config]))
     const gone = [...hosts.values()].filter((host) => {

@@ -238,9 +238,9 @@ export class SshRemoteHost implements RemoteHost {
       const errors: Buffer[] = []
       let size = 0
       let exitCode = -1
-      const fail = (message: string) => {
+      const fail = (message: string, code: SshError['code'] = 'SSH_EXEC_FAILED') => {
         clearTimeout(late)
-        reject(new SshError('SSH_EXEC_FAILED', `${label}: ${message}`))
+        reject(new SshError(code, `${label}: ${message}`))
         channel.destroy()
       }
       const late = timeoutMs ? setTimeout(() => fail(`no end within ${timeoutMs} ms`), timeoutMs).unref() : undefined
@@ -258,7 +258,7 @@ export class SshRemoteHost implements RemoteHost {
       })
       channel.on('close', () => {
         clearTimeout(late)
-        if (exitCode < 0 && this.#status !== 'ready') return fail('the connection broke')
+        if (exitCode < 0 && this.#status !== 'ready') return fail('the connection broke', 'SSH_NOT_CONNECTED')
         const text = (parts: Buffer[]) => Buffer.concat(parts).toString('utf8')
         resolve({ exitCode, stdout: text(out), stderr: text(errors) })
       })

@@ -4,6 +4,7 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { InstallEvent } from '@marnu/maker-shared/remoteHosts/install'
 import { quoteForShell } from '@marnu/maker-shared/shellQuotes'
 import type { HostPackages, Machine, PinnedPackage } from '../../agents'
+import { createLineReader } from '../../foundation/lineReader'
 import { SshError } from '../connection'
 import type { RemoteHost } from '../types'
 import { BRING_LIMIT_MS, INSTALL_LIMIT_MS, PROBE_LIMIT_MS, SERVER_SCHEMA, UPLOAD_LIMIT_MS } from './limits'
@@ -186,7 +187,6 @@ const hexOf = ({ integrity }: PinnedPackage) =>
 async function runLines(host: RemoteHost, command: string, input: string, onLine: (line: string) => void) {
   const channel = await host.execStream(command)
   return new Promise<{ readonly exitCode: number; readonly stderr: string }>((resolve, reject) => {
-    let rest = ''
     let stderr = ''
     const fail = (message: string) => {
       clearTimeout(late)
@@ -194,11 +194,7 @@ async function runLines(host: RemoteHost, command: string, input: string, onLine
       reject(new SshError('SSH_INSTALL_FAILED', message))
     }
     const late = setTimeout(() => fail('the installation takes too long'), INSTALL_LIMIT_MS)
-    channel.onStdoutBytes((bytes) => {
-      const lines = (rest + bytes.toString('utf8')).split('\n')
-      rest = (lines.pop() ?? '').slice(0, 10_000)
-      for (const line of lines) if (line.trim()) onLine(line.trim())
-    })
+    channel.onStdoutBytes(createLineReader({ onLine: (line) => onLine(line.trim()), onOversized: () => undefined }))
     channel.onStderr((text) => {
       stderr = (stderr + text).slice(-4000)
     })

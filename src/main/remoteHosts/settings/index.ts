@@ -46,8 +46,8 @@ export function serveHostSettings(options: HostSettingsOptions) {
     toHostView(snapshot, preferences.of(snapshot.config.id), proxies.stateOf(snapshot.config.id))
 
   async function list(): Promise<RemoteHostList> {
-    const { warnings, diagnostic } = await configs.read()
-    await pool.refresh()
+    const { hosts, warnings, diagnostic } = await configs.read()
+    await pool.refresh(hosts)
     return { hosts: pool.list().map(viewOf), warnings, ...(diagnostic && { problem: diagnostic }) }
   }
 

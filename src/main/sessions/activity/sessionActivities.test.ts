@@ -2,12 +2,11 @@ import { type RequestChannel, sessionActivityChannels } from '@marnu/maker-share
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { SessionActivity } from '@marnu/maker-shared/sessionActivity'
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import { createSessionHost } from '../../engine'
-import { createInputCoordinator } from '../../engine/input'
 import { done, FakeAgent, type FakeAgentScript, type FakeEvent, fail, say } from '../../engine/testing/fakeAgent'
 import { addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
-import { silentLogger, startTestRecords, typedInput } from '../records.testing'
+import { startTestEngine } from '../engine.testing'
+import { startTestRecords, typedInput } from '../records.testing'
 
 const { notificationClearSessionAttention: clear, agentIsland } = sessionActivityChannels
 
@@ -28,11 +27,7 @@ function startApp(script: FakeAgentScript = {}, shown?: string) {
     isLookedAt: (sessionId) => sessionId === shown,
   })
   const agent = new FakeAgent(script)
-  const { inputRecords, metaStore } = app.records
-  const host = createSessionHost({ adapters: [agent], storage: metaStore, logger: silentLogger })
-  const isDirectory = async () => true
-  const coordinator = createInputCoordinator({ host, records: inputRecords, isDirectory, logger: silentLogger })
-  app.records.attach(host, coordinator)
+  const { coordinator } = startTestEngine(app.records, agent)
   const settle = async () => {
     for (let step = 0; step < 20; step++) await new Promise(setImmediate)
     await app.records.whenStored()

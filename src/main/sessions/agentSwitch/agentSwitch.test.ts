@@ -2,11 +2,10 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { type AgentSwitchChange, agentSwitchChannels, sessionChannels } from '@marnu/maker-shared/channels'
 import type { InteractionDecision } from '@marnu/maker-shared/interactions'
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import { createSessionHost } from '../../engine'
-import { createInputCoordinator } from '../../engine/input'
 import { done, FakeAgent, type FakeAgentScript, fail, say, useTool } from '../../engine/testing/fakeAgent'
 import { addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
+import { startTestEngine } from '../engine.testing'
 import { silentLogger, startTestRecords, typedInput } from '../records.testing'
 import { createAgentSwitch } from '.'
 
@@ -39,10 +38,7 @@ function startApp(scripts: Partial<Record<AgentKind, FakeAgentScript>> = {}, dec
     capabilities: { permissionModes: [{ id: 'ask' }, { id: 'acceptEdits' }] },
     ...scripts.pi,
   })
-  const host = createSessionHost({ adapters: [claude, pi], storage: records.metaStore, logger: silentLogger })
-  const isDirectory = async () => true
-  const coordinator = createInputCoordinator({ host, records: records.inputRecords, isDirectory, logger: silentLogger })
-  records.attach(host, coordinator)
+  const { host, coordinator } = startTestEngine(records, claude, pi)
   const questions = {
     async ask(_: string, request: Parameters<Parameters<typeof createAgentSwitch>[0]['questions']['ask']>[1]) {
       const [asked] = request.kind === 'ask_user_question' ? request.questions : []

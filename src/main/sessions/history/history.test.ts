@@ -1,12 +1,11 @@
 import { historyChannels, sessionChannels, type TurnChangeSetSummary } from '@marnu/maker-shared/channels'
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import { createSessionHost } from '../../engine'
-import { createInputCoordinator } from '../../engine/input'
 import { done, FakeAgent, type FakeTurn, say, useTool } from '../../engine/testing/fakeAgent'
 import type { ForkedConversation, ForkRequest } from '../../engine/types'
 import { addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { createAgentSwitch } from '../agentSwitch'
+import { startTestEngine } from '../engine.testing'
 import { silentLogger, startTestRecords, typedInput } from '../records.testing'
 import { createHistory, leaveAdoptedConversation } from '.'
 import type { RecordCopy } from './types'
@@ -45,10 +44,7 @@ function startApp({ turns, changes = [] }: Scene) {
   const app = startTestRecords(database.client)
   const { records, router, pushes } = app
   const agent = new RecordKeepingAgent({ turns })
-  const host = createSessionHost({ adapters: [agent], storage: records.metaStore, logger: silentLogger })
-  const isDirectory = async () => true
-  const coordinator = createInputCoordinator({ host, records: records.inputRecords, isDirectory, logger: silentLogger })
-  records.attach(host, coordinator)
+  const { host, coordinator } = startTestEngine(records, agent)
   const captureOwner = () => ({
     isCurrent: () => true,
     db: database.client,

@@ -1,11 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createSessionHost } from '../../engine'
-import { createInputCoordinator } from '../../engine/input'
 import { inputOf } from '../../engine/input/app.testing'
 import { done, FakeAgent, type FakeHandle, fail, say } from '../../engine/testing/fakeAgent'
 import { addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
-import { silentLogger, startTestRecords } from '../records.testing'
+import { startTestEngine } from '../engine.testing'
+import { startTestRecords } from '../records.testing'
 
 let database: TestDatabase
 beforeEach(async () => {
@@ -18,11 +17,7 @@ afterEach(() => database.close())
 function startRun() {
   const { records } = startTestRecords(database.client)
   const agent = new FakeAgent()
-  const host = createSessionHost({ adapters: [agent], storage: records.metaStore, logger: silentLogger })
-  const inputs = records.inputRecords
-  const isDirectory = async () => true
-  const coordinator = createInputCoordinator({ host, records: inputs, isDirectory, logger: silentLogger })
-  records.attach(host, coordinator)
+  const { host, coordinator } = startTestEngine(records, agent)
   return {
     agent,
     coordinator,

@@ -99,8 +99,8 @@ async function insertSession(
 ): Promise<void> {
   await db.exec(
     `INSERT INTO sessions (id, title, working_dir, workspace_kind, extra_dirs, writable_dirs, agent_kind, model, effort,
-       fast_mode, permission_mode, plan_mode_enabled, provider_id, agent_device_id, remote_host_id, source, hidden_at, list_preview,
-       list_message_count, created_at, updated_at)
+       fast_mode, permission_mode, plan_mode_enabled, provider_id, agent_device_id, remote_host_id, source, hidden_at,
+       list_preview, list_message_count, created_at, updated_at)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, '', 0, ?, ?)`,
     [
       id,

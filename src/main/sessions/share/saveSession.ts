@@ -51,7 +51,8 @@ export async function collectOrcaWorkerSources(
   const workers = await db.query<Omit<OrcaWorkerSource, 'focused'> & { readonly focused: number }>(
     `SELECT session_id AS sessionId, coalesce(label, '') AS label, coalesce(role, '') AS role, focused
      FROM orca_workers JOIN sessions ON sessions.id = session_id
-     WHERE team_id = ? AND sessions.status = 'active' AND execution_device_id IS NULL ORDER BY orca_workers.created_at, orca_workers.id`,
+     WHERE team_id = ? AND sessions.status = 'active' AND execution_device_id IS NULL
+     ORDER BY orca_workers.created_at, orca_workers.id`,
     [active.id],
   )
   return workers.map((worker) => ({ ...worker, focused: worker.focused === 1 }))

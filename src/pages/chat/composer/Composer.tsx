@@ -11,7 +11,6 @@ import { isPressed, keyLabel, MESSAGE_KEYS } from '../../common/viewKeys'
 import { usePaneInUse } from '../../frame'
 import { isGuestIn, sessionPlaces } from '../../host'
 import type { ComposerDocument, DraftSend } from '../../stores/composerDrafts'
-import { ComputerInView } from '../../stores/devices/ComputerInView'
 import { sendsElsewhere, sessionStore, useSession } from '../../stores/sessions'
 import { type Translate, useText } from '../../texts'
 import { ContextMeter } from '../contextMeter'
@@ -37,15 +36,7 @@ interface ComposerProps {
 }
 
 /** Where the user writes to the agent of a session. */
-export function Composer(props: ComposerProps) {
-  return (
-    <ComputerInView value={sessionPlaces.deviceOf(props.sessionId)}>
-      <SessionComposer key={props.sessionId} {...props} />
-    </ComputerInView>
-  )
-}
-
-function SessionComposer({ sessionId, box }: ComposerProps) {
+export function Composer({ sessionId, box }: ComposerProps) {
   const t = useText()
   const isGuest = isGuestIn(sessionId)
   const stored = useSession(sessionId, ({ row }) => row)

@@ -1,7 +1,7 @@
 import { mayJoin, rightsOfMode } from '@marnu/maker-shared/authority'
-import { shareIdOf } from '@marnu/maker-shared/channels'
+import { type ProviderGroups, shareIdOf } from '@marnu/maker-shared/channels'
 import { useHostAnswer } from '../../common/useHostAnswer'
-import { hostBridge } from '../../host'
+import { hostBridge, sessionPlaces } from '../../host'
 import { useSession } from '../../stores/sessions'
 import type { SessionState } from '../../stores/sessions/types'
 import { useText } from '../../texts'
@@ -18,7 +18,10 @@ function Reason({ sessionId, limit }: { readonly sessionId: string; readonly lim
   const t = useText()
   const tasks = useSession(sessionId, (state) => state.tasks)
   const providerId = useSession(sessionId, ({ row }) => row?.providerId) ?? ''
-  const { answer, failure } = useHostAnswer(askForGroups, hostBridge.providerGroup.onChanged)
+  const { answer, failure } = useHostAnswer(
+    sessionPlaces.deviceOf(sessionId) ? nothingKnown : askForGroups,
+    hostBridge.providerGroup.onChanged,
+  )
   if (!answer && !failure) return null
   // Somebody else's can also step in for one of the user's own.
   const providers = [providerId, ...(answer?.groups[providerId]?.members ?? [])]
@@ -33,7 +36,10 @@ function Reason({ sessionId, limit }: { readonly sessionId: string; readonly lim
   )
 }
 
-const askForGroups = () => hostBridge.providerGroup.command({ action: 'list' })
+const askForGroups = async (): Promise<Pick<ProviderGroups, 'groups'>> =>
+  hostBridge.providerGroup.command({ action: 'list' })
+/** Another computer doesn't tell who steps in there. */
+const nothingKnown: typeof askForGroups = async () => ({ groups: {} })
 
 /** "earlier": what others have begun here still goes on beside the user's own turn. */
 function whyHeld({ row, status, turnLimit }: SessionState): 'earlier' | 'others' | null {

@@ -5,7 +5,7 @@ import { useContext, useRef, useState } from 'react'
 import { MemoryNoteDialog } from '../../common/memory'
 import { tellFailure } from '../../common/tellFailure'
 import { visibleText } from '../../common/visibleText'
-import { bridgeOf } from '../../host'
+import { bridgeOf, isOffered } from '../../host'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { notices } from '../../ui/notices'
@@ -23,7 +23,8 @@ export function MemoryLine({ message }: { readonly message: SessionMessage }) {
   if (!change) return null
   const { kind, isUndone } = change
   const title = visibleText(change.title)
-  const canOpen = !isUndone && kind !== 'removed'
+  // A guest only reads what has become of it.
+  const canChange = !isUndone && isOffered(sessionId, ({ memory }) => memory.undo)
 
   const undo = async () => {
     setBusy(true)
@@ -39,7 +40,7 @@ export function MemoryLine({ message }: { readonly message: SessionMessage }) {
       <NotebookPen size={14} aria-hidden />
       <span className={styles.words}>
         {t(`memory.line.${isUndone ? 'undone' : kind}`)}{' '}
-        {canOpen ? (
+        {canChange && kind !== 'removed' ? (
           <button
             type="button"
             className={styles.title}
@@ -52,7 +53,7 @@ export function MemoryLine({ message }: { readonly message: SessionMessage }) {
           title
         )}
       </span>
-      {!isUndone && (
+      {canChange && (
         <Button size="small" variant="quiet" busy={isBusy} onClick={() => void undo()}>
           {t('memory.line.undo')}
         </Button>

@@ -1,6 +1,6 @@
 import type { HostOnOffer } from '@marnu/maker-shared/channels'
 import { baseName } from '@marnu/maker-shared/paths'
-import { ChevronDown, ChevronRight, Folder, FolderPen, FolderSearch, Laptop, MessageSquare } from 'lucide-react'
+import { ChevronDown, Folder, FolderPen, FolderSearch, Laptop, MessageSquare } from 'lucide-react'
 import { DropdownMenu } from 'radix-ui'
 import { useRef } from 'react'
 import { pickOnce } from '../../common/pickOnce'
@@ -14,7 +14,7 @@ import popup from '../../ui/popup.module.css'
 import { useStore } from '../../ui/useStore'
 import controls from '../modelSelector/controls.module.css'
 import styles from './FolderMenu.module.css'
-import { FolderRows, Row } from './FolderRows'
+import { FolderRows, PlaceMenu, Row } from './FolderRows'
 import { HostFolders } from './HostFolders'
 
 interface FolderMenuProps {
@@ -33,9 +33,9 @@ interface FolderMenuProps {
   /** Looks for a folder on a host. Missing where none will do. */
   readonly onPickOnHost?: (host: HostOnOffer) => void
   /** Opens one more folder to the agent. Missing where the agent can't use any. */
-  readonly onAddExtra: ((isWritable: boolean) => void) | undefined
-  /** Where the focus goes after a choice. */
-  readonly onClosed: () => void
+  readonly onAddExtra?: ((isWritable: boolean) => void) | undefined
+  /** Where the focus goes after a choice, if not back to the button. */
+  readonly onClosed?: () => void
 }
 
 /** Where the agent works: the folders of earlier sessions first. */
@@ -82,8 +82,8 @@ export function FolderMenu(props: FolderMenuProps) {
           loop
           className={classNames(popup.popup, styles.menu)}
           onCloseAutoFocus={(event) => {
-            event.preventDefault()
-            onClosed()
+            if (onClosed) event.preventDefault()
+            onClosed?.()
             if (next.current) queueMicrotask(next.current)
             next.current = undefined
           }}
@@ -94,34 +94,21 @@ export function FolderMenu(props: FolderMenuProps) {
           </Row>
           {computers.length > 0 && <DropdownMenu.Separator className={popup.separator} />}
           {computers.map((other) => (
-            <DropdownMenu.Sub key={other.deviceId}>
-              <DropdownMenu.SubTrigger className={popup.item} disabled={!other.isOnline}>
-                <span className={popup.icon}>
-                  <Laptop size={14} />
-                </span>
-                {other.name}
-                <span className={popup.trailing}>
-                  {other.isOnline ? <ChevronRight size={14} /> : <small>{t('devices.away')}</small>}
-                </span>
-              </DropdownMenu.SubTrigger>
-              <DropdownMenu.Portal>
-                <DropdownMenu.SubContent
-                  sideOffset={4}
-                  collisionPadding={8}
-                  loop
-                  className={classNames(popup.popup, styles.menu)}
-                >
-                  <FoldersElsewhere
-                    computer={other}
-                    folder={other.deviceId === computer?.deviceId ? folder : undefined}
-                    onChoose={(path) => onChoose(path, other.deviceId)}
-                    onPick={() => {
-                      next.current = () => onPickElsewhere?.(other)
-                    }}
-                  />
-                </DropdownMenu.SubContent>
-              </DropdownMenu.Portal>
-            </DropdownMenu.Sub>
+            <PlaceMenu
+              key={other.deviceId}
+              icon={<Laptop size={14} />}
+              name={other.name}
+              away={other.isOnline ? undefined : t('devices.away')}
+            >
+              <FoldersElsewhere
+                computer={other}
+                folder={other.deviceId === computer?.deviceId ? folder : undefined}
+                onChoose={(path) => onChoose(path, other.deviceId)}
+                onPick={() => {
+                  next.current = () => onPickElsewhere?.(other)
+                }}
+              />
+            </PlaceMenu>
           ))}
           {onPickOnHost && (
             <HostFolders

@@ -1,8 +1,9 @@
 import { baseName } from '@marnu/maker-shared/paths'
-import { Check, Folder, FolderOpen } from 'lucide-react'
+import { Check, ChevronRight, Folder, FolderOpen } from 'lucide-react'
 import { DropdownMenu } from 'radix-ui'
 import type { ReactNode } from 'react'
 import { useText } from '../../texts'
+import { classNames } from '../../ui/classNames'
 import popup from '../../ui/popup.module.css'
 import styles from './FolderMenu.module.css'
 
@@ -53,6 +54,37 @@ function FolderRow({ path, ...row }: FolderRowProps) {
         <bdi>{parentOf(path)}</bdi>
       </span>
     </Row>
+  )
+}
+
+interface PlaceMenuProps {
+  readonly icon: ReactNode
+  readonly name: string
+  /** Why nothing can be chosen there now. */
+  readonly away?: string | undefined
+  readonly children: ReactNode
+}
+
+/** The folders of another computer, in a menu of their own. */
+export function PlaceMenu({ icon, name, away, children }: PlaceMenuProps) {
+  return (
+    <DropdownMenu.Sub>
+      <DropdownMenu.SubTrigger className={popup.item} disabled={away !== undefined}>
+        <span className={popup.icon}>{icon}</span>
+        {name}
+        <span className={popup.trailing}>{away ? <small>{away}</small> : <ChevronRight size={14} />}</span>
+      </DropdownMenu.SubTrigger>
+      <DropdownMenu.Portal>
+        <DropdownMenu.SubContent
+          sideOffset={4}
+          collisionPadding={8}
+          loop
+          className={classNames(popup.popup, styles.menu)}
+        >
+          {children}
+        </DropdownMenu.SubContent>
+      </DropdownMenu.Portal>
+    </DropdownMenu.Sub>
   )
 }
 

@@ -1,16 +1,14 @@
 import type { HostOnOffer } from '@marnu/maker-shared/channels'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
-import { ChevronRight, Server } from 'lucide-react'
+import { Server } from 'lucide-react'
 import { DropdownMenu } from 'radix-ui'
 import { useEffect, useState } from 'react'
 import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
 import { ownSessions } from '../../stores/sessions/sessionList'
-import { classNames } from '../../ui/classNames'
 import popup from '../../ui/popup.module.css'
 import { useStore } from '../../ui/useStore'
-import styles from './FolderMenu.module.css'
-import { FolderRows } from './FolderRows'
+import { FolderRows, PlaceMenu } from './FolderRows'
 
 const log = createPageLogger('renderer/hosts')
 
@@ -34,32 +32,14 @@ export function HostFolders({ hostId, folder, onChoose, onPick }: HostFoldersPro
     <>
       <DropdownMenu.Separator className={popup.separator} />
       {hosts.map((host) => (
-        <DropdownMenu.Sub key={host.id}>
-          <DropdownMenu.SubTrigger className={popup.item}>
-            <span className={popup.icon}>
-              <Server size={14} />
-            </span>
-            {host.name}
-            <span className={popup.trailing}>
-              <ChevronRight size={14} />
-            </span>
-          </DropdownMenu.SubTrigger>
-          <DropdownMenu.Portal>
-            <DropdownMenu.SubContent
-              sideOffset={4}
-              collisionPadding={8}
-              loop
-              className={classNames(popup.popup, styles.menu)}
-            >
-              <FolderRows
-                recent={foldersOn(host.id, rows)}
-                folder={host.id === hostId ? folder : undefined}
-                onChoose={(path) => onChoose(path, host.id)}
-                onPick={() => onPick(host)}
-              />
-            </DropdownMenu.SubContent>
-          </DropdownMenu.Portal>
-        </DropdownMenu.Sub>
+        <PlaceMenu key={host.id} icon={<Server size={14} />} name={host.name}>
+          <FolderRows
+            recent={foldersOn(host.id, rows)}
+            folder={host.id === hostId ? folder : undefined}
+            onChoose={(path) => onChoose(path, host.id)}
+            onPick={() => onPick(host)}
+          />
+        </PlaceMenu>
       ))}
     </>
   )

@@ -154,8 +154,6 @@ export function ScheduleDialog({ schedule, template, original, proposal, onClose
             isOpen={isFolderMenuOpen}
             onOpenChange={setFolderMenuOpen}
             onChoose={(folder) => change({ folder })}
-            onAddExtra={undefined}
-            onClosed={() => undefined}
           />
           {isAgent && (
             <ModelControls

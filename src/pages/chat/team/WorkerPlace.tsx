@@ -1,4 +1,4 @@
-import { baseName } from '@marnu/maker-shared/paths'
+import { shortestNames } from '../../common/shortestNames'
 import { useRecentFoldersOf } from '../../common/useRecentFolders'
 import { linkedDevices } from '../../host'
 import { useText } from '../../texts'
@@ -27,7 +27,8 @@ const MOST_FOLDERS = 20
 export function WorkerPlace({ place, onChange }: WorkerPlaceProps) {
   const t = useText()
   const { computers } = useStore(linkedDevices)
-  const folders = useRecentFoldersOf(place?.deviceId) ?? []
+  const folders = (useRecentFoldersOf(place?.deviceId) ?? []).slice(0, MOST_FOLDERS)
+  const nameOf = shortestNames(folders)
   const others = computers.filter(({ deviceId, isOnline }) => isOnline || deviceId === place?.deviceId)
   if (!others.length) return null
   const all = [
@@ -54,7 +55,7 @@ export function WorkerPlace({ place, onChange }: WorkerPlaceProps) {
               value={place.folder || NONE}
               options={[
                 { value: NONE, label: t('newSession.folder.none') },
-                ...folders.slice(0, MOST_FOLDERS).map((folder) => ({ value: folder, label: baseName(folder) })),
+                ...folders.map((folder) => ({ value: folder, label: nameOf(folder) })),
               ]}
               onValueChange={(folder) => onChange({ ...place, folder: folder === NONE ? '' : folder })}
             />

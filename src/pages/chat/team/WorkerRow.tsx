@@ -2,10 +2,12 @@ import type { OrcaWorkerRecord } from '@marnu/maker-shared/teams'
 import { Ellipsis } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { AGENT_NAMES } from '../../common/agentNames'
+import { modelNameIn } from '../../common/modelName'
 import { formatCost } from '../../common/money'
 import { sessionPath } from '../../common/places'
 import { tellFailure } from '../../common/tellFailure'
 import { bridgeOf, sessionPlaces } from '../../host'
+import { useProviderCatalog } from '../../stores/providerCatalog'
 import { useSessionSpending } from '../../stores/sessionSpending'
 import { sessionActivity } from '../../stores/sessions/sessionActivity'
 import { useText } from '../../texts'
@@ -22,6 +24,7 @@ export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
   const { id, leadSessionId, sessionId, label, role, status, focused, idleSince, worktreeBranch, session } = worker
   const { computer } = worker
   const phase = useStore(sessionActivity, (phases) => phases[sessionId])
+  const catalog = useProviderCatalog()
   const { charged, covered } = useSessionSpending(sessionId)
   const open = () => {
     if (computer) sessionPlaces.begin(computer.deviceId, sessionId)
@@ -46,7 +49,14 @@ export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
       : t(`teams.status.${idleSince ? 'asleep' : status}`)
   const isUnseen = phase === 'completed' || phase === 'error'
   const cost = formatCost({ charged, covered })
-  const about = [computer?.name, role, worktreeBranch, AGENT_NAMES[session.agentKind], session.model, cost]
+  const about = [
+    computer?.name,
+    role,
+    worktreeBranch,
+    AGENT_NAMES[session.agentKind],
+    modelNameIn(catalog, session),
+    cost,
+  ]
     .filter(Boolean)
     .join(' · ')
   return (

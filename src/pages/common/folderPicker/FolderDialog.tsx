@@ -1,5 +1,5 @@
 import { CornerLeftUp, Folder, FolderPlus } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { Dialog } from '../../ui/Dialog'
@@ -7,8 +7,9 @@ import { TextInput } from '../../ui/Field'
 import { IconButton } from '../../ui/IconButton'
 import { useDialogExit } from '../../ui/useDialogExit'
 import { visibleText } from '../visibleText'
-import { type BrowsedFiles, type BrowsedFolder, browseFolder, makeFolder } from './browseFolder'
+import { type BrowsedFiles, browseFolder, makeFolder } from './browseFolder'
 import styles from './FolderDialog.module.css'
+import { onEnter, useFolderView } from './useFolderView'
 
 interface FolderDialogProps {
   /** What the other computer is called. */
@@ -24,46 +25,12 @@ interface FolderDialogProps {
 export function FolderDialog({ name, files, start, onChoose, onClosed }: FolderDialogProps) {
   const t = useText()
   const exit = useDialogExit()
-  const [shown, setShown] = useState<BrowsedFolder>()
-  const [typed, setTyped] = useState(start ?? '~')
-  const [problem, setProblem] = useState<string>()
   /** Undefined while no folder is being named. */
   const [newName, setNewName] = useState<string>()
-  const latest = useRef(0)
-
-  /** The one that was asked for last is shown, whichever answer comes last. */
-  const show = async (find: () => Promise<BrowsedFolder>) => {
-    const number = ++latest.current
-    try {
-      const found = await find()
-      if (number !== latest.current) return
-      setShown(found)
-      setTyped(found.path)
-      setProblem(undefined)
-      setNewName(undefined)
-    } catch (failure) {
-      if (number === latest.current) setProblem(describeFailure(failure))
-    }
-  }
-  const open = (path: string) => {
-    // Until that folder is here, the one before can't be chosen in its place.
-    setTyped(path)
-    return show(() => browseFolder(files, path))
-  }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only where the search begins.
-  useEffect(() => {
-    // A folder that is gone leads home.
-    void show(() => browseFolder(files, typed).catch(() => browseFolder(files, '~')))
-    return () => {
-      latest.current++
-    }
-  }, [])
-  const onEnter = (act: () => void) => (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
-    event.preventDefault()
-    act()
-  }
-  const isTyping = typed.trim() !== shown?.path
+  const { shown, problem, show, open, isTyping, field, up } = useFolderView((path) => browseFolder(files, path), {
+    start,
+    onArrive: () => setNewName(undefined),
+  })
   const make = () => {
     if (shown && newName?.trim()) void show(() => makeFolder(files, shown, newName.trim()))
   }
@@ -83,7 +50,7 @@ export function FolderDialog({ name, files, start, onChoose, onClosed }: FolderD
             onClick={() =>
               exit.close(() => {
                 onClosed()
-                if (shown) onChoose(shown.path)
+                if (shown) onChoose(shown.resolvedPath)
               })
             }
           >
@@ -93,18 +60,8 @@ export function FolderDialog({ name, files, start, onChoose, onClosed }: FolderD
       }
     >
       <div className={styles.path}>
-        <TextInput
-          aria-label={t('devices.folders.path')}
-          value={typed}
-          onValueChange={setTyped}
-          onKeyDown={onEnter(() => void open(typed.trim()))}
-        />
-        <IconButton
-          label={t('devices.folders.up')}
-          icon={<CornerLeftUp size={14} />}
-          disabled={!shown?.parent}
-          onClick={() => shown?.parent && void open(shown.parent)}
-        />
+        <TextInput aria-label={t('devices.folders.path')} {...field} />
+        <IconButton label={t('devices.folders.up')} icon={<CornerLeftUp size={14} />} {...up} />
         <IconButton
           label={t('devices.folders.new')}
           icon={<FolderPlus size={14} />}
@@ -123,15 +80,15 @@ export function FolderDialog({ name, files, start, onChoose, onClosed }: FolderD
           onKeyDown={onEnter(make)}
         />
       )}
-      {problem && (
+      {problem !== undefined && (
         <p role="alert" className={styles.problem}>
-          {problem}
+          {describeFailure(problem)}
         </p>
       )}
       <ul aria-label={t('devices.folders.list')} aria-busy={!shown} className={styles.folders}>
         {shown?.folders.map(({ name, path }) => (
           <li key={path}>
-            <button type="button" className={styles.folder} onClick={() => void open(path)}>
+            <button type="button" className={styles.folder} onClick={() => open(path)}>
               <Folder size={14} />
               <span>{visibleText(name)}</span>
             </button>

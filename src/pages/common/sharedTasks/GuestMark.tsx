@@ -2,14 +2,13 @@ import { Users } from 'lucide-react'
 import { isOffered, sessionPlaces } from '../../host'
 import { inUse } from '../../stores/inUse'
 import { useText } from '../../texts'
-import { Tooltip } from '../../ui/Tooltip'
 import { useStore } from '../../ui/useStore'
+import { SessionMark } from '../SessionMark'
 import { sharing, useSharedSession } from './sharing'
 
 interface GuestMarkProps {
   readonly sessionId: string
   readonly title: string | null
-  readonly className: string | undefined
 }
 
 /** Says that others are in the session, too. Nobody is asked before the user has let somebody in. */
@@ -20,22 +19,10 @@ export function GuestMark(props: GuestMarkProps) {
   return canAsk ? <Mark {...props} /> : null
 }
 
-function Mark({ sessionId, title, className }: GuestMarkProps) {
+function Mark({ sessionId, title }: GuestMarkProps) {
   const t = useText()
   const { answer } = useSharedSession(sessionId)
   if (!answer?.guests.length) return null
   const text = t('devices.share.mark', { count: answer.guests.length })
-  return (
-    <Tooltip text={text}>
-      <button
-        type="button"
-        className={className}
-        aria-label={text}
-        onClick={() => sharing.open({ id: sessionId, title })}
-      >
-        <Users size={14} />
-        <span>{text}</span>
-      </button>
-    </Tooltip>
-  )
+  return <SessionMark icon={<Users size={14} />} text={text} onClick={() => sharing.open({ id: sessionId, title })} />
 }

@@ -1,4 +1,6 @@
 import { DEEP_LINK_URL_PREFIX } from '@marnu/maker-shared/brandIdentity'
+import type { IpcErrorCode } from '@marnu/maker-shared/ipcErrors'
+import type { TextKey } from '@marnu/maker-shared/texts'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { bridgeOf, hostBridge, linkedDevices, sessionPlaces } from '../../host'
@@ -183,16 +185,16 @@ function Joining({ link = '', hasTitle, onJoined }: JoiningProps) {
   )
 }
 
-const REASONS = {
-  INVALID_PARAMS: 'invalid',
-  REGION_MISMATCH: 'region',
-  NOT_FOUND: 'used',
-  SHARED_TASK_SELF_JOIN: 'self',
-  SHARED_TASK_GUEST_LIMIT: 'full',
-} as const
+const REASONS: Readonly<Partial<Record<IpcErrorCode, TextKey>>> = {
+  INVALID_PARAMS: 'devices.share.failure.invalid',
+  REGION_MISMATCH: 'devices.share.failure.region',
+  NOT_FOUND: 'devices.share.failure.used',
+  SHARED_TASK_SELF_JOIN: 'devices.share.failure.self',
+  SHARED_TASK_GUEST_LIMIT: 'devices.share.failure.full',
+}
 
 function reasonOf(failure: unknown, t: Translate): string {
-  const code = extractIpcError(failure)?.code ?? ''
-  const reason = Object.hasOwn(REASONS, code) ? REASONS[code as keyof typeof REASONS] : undefined
-  return reason ? t(`devices.share.failure.${reason}`) : describeFailure(failure)
+  const { code } = extractIpcError(failure) ?? {}
+  const reason = code && REASONS[code]
+  return reason ? t(reason) : describeFailure(failure)
 }

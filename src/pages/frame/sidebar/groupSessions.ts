@@ -1,5 +1,6 @@
 import { folderOfProject, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import { shortestNames } from '../../common/shortestNames'
 import type { LinkedComputer } from '../../stores/devices/LinkedDevices'
 import type { ArrangementState } from './arrangement'
 import { projectKeyOf } from './projectKeyOf'
@@ -185,19 +186,4 @@ function inOrder(
 
 function ranksOf(order: readonly string[]): ReadonlyMap<string, number> {
   return new Map(order.map((entry, rank) => [projectKeyComparisonKey(entry), rank]))
-}
-
-/** The last part of each folder, longer where another one ends in the same. */
-function shortestNames(directories: readonly string[]): (directory: string) => string {
-  const endings = new Map<string, number>()
-  const endingsOf = (directory: string) => {
-    const parts = directory.split('/').filter(Boolean)
-    return parts.map((_, index) => parts.slice(-index - 1).join('/'))
-  }
-  for (const ending of directories.flatMap(endingsOf)) endings.set(ending, (endings.get(ending) ?? 0) + 1)
-  // The longest is the folder itself.
-  return (directory) =>
-    endingsOf(directory)
-      .slice(0, -1)
-      .find((ending) => endings.get(ending) === 1) ?? directory
 }

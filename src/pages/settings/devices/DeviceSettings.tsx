@@ -4,7 +4,7 @@ import { SIGN_IN_PATH } from '../../common/places'
 import { showFailure, tellFailure } from '../../common/tellFailure'
 import { useScreenViewer } from '../../common/useScreenViewer'
 import { hostBridge, linkedDevices } from '../../host'
-import { account } from '../../stores/account'
+import { useIsSignedIn } from '../../stores/account'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
@@ -18,7 +18,7 @@ const { deviceLink } = hostBridge
 export function DeviceSettings() {
   const t = useText()
   const { link, devices } = useStore(linkedDevices)
-  const isSignedIn = useStore(account, ({ state }) => Boolean(state?.user))
+  const isSignedIn = useIsSignedIn()
   if (!isSignedIn) return <AccountNeeded />
   if (!link) return null
   const take = (answer: Promise<DeviceLinkState>) => void answer.then(linkedDevices.take, showFailure)

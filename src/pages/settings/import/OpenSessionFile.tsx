@@ -2,28 +2,24 @@ import type { SessionFilePreview } from '@marnu/maker-shared/channels'
 import { baseName } from '@marnu/maker-shared/paths'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
+import { FolderMenu } from '../../chat/newSession/views'
 import { AGENT_NAMES } from '../../common/agentNames'
-import { pickOnce } from '../../common/pickOnce'
 import { sessionPath } from '../../common/places'
 import { FileProgress } from '../../common/sessionFiles/FileProgress'
 import styles from '../../common/sessionFiles/sessionFiles.module.css'
-import { tellFailure } from '../../common/tellFailure'
 import { useRecentFolders } from '../../common/useRecentFolders'
 import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
 import { extractIpcError } from '../../ipcError'
 import { currentLocale, describeFailure, translate, useText } from '../../texts'
-import { Field, TextField } from '../../ui/Field'
+import { TextField } from '../../ui/Field'
 import { FormDialog, type FormProblems } from '../../ui/FormDialog'
 import { type NoticeHandle, notices } from '../../ui/notices'
-import { Select } from '../../ui/Select'
 import { useImportModels } from './useImportModels'
 
 const { sessionShare } = hostBridge.localDb
-const SHOWN_FOLDERS = 8
 /** What takes no longer says nothing of it. */
 const QUICK_MS = 500
-const [NONE, PICK] = ['none', 'pick']
 
 interface OpenSessionFileProps {
   readonly path: string
@@ -116,28 +112,20 @@ function Preview({ path, password, preview, onClosed }: OpenSessionFileProps & O
   const models = useImportModels()
   const recent = useRecentFolders() ?? []
   const [chosen, setChosen] = useState<string>()
+  const [isMenuOpen, setMenuOpen] = useState(false)
   const [problems, setProblems] = useState<FormProblems<never>>({})
   const [isOpening, setOpening] = useState(false)
   const { fileId, title, agentKind, originalWorkingDir, exportedAt, messageCount, mediaCount, orcaWorkerCount } =
     preview
   const { sessionId: known, fidelity } = preview
   // A folder that only the file names is no place to work in unasked.
-  const folder = chosen ?? (recent.includes(originalWorkingDir) ? originalWorkingDir : NONE)
-  const folders = [...new Set([...(folder === NONE ? [] : [folder]), ...recent])].slice(0, SHOWN_FOLDERS)
+  const folder = chosen ?? (recent.includes(originalWorkingDir) ? originalWorkingDir : '')
 
-  const choose = async (next: string) => {
-    if (next !== PICK) return setChosen(next)
-    await tellFailure(async () => {
-      const picked = await pickOnce(() => hostBridge.dialog.showOpenDirectory({}))
-      if (picked.path) setChosen(picked.path)
-    })
-  }
   const open = async () => {
     if (known) return void navigate(sessionPath(known))
     setOpening(true)
     try {
-      const workingDir = folder === NONE ? '' : folder
-      const { sessionId } = await sessionShare.open({ path, password, fileId, workingDir, models })
+      const { sessionId } = await sessionShare.open({ path, password, fileId, workingDir: folder, models })
       void navigate(sessionPath(sessionId))
     } finally {
       setOpening(false)
@@ -173,27 +161,21 @@ function Preview({ path, password, preview, onClosed }: OpenSessionFileProps & O
           ].join(', ')}
         </Fact>
         {originalWorkingDir && <Fact name={t('sessionFiles.folderThere')}>{visibleText(originalWorkingDir)}</Fact>}
+        {!known && (
+          <Fact name={t('sessionFiles.folder')}>
+            <FolderMenu
+              folder={folder}
+              recent={recent}
+              isOpen={isMenuOpen && !isOpening}
+              onOpenChange={setMenuOpen}
+              onChoose={setChosen}
+            />
+          </Fact>
+        )}
       </dl>
       <p className={styles.text}>
         {t(known ? 'sessionFiles.known' : fidelity === 'full' ? 'sessionFiles.trust' : 'sessionFiles.trustToldOnly')}
       </p>
-      {!known && (
-        <Field label={t('sessionFiles.folder')}>
-          {(attributes) => (
-            <Select
-              {...attributes}
-              value={folder}
-              disabled={isOpening}
-              onValueChange={(next) => void choose(next)}
-              options={[
-                { value: NONE, label: t('newSession.folder.none') },
-                ...folders.map((value) => ({ value, label: value })),
-                { value: PICK, label: t('newSession.folder.other') },
-              ]}
-            />
-          )}
-        </Field>
-      )}
       {isOpening && <FileProgress label={t('sessionFiles.opening')} />}
     </FormDialog>
   )

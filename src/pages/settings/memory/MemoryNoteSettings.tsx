@@ -1,7 +1,7 @@
 import type { MemoryNoteKey, MemoryScope } from '@marnu/maker-shared/channels'
 import { baseName } from '@marnu/maker-shared/paths'
 import { Trash2 } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { MemoryNoteDialog } from '../../common/memory'
 import { tellFailure } from '../../common/tellFailure'
 import { useHostAnswer } from '../../common/useHostAnswer'
@@ -26,16 +26,21 @@ export function MemoryNoteSettings() {
   const { answer: scopes, failure } = useHostAnswer(memory.list, memory.onChanged)
   const [opened, setOpened] = useState<MemoryNoteKey>()
   const all = useRef<HTMLDivElement>(null)
+  /** Its row goes as soon as the new list is there. */
+  const removed = useRef<{ readonly button: HTMLElement; readonly place: number }>(undefined)
+  useEffect(() => {
+    if (!removed.current || removed.current.button.isConnected) return
+    if (document.activeElement === document.body) focusNear(all.current, '[data-note]', removed.current.place)
+    removed.current = undefined
+  })
   if (!settings) return null
 
-  const remove = (note: MemoryNoteKey, title: string, row: HTMLElement) =>
+  const remove = (note: MemoryNoteKey, title: string, button: HTMLElement) =>
     tellFailure(async () => {
       const buttons = [...(all.current?.querySelectorAll<HTMLElement>('[data-note]') ?? [])]
-      const place = buttons.indexOf(row)
+      removed.current = { button, place: buttons.indexOf(button) }
       await memory.remove(note)
       notices.info(t('memory.removed', { title }))
-      // The list comes anew.
-      setTimeout(() => document.activeElement === document.body && focusNear(all.current, '[data-note]', place), 100)
     })
   const removeAll = async () => {
     const isConfirmed = await confirm({
@@ -85,7 +90,7 @@ export function MemoryNoteSettings() {
 interface ScopeNotesProps {
   readonly scope: MemoryScope
   readonly onOpen: (note: MemoryNoteKey) => void
-  readonly onRemove: (note: MemoryNoteKey, title: string, row: HTMLElement) => Promise<void>
+  readonly onRemove: (note: MemoryNoteKey, title: string, button: HTMLElement) => Promise<void>
 }
 
 function ScopeNotes({ scope: { scopeKey, folder, notes }, onOpen, onRemove }: ScopeNotesProps) {

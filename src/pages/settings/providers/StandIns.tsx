@@ -160,11 +160,13 @@ const askForGroups = () => hostBridge.providerGroup.command({ action: 'list' })
 const askForComputers = () => hostBridge.providerGroup.listComputers()
 /** No computer tells what it lends from now on: the user comes back from switching it on there. */
 function onComputersChanged(listener: () => void): () => void {
+  const look = () => void hostBridge.providerGroup.listComputers(true).then(listener, listener)
   const stop = hostBridge.providerGroup.onChanged(listener)
-  window.addEventListener('focus', listener)
+  look()
+  window.addEventListener('focus', look)
   return () => {
     stop()
-    window.removeEventListener('focus', listener)
+    window.removeEventListener('focus', look)
   }
 }
 

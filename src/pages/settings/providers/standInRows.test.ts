@@ -18,7 +18,7 @@ const provider = (id: string, more: Partial<ProviderView> = {}): ProviderView =>
     ...more,
   }) as ProviderView
 const computer = (name: string, providers: readonly ProviderView[], more: Partial<LendingComputer> = {}) => ({
-  ...{ deviceId: name.toLowerCase(), name, appVersion: null, lastSeenAt: null, providers },
+  ...{ deviceId: name.toLowerCase(), name, lastSeenAt: null, providers },
   ...more,
 })
 

@@ -1,6 +1,6 @@
-import type { RemoteFolder } from '@marnu/maker-shared/remoteHosts/hosts'
 import { CornerLeftUp, File, Folder } from 'lucide-react'
-import { type KeyboardEvent, useCallback, useEffect, useRef, useState } from 'react'
+import { useRef } from 'react'
+import { useFolderView } from '../../common/folderPicker/useFolderView'
 import { saveHostFile } from '../../common/transfers'
 import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
@@ -26,41 +26,16 @@ interface HostFilesProps {
 export function HostFiles({ hostId, name, onClosed }: HostFilesProps) {
   const t = useText()
   const exit = useDialogExit()
-  const [shown, setShown] = useState<RemoteFolder>()
-  const [typed, setTyped] = useState('~')
-  const [problem, setProblem] = useState<unknown>()
-  const latest = useRef(0)
   const list = useRef<HTMLUListElement>(null)
-
-  /** The one that was asked for last is shown, whichever answer comes last. */
-  const open = useCallback(
-    async (path: string) => {
-      const number = ++latest.current
-      try {
-        const found = await hostBridge.remoteSsh.listRemoteDir(hostId, path)
-        if (number !== latest.current) return
+  const { shown, problem, open, field, up } = useFolderView(
+    (path) => hostBridge.remoteSsh.listRemoteDir(hostId, path),
+    {
+      onArrive() {
         // What had the focus goes with the folder that it led to.
         if (list.current?.contains(document.activeElement)) list.current.focus()
-        setShown(found)
-        setTyped(found.resolvedPath)
-        setProblem(undefined)
-      } catch (failure) {
-        if (number === latest.current) setProblem(failure)
-      }
+      },
     },
-    [hostId],
   )
-  useEffect(() => {
-    void open('~')
-    return () => {
-      latest.current++
-    }
-  }, [open])
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
-    event.preventDefault()
-    void open(typed.trim())
-  }
   const code = extractIpcError(problem)?.code
   const reason = code === 'NOT_FOUND' ? 'notFound' : code === 'PERMISSION_DENIED' ? 'forbidden' : undefined
   const entries = shown?.entries ?? []
@@ -68,18 +43,8 @@ export function HostFiles({ hostId, name, onClosed }: HostFilesProps) {
   return (
     <Dialog exit={exit} width={520} title={t('settings.remote.files.title', { name })} onDismissed={onClosed}>
       <div className={styles.choice}>
-        <TextInput
-          aria-label={t('settings.remote.files.path')}
-          value={typed}
-          onValueChange={setTyped}
-          onKeyDown={onKeyDown}
-        />
-        <IconButton
-          label={t('settings.remote.files.up')}
-          icon={<CornerLeftUp size={14} />}
-          disabled={!shown?.parent}
-          onClick={() => shown?.parent && void open(shown.parent)}
-        />
+        <TextInput aria-label={t('settings.remote.files.path')} {...field} />
+        <IconButton label={t('settings.remote.files.up')} icon={<CornerLeftUp size={14} />} {...up} />
       </div>
       {problem !== undefined && (
         <p role="alert" className={styles.problem}>
@@ -103,7 +68,7 @@ export function HostFiles({ hostId, name, onClosed }: HostFilesProps) {
                   ? t('settings.remote.files.save', { name: visibleText(entry), size: sizeLabel(size) })
                   : undefined
               }
-              onClick={() => void (kind === 'dir' ? open(path) : saveHostFile(path, hostId))}
+              onClick={() => (kind === 'dir' ? open(path) : void saveHostFile(path, hostId))}
             >
               {kind === 'dir' ? <Folder size={14} /> : <File size={14} />}
               <span>{visibleText(entry)}</span>

@@ -1,8 +1,8 @@
-import { useCallback } from 'react'
-import { useHostAnswer } from '../../common/useHostAnswer'
+import { addToInstallLog } from '@marnu/maker-shared/remoteHosts/install'
+import { useEffect, useState } from 'react'
 import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
-import { useText } from '../../texts'
+import { describeFailure, useText } from '../../texts'
 import { Dialog } from '../../ui/Dialog'
 import { useDialogExit } from '../../ui/useDialogExit'
 import styles from './remoteHosts.module.css'
@@ -19,10 +19,16 @@ interface InstallLogProps {
 export function InstallLog({ hostId, name, onClosed }: InstallLogProps) {
   const t = useText()
   const exit = useDialogExit()
-  const { answer: lines, failure } = useHostAnswer(
-    useCallback(() => remoteSsh.readInstallLog(hostId), [hostId]),
-    remoteSsh.onInstall,
-  )
+  const [lines, setLines] = useState<readonly string[]>()
+  const [failure, setFailure] = useState<string>()
+  useEffect(() => {
+    // What is told before the log is here stands in it.
+    const stop = remoteSsh.onInstall((install) => {
+      if (install.hostId === hostId) setLines((known) => known && addToInstallLog(known, install.event))
+    })
+    remoteSsh.readInstallLog(hostId).then(setLines, (error: unknown) => setFailure(describeFailure(error)))
+    return stop
+  }, [hostId])
   return (
     <Dialog exit={exit} width={640} title={t('settings.remote.installLog.title', { name })} onDismissed={onClosed}>
       {failure && (

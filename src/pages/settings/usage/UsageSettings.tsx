@@ -6,6 +6,7 @@ import { ChartColumn, Tag } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { Link } from 'react-router'
 import { AGENT_NAMES } from '../../common/agentNames'
+import { modelNameIn } from '../../common/modelName'
 import { formatEstimates, formatTokens, totalOf } from '../../common/money'
 import { sessionPath } from '../../common/places'
 import { tellFailure } from '../../common/tellFailure'
@@ -77,7 +78,7 @@ function History() {
 
 function Dashboard({ history: { today, days, sessions }, dayCount }: ShownHistory) {
   const t = useText()
-  const { snapshot } = useProviderCatalog()
+  const catalog = useProviderCatalog()
   const [priced, setPriced] = useState<{ target: PriceTarget; name: string; view: ModelPriceView }>()
   const byDay = useMemo(
     () => new Map([...groupBy(days, ({ day }) => day)].map(([day, entries]) => [day, totalOf(entries)])),
@@ -90,13 +91,13 @@ function Dashboard({ history: { today, days, sessions }, dayCount }: ShownHistor
   const hitRate = cacheHitRate(days)
   const percent = new Intl.NumberFormat(currentLocale(), { style: 'percent', maximumFractionDigits: 0 })
 
-  const describe = ({ first: { agentKind, providerId, model } }: UsageRow) => {
-    const provider = snapshot?.providers.find(({ id }) => id === providerId)
-    const name = provider?.models[agentKind]?.find(({ id }) => id === model)?.name ?? model
-    const there = readDeviceMember(providerId ?? '')
-    if (!there) return { name, provider: provider?.name }
+  const providerName = (wanted: string | null) => catalog.snapshot?.providers.find(({ id }) => id === wanted)?.name
+  const describe = ({ first }: UsageRow) => {
+    const name = modelNameIn(catalog, first)
+    const there = readDeviceMember(first.providerId ?? '')
+    if (!there) return { name, provider: providerName(first.providerId) }
     const place = {
-      name: snapshot?.providers.find(({ id }) => id === there.providerId)?.name ?? there.providerId,
+      name: providerName(there.providerId) ?? there.providerId,
       computer: linkedDevices.find(there.deviceId)?.name ?? there.deviceId.slice(0, 8),
     }
     return { name, provider: t('settings.providers.group.onComputer', place) }

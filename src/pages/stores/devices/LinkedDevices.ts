@@ -66,20 +66,13 @@ export class LinkedDevices extends Store<LinkedDevicesState> {
     let isOver = false
     const stops = [host.onStateChanged(this.take), host.onDevicesChanged(() => void this.#readDevices())]
     host.getState().then(
-      (link) => {
+      ({ seen, ...link }) => {
         if (isOver) return
-        if (!this.getSnapshot().link) this.take(link)
-        if (!link.hasAccount) return
+        this.#seen = seen
+        if (this.getSnapshot().link) this.#showAnew()
+        else this.take(link)
         // The line opens with the first question.
-        if (link.linkStatus === 'stopped') void this.#readDevices()
-        host.mirror.getSessionList().then(
-          (seen) => {
-            if (isOver || !seen.length) return
-            this.#seen = seen
-            this.#showAnew()
-          },
-          (failure) => warn('what was last seen of other computers is not known', failure),
-        )
+        if (link.hasAccount && link.linkStatus === 'stopped') void this.#readDevices()
       },
       (failure) => warn('whether other devices are linked is not known', failure),
     )

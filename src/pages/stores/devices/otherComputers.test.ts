@@ -44,9 +44,8 @@ async function openPage(
   }
   const asked: string[] = []
   const deviceLink = {
-    getState: async () => link,
+    getState: async () => ({ ...link, seen }),
     listDevices: async () => ({ devices: [...devices] }),
-    mirror: { getSessionList: async () => seen },
     onStateChanged: on('state'),
     onDevicesChanged: on('devices'),
     onRemotePush: on('push'),

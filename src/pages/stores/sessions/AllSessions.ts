@@ -1,7 +1,7 @@
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { Store } from '../../ui/Store'
 import type { Readable } from '../../ui/useStore'
-import type { LinkedComputer } from '../devices/LinkedDevices'
+import type { LinkedDevicesState } from '../devices/LinkedDevices'
 import { newestFirst, type SessionListState, type SessionListStore } from './SessionListStore'
 
 interface AllSessionsOptions {
@@ -9,7 +9,7 @@ interface AllSessionsOptions {
   /** With the rows that were last seen there: a list that asks nobody. */
   readonly listOf: (deviceId: string, seen?: readonly SessionRow[]) => SessionListStore
   readonly seenOn: (deviceId: string) => readonly SessionRow[]
-  readonly computers: Readable<{ readonly computers: readonly LinkedComputer[] }>
+  readonly computers: Readable<Pick<LinkedDevicesState, 'withSessions'>>
   /** Has a device tell of its sessions, and calls `read` when its list has to be read, again, too. */
   readonly follow: (deviceId: string, read: () => void) => () => void
   readonly deviceOf: (sessionId: string) => string | undefined
@@ -63,7 +63,7 @@ export class AllSessions extends Store<SessionListState> {
   }
 
   readonly #look = (): void => {
-    const { computers } = this.#options.computers.getSnapshot()
+    const { withSessions: computers } = this.#options.computers.getSnapshot()
     for (const { deviceId, isOnline } of computers) {
       const other = this.#others.get(deviceId) ?? this.#enter(deviceId)
       if (isOnline) other.unfollow ??= this.#options.follow(deviceId, () => void this.#read(deviceId, other))

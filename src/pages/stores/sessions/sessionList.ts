@@ -36,10 +36,7 @@ const withOthers = (own: SessionListStore, status: Listed) =>
       return new SessionListStore({ ...common, list, pushes: sessionsPush, status })
     },
     seenOn: (deviceId) => (status === 'active' ? linkedDevices.seenOn(deviceId) : []),
-    computers: {
-      subscribe: linkedDevices.subscribe,
-      getSnapshot: () => ({ computers: linkedDevices.getSnapshot().withSessions }),
-    },
+    computers: linkedDevices,
     follow: followSessionsOf,
     deviceOf: sessionPlaces.deviceOf,
     claim: claimSession,

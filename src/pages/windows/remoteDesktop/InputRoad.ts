@@ -1,3 +1,4 @@
+import { noteHeld } from '@marnu/maker-shared/remoteDesktop/heldInputs'
 import {
   type DesktopInput,
   MAX_BATCH_EVENTS,
@@ -89,12 +90,7 @@ export class InputRoad {
   }
 
   #noteHeld(event: DesktopInput): void {
-    if (event.kind === 'release') this.#held.clear()
-    else if (event.kind === 'key' || event.kind === 'button') {
-      const name = event.kind === 'key' ? event.code : String(event.button)
-      if (event.down) this.#held.add(name)
-      else this.#held.delete(name)
-    } else return
+    if (!noteHeld(this.#held, event)) return
     clearInterval(this.#signOfLife)
     if (!this.#held.size) return
     this.#signOfLife = setInterval(() => {

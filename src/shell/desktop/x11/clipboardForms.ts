@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { ClipboardContent } from '@marnu/maker-shared/remoteDesktop/clipboard'
 import type { XFixes } from 'x11'
 import type { SharedClipboard } from '../../types'
-import { type Contents, type Selection, textContents } from './selections'
+import { type Contents, SECRET_HINT, type Selection, textContents } from './selections'
 import { ask, type XServer } from './server'
 
 /** The forms of a copied thing, by what programs call them. */
@@ -12,8 +12,6 @@ const NAMES = {
   rtf: ['text/rtf', 'application/rtf', 'text/richtext'],
   png: ['image/png'],
 } as const
-/** Programs that keep a secret only for a moment say so. */
-const SECRET_HINT = 'x-kde-passwordManagerHint'
 
 /** The clipboard with all that other computers can take of it. */
 export async function openClipboardForms(server: XServer, clipboard: Selection): Promise<SharedClipboard> {

@@ -1,6 +1,7 @@
 import type { XInerama } from 'x11'
 import type { Rectangle, ScreenPlace } from '../../types'
 import { openClipboardForms } from './clipboardForms'
+import { commonPart } from './commonPart'
 import { grabKey } from './globalKeys'
 import { createPaster } from './paste'
 import { ask, connectXServer } from './server'
@@ -12,7 +13,7 @@ export type XDesktop = Awaited<ReturnType<typeof openXDesktop>>
 export async function openXDesktop(display: string) {
   const server = await connectXServer(display)
   const { clipboard: selection, ...paster } = await createPaster(server)
-  const clipboard = await openClipboardForms(server, selection)
+  let forms: ReturnType<typeof openClipboardForms> | undefined
   const { x, root, screen } = server
 
   async function screens(): Promise<readonly Rectangle[]> {
@@ -31,7 +32,11 @@ export async function openXDesktop(display: string) {
     grabKey: (...wanted: Parameters<typeof grabKey> extends [unknown, ...infer Rest] ? Rest : never) =>
       grabKey(server, ...wanted),
     ...paster,
-    clipboard,
+    /** Opened with the first use: not every display can do that. */
+    clipboard() {
+      forms ??= openClipboardForms(server, selection)
+      return forms
+    },
     boundsOf: server.boundsOf,
     /** Without what panels and docks take. */
     async screens(): Promise<readonly ScreenPlace[]> {
@@ -55,12 +60,4 @@ export async function openXDesktop(display: string) {
       x.ConfigureWindow(window, { x: place.x, y: place.y }),
     close: server.close,
   }
-}
-
-export function commonPart(one: Rectangle, other: Rectangle): Rectangle | null {
-  const x = Math.max(one.x, other.x)
-  const y = Math.max(one.y, other.y)
-  const width = Math.min(one.x + one.width, other.x + other.width) - x
-  const height = Math.min(one.y + one.height, other.y + other.height) - y
-  return width > 0 && height > 0 ? { x, y, width, height } : null
 }

@@ -165,9 +165,12 @@ export async function openSelection(server: XServer, name: 'CLIPBOARD' | 'PRIMAR
   }
 }
 
+/** Programs that keep a secret only for a moment say so. */
+export const SECRET_HINT = 'x-kde-passwordManagerHint'
+
 /** The same for a moment only: programs that keep a history of the clipboard leave it out. */
 export async function passingText(server: XServer, text: string): Promise<Contents> {
-  const hint = await server.atom('x-kde-passwordManagerHint')
+  const hint = await server.atom(SECRET_HINT)
   return new Map([
     ...(await textContents(server, text)),
     [hint, { type: hint, format: 8, data: Buffer.from('secret') }],

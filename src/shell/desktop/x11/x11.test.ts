@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { once } from 'node:events'
 import fs from 'node:fs'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { XTest } from 'x11'
+import { startXServer } from '../../../../e2e/support/xServer'
 import { grabKey } from './globalKeys'
 import { keycodeOf } from './keycodes'
 import { createPaster } from './paste'
@@ -30,13 +30,9 @@ describe.skipIf(!hasPrograms)('other programs', () => {
   }
 
   beforeAll(async () => {
-    const xvfb = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1200x800x24', '-nolisten', 'tcp'], {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-    })
-    children.push(xvfb)
-    const pipe = xvfb.stdio[3]
-    const [number] = pipe ? await once(pipe, 'data') : []
-    display = `:${String(number).trim()}`
+    const screen = await startXServer('1200x800')
+    children.push(screen.server)
+    display = screen.display
     server = await connectXServer(display)
     user = await connectXServer(display)
     start('openbox', [])

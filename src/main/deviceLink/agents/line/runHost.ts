@@ -24,7 +24,7 @@ export interface RunHostOptions<Run extends HostedTalk> {
 }
 
 /** A request that this computer refuses. Its `code` tells the other one that another try makes no sense. */
-export class RunRefusal extends Error {
+class RunRefusal extends Error {
   constructor(
     readonly code: 'REMOTE_AGENT_NOT_FOUND' | 'REMOTE_AGENT_INVALID' | 'REMOTE_AGENT_UNAVAILABLE',
     message: string,
@@ -79,16 +79,16 @@ export function createRunHost<Run extends HostedTalk>(options: RunHostOptions<Ru
     const { talk } = one.run
     const { outgoing } = talk
     if (typeof from !== 'number') throw new Error('a read needs its place')
-    let late: NodeJS.Timeout | undefined
-    const isLate = new Promise<void>((resolve) => {
-      late = setTimeout(resolve, timing.readWaitMs)
-    })
-    let hasWaited = false
-    isLate.then(() => {
-      hasWaited = true
-    })
     // One that is asked again begins where it did, though a later one may have confirmed more.
-    outgoing.read(Math.max(from, outgoing.start))
+    outgoing.confirm(Math.max(from, outgoing.start))
+    let late: NodeJS.Timeout | undefined
+    let hasWaited = false
+    const isLate = new Promise<void>((resolve) => {
+      late = setTimeout(() => {
+        hasWaited = true
+        resolve()
+      }, timing.readWaitMs)
+    })
     const place = () => (isAhead ? Math.max(from, one.given) : from)
     // Another read may have been given what woke this one.
     while (outgoing.end <= place() && !talk.ended && !hasWaited) {
@@ -97,7 +97,7 @@ export function createRunHost<Run extends HostedTalk>(options: RunHostOptions<Ru
     clearTimeout(late)
     // A later read may have confirmed more meanwhile.
     const at = Math.max(place(), outgoing.start)
-    const text = outgoing.read(outgoing.start, at)
+    const text = outgoing.read(at)
     one.given = at + text.length
     return { text, at, ...(talk.ended && { isOver: true }) }
   }

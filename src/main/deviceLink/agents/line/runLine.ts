@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { type Clock, steadyNow } from '../../../foundation/clock'
 import { errorCode } from '../../../foundation/errorCode'
+import { untilAborted } from '../../../foundation/untilAborted'
 import type { Talk } from './talk'
 import type { AskRuns, RunMethod, RunTiming } from './types'
 
@@ -99,6 +100,7 @@ export class RunLine {
     if (!text) return outgoing.whenMore(this.#sent)
     await this.#ask('write', { at: this.#sent, text })
     this.#sent += text.length
+    outgoing.confirm(this.#sent)
   }
 
   /** Tries again until it has an answer, or the other computer counts as lost. */
@@ -116,10 +118,7 @@ export class RunLine {
       } catch (error) {
         if (signal.aborted || !isPassingFault(error) || steadyNow() - this.#heardAt >= timing.lostMs) throw error
       }
-      await new Promise<void>((resolve) => {
-        clock.setTimer(resolve, pauseMs)
-        signal.addEventListener('abort', () => resolve(), { once: true })
-      })
+      await untilAborted(new Promise<void>((resolve) => clock.setTimer(resolve, pauseMs)), signal)
     }
   }
 }

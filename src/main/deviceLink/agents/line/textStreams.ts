@@ -28,9 +28,9 @@ export class OutgoingText {
     return this.#end
   }
 
-  /** What follows `at`. The other side has all that lies before `from`. */
-  read(from: number, at = from): string {
-    if (!(from >= this.#start && from <= at && at <= this.#end)) throw new Error('there is no such place in the stream')
+  /** The other side has all that lies before. */
+  confirm(from: number): void {
+    this.#assertKnown(from)
     let passed = 0
     for (const piece of this.#pieces) {
       if (this.#start + piece.length > from) break
@@ -38,6 +38,11 @@ export class OutgoingText {
       passed += 1
     }
     this.#pieces.splice(0, passed)
+  }
+
+  /** What follows a place. */
+  read(at: number): string {
+    this.#assertKnown(at)
     let skipped = at - this.#start
     let text = ''
     for (const piece of this.#pieces) {
@@ -51,6 +56,10 @@ export class OutgoingText {
   whenMore(from: number): Promise<void> {
     if (this.#end > from) return Promise.resolve()
     return new Promise((resolve) => this.#wake.push(resolve))
+  }
+
+  #assertKnown(place: number): void {
+    if (!(place >= this.#start && place <= this.#end)) throw new Error('there is no such place in the stream')
   }
 }
 

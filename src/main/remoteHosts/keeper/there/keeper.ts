@@ -4,6 +4,7 @@ import net, { type Socket } from 'node:net'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { isRecord, type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import { errorText } from '../../../foundation/errorCode'
+import { readFirstLine } from '../firstLine'
 import { Streams } from '../line/streams'
 import { AGENT_STREAM, type Greeting, type Welcome } from '../protocol'
 import { type AgentCommand, HeldAgent } from './heldAgent'
@@ -16,7 +17,6 @@ export type AnswerQuestion = (method: string, args: unknown) => Promise<unknown>
 const RESTING_MS = 30 * 60_000
 const WAITING_MS = 14 * 24 * 60 * 60_000
 const LOOK_MS = 60_000
-const MAX_GREETING_BYTES = 4096
 
 /**
  * Holds the agent of one conversation while its app comes and goes. Only the user's own programs reach its socket, since
@@ -74,7 +74,7 @@ export async function keep(socketPath: string, answer: AnswerQuestion): Promise<
     else if (t === 'leave') void leave()
   }
 
-  function welcome(socket: Socket, { client: name, heard, isLook }: Greeting, rest: Buffer): void {
+  function welcome(socket: Socket, { client: name, heard, isLook }: Greeting): void {
     const isKnown = streams !== undefined && name === client
     const answer: Welcome = {
       heard: isKnown ? (streams?.line.received ?? 0) : 0,
@@ -85,7 +85,7 @@ export async function keep(socketPath: string, answer: AnswerQuestion): Promise<
     }
     const line = `${JSON.stringify(answer)}\n`
     // Who has spoken to a keeper before and is not known has been replaced: the app of now stays.
-    if (isLook || (heard > 0 && !isKnown)) return void socket.end(line)
+    if (isLook || (heard > 0 && !isKnown)) return void socket.end(line).resume()
     socket.write(line)
     if (!isKnown) {
       streams?.end()
@@ -98,22 +98,15 @@ export async function keep(socketPath: string, answer: AnswerQuestion): Promise<
       relay.follow(() => made.begin(++last))
     }
     streams?.line.open(socket, isKnown ? heard : 0)
-    if (rest.length) socket.unshift(rest)
   }
 
   const server = net.createServer((socket) => {
-    let given = Buffer.alloc(0)
     socket.on('error', () => undefined)
-    const read = (bytes: Buffer) => {
-      given = Buffer.concat([given, bytes])
-      const end = given.indexOf(10)
-      if (end < 0 && given.length <= MAX_GREETING_BYTES) return
-      socket.off('data', read)
-      const greeting = readGreeting(given.subarray(0, Math.max(end, 0)).toString('utf8'))
-      if (greeting) welcome(socket, greeting, given.subarray(end + 1))
+    readFirstLine(socket, (line) => {
+      const greeting = readGreeting(line)
+      if (greeting) welcome(socket, greeting)
       else socket.destroy()
-    }
-    socket.on('data', read)
+    })
   })
 
   async function leave(): Promise<void> {

@@ -1,14 +1,13 @@
 import type { AskedShare, SharePreview } from '@marnu/maker-shared/channels'
 import { useEffect, useState } from 'react'
 import { hostBridge } from '../../../host'
-import { account } from '../../../stores/account'
+import { useIsSignedIn } from '../../../stores/account'
 import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import { Dialog } from '../../../ui/Dialog'
 import { TextArea } from '../../../ui/Field'
 import { useDialogExit } from '../../../ui/useDialogExit'
 import { useReading } from '../../../ui/useReading'
-import { useStore } from '../../../ui/useStore'
 import styles from '../providers.module.css'
 import { describeShareFailure } from './describeShareFailure'
 
@@ -22,7 +21,7 @@ interface JoinDialogProps {
 export function JoinDialog({ link, onClosed }: JoinDialogProps) {
   const t = useText()
   const exit = useDialogExit()
-  const isSignedIn = useStore(account, ({ state }) => Boolean(state?.user))
+  const isSignedIn = useIsSignedIn()
   const [text, setText] = useState(link ?? '')
   const [preview, setPreview] = useState<SharePreview>()
   const [asked, setAsked] = useState<AskedShare>()

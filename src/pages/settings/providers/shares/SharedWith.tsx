@@ -4,13 +4,12 @@ import { useState } from 'react'
 import { formatTokens } from '../../../common/money'
 import { timeAgo } from '../../../common/timeAgo'
 import { useNow } from '../../../common/useNow'
-import { account } from '../../../stores/account'
+import { useIsSignedIn } from '../../../stores/account'
 import { currentLocale, useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import { confirm } from '../../../ui/confirm'
 import { SettingGroup, SettingRow } from '../../../ui/SettingRow'
 import { Switch } from '../../../ui/Switch'
-import { useStore } from '../../../ui/useStore'
 import styles from '../providers.module.css'
 import { ShareDialog } from './ShareDialog'
 import { changeShares, useShares } from './useShares'
@@ -19,7 +18,7 @@ const A_MINUTE = 60_000
 
 /** Who else uses a provider of the user's. */
 export function SharedWith({ provider }: { readonly provider: ProviderView }) {
-  const isSignedIn = useStore(account, ({ state }) => Boolean(state?.user))
+  const isSignedIn = useIsSignedIn()
   const canBeAsked = Object.values(provider.routing).some(isReplaceable)
   return isSignedIn && canBeAsked && provider.connected && <Guests provider={provider} />
 }
@@ -78,7 +77,7 @@ function RequestRow({ request, provider }: { readonly request: ShareRequest; rea
     const isSure = await confirm({
       title: t('providerShare.owned.letInQuestion', { name, provider }),
       description: t('providerShare.owned.letInText', { code }),
-      confirmText: t('providerShare.owned.letIn').replace('…', ''),
+      confirmText: t('providerShare.owned.letInConfirm'),
       mustBeRead: true,
     })
     if (isSure) await changeShares({ action: 'approve', requestId })

@@ -1,15 +1,15 @@
 import { nameOfShared, type ProviderView, sharedProviderId } from '@marnu/maker-shared/channels'
-import { account } from '../../../stores/account'
+import { tellFailure } from '../../../common/tellFailure'
+import { useIsSignedIn } from '../../../stores/account'
 import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import { SettingGroup, SettingRow } from '../../../ui/SettingRow'
-import { useStore } from '../../../ui/useStore'
 import { leaveShare } from './leaveShare'
 import { changeShares, useShares } from './useShares'
 
 /** Providers of others that the user can't use yet. Those that they can use stand in the list with their own. */
 export function WaitingShares({ providers }: { readonly providers: readonly ProviderView[] }) {
-  const isSignedIn = useStore(account, ({ state }) => Boolean(state?.user))
+  const isSignedIn = useIsSignedIn()
   return isSignedIn && <Waiting providers={providers} />
 }
 
@@ -35,7 +35,11 @@ function Waiting({ providers }: { readonly providers: readonly ProviderView[] })
       ))}
       {unknown.map((share) => (
         <SettingRow key={share.shareId} label={nameOfShared(share)} hint={t('providerShare.received.unknownModels')}>
-          {() => <Button onClick={() => void leaveShare(t, share)}>{t('providerShare.received.leave')}</Button>}
+          {() => (
+            <Button onClick={() => void tellFailure(() => leaveShare(t, share))}>
+              {t('providerShare.received.leave')}
+            </Button>
+          )}
         </SettingRow>
       ))}
     </SettingGroup>

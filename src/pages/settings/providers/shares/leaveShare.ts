@@ -1,7 +1,7 @@
 import type { ReceivedShare } from '@marnu/maker-shared/channels'
+import { hostBridge } from '../../../host'
 import type { Translate } from '../../../texts'
 import { confirm } from '../../../ui/confirm'
-import { changeShares } from './useShares'
 
 /** The user doesn't want to use a provider of somebody else any more. True once that is so. */
 export async function leaveShare(t: Translate, { memberId, providerLabel }: ReceivedShare): Promise<boolean> {
@@ -11,6 +11,6 @@ export async function leaveShare(t: Translate, { memberId, providerLabel }: Rece
     confirmText: t('providerShare.received.leave'),
     destructive: true,
   })
-  if (isSure) await changeShares({ action: 'leave', memberId })
+  if (isSure) await hostBridge.providerShare.command({ action: 'leave', memberId })
   return isSure
 }
